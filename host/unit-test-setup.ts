@@ -1,0 +1,1 @@
+// Installed before every unit test.

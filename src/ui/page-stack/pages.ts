@@ -1,0 +1,97 @@
+import { markRaw, type Component } from 'vue'
+import { Model } from '@/core/model'
+import { backStack } from './back-stack'
+
+type PageModule = { default: Component }
+
+/** How a page is opened by name. */
+export interface PageRoute {
+  /** Loads the component. It gets the argument of the push as its property `args`. */
+  page: () => Promise<PageModule>
+  /** The class that the argument must have, exactly; without it every argument reaches the page. */
+  args?: abstract new (...args: never[]) => object
+}
+
+export type PageRoutes = Record<string, PageRoute>
+
+/** Runs before a page closes by the back key or its back button; false keeps it open. */
+export type LeaveGuard = () => boolean | Promise<boolean>
+
+export class OpenPage extends Model {
+  closed = false
+  guard: LeaveGuard | undefined
+
+  constructor(
+    readonly id: number,
+    readonly name: string,
+    readonly component: Component,
+    readonly args: unknown,
+    private readonly settle: (result: unknown) => void,
+  ) {
+    super()
+  }
+
+  finish(result: unknown) {
+    this.closed = true
+    this.settle(result)
+  }
+}
+
+/** The pages that lie one above the other; the lowest lies on the root screen. */
+export class PageStack extends Model {
+  open: OpenPage[] = []
+  routes: PageRoutes = markRaw({})
+  /** Loads the page that tells why a page cannot be shown; it gets a translation key as its argument. */
+  errorPage: PageRoute['page'] = () => Promise.reject(new Error('no error page'))
+  private nextId = 1
+  private readonly releases = markRaw(new Map<number, () => void>())
+
+  /** Opens a page by its route name. The promise gives what the page is closed with. */
+  async push<Result = unknown>(name: string, args?: unknown): Promise<Result | undefined> {
+    const { component, pageArgs } = await this.loadPage(name, args)
+    return new Promise<Result | undefined>((resolve) => {
+      const page = new OpenPage(this.nextId++, name, markRaw(component), pageArgs, (result) =>
+        resolve(result as Result | undefined),
+      )
+      this.open.push(page)
+      this.releases.set(page.id, backStack.open({ leave: () => this.leave(page) }))
+    })
+  }
+
+  /** Closes a page if its guard agrees. */
+  async leave(page: OpenPage) {
+    if (page.guard && !(await page.guard())) return false
+    this.close(page)
+    return true
+  }
+
+  /** Closes a page, and what lies above it, without asking. */
+  close(page: OpenPage, result?: unknown) {
+    const index = this.open.findIndex((open) => open.id === page.id)
+    if (index < 0) return
+    for (const closing of this.open.splice(index).toReversed()) {
+      this.releases.get(closing.id)?.()
+      this.releases.delete(closing.id)
+      closing.finish(closing.id === page.id ? result : undefined)
+    }
+  }
+
+  closeAll() {
+    const lowest = this.open[0]
+    if (lowest) this.close(lowest)
+  }
+
+  /** The component that a route name and an argument lead to; never fails for a wrong name or argument. */
+  async loadPage(name: string, args: unknown) {
+    const route = Object.hasOwn(this.routes, name) ? this.routes[name] : undefined
+    const problem = !route
+      ? 'home.page_does_not_exist'
+      : route.args && (args as object | undefined)?.constructor !== route.args
+        ? 'public.parameter_error'
+        : undefined
+    const load = route && !problem ? route.page : this.errorPage
+    return { component: (await load()).default, pageArgs: problem ?? args }
+  }
+}
+
+export const pages = new PageStack()

@@ -1,0 +1,21 @@
+import { inject, onUnmounted, type InjectionKey } from 'vue'
+import { pages, type LeaveGuard, type OpenPage } from './pages'
+
+export const openPageKey: InjectionKey<OpenPage> = Symbol('open page')
+
+/** What a page's component may do with the page it is; on the root screen closing does nothing. */
+export function usePage() {
+  const page = inject(openPageKey, undefined)
+  return {
+    canClose: page !== undefined,
+    /** Closes the page at once and answers its opener. */
+    close: (result?: unknown) => page && pages.close(page, result),
+    /** Closes the page as the back key does: its guard may refuse. */
+    leave: () => page && pages.leave(page),
+    beforeLeave(guard: LeaveGuard) {
+      if (!page) return
+      page.guard = guard
+      onUnmounted(() => (page.guard = undefined))
+    },
+  }
+}

@@ -1,0 +1,13 @@
+import { defineConfig, mergeConfig } from 'vitest/config'
+import app from './vite.config.ts'
+
+export default mergeConfig(
+  app,
+  defineConfig({
+    test: {
+      include: ['{src,host,sample-server}/**/*.test.ts'],
+      setupFiles: ['host/unit-test-setup.ts'],
+      server: { deps: { inline: ['vant'] } },
+    },
+  }),
+)
