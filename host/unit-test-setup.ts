@@ -1,1 +1,5 @@
-// Installed before every unit test.
+import './unit-test-plugins.ts'
+import { installStreamOpener } from '@/platform/streams'
+import { nodeStreams } from './node-streams.ts'
+
+installStreamOpener(nodeStreams())

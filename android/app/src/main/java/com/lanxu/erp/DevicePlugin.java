@@ -1,0 +1,34 @@
+package com.lanxu.erp;
+
+import android.os.Build;
+import android.provider.Settings;
+import com.getcapacitor.JSObject;
+import com.getcapacitor.Plugin;
+import com.getcapacitor.PluginCall;
+import com.getcapacitor.PluginMethod;
+import com.getcapacitor.annotation.CapacitorPlugin;
+
+@CapacitorPlugin(name = "Device")
+public class DevicePlugin extends Plugin {
+
+    @PluginMethod
+    public void getInfo(PluginCall call) {
+        String id = Settings.Secure.getString(getContext().getContentResolver(), Settings.Secure.ANDROID_ID);
+        call.resolve(
+            new JSObject()
+                .put("brand", Build.BRAND)
+                .put("device", Build.DEVICE)
+                .put("manufacturer", Build.MANUFACTURER)
+                .put("model", Build.MODEL)
+                .put("product", Build.PRODUCT)
+                .put("sdkLevel", Build.VERSION.SDK_INT)
+                .put("deviceId", id)
+        );
+    }
+
+    @PluginMethod
+    public void endProcess(PluginCall call) {
+        getActivity().finishAndRemoveTask();
+        System.exit(0);
+    }
+}

@@ -1,0 +1,90 @@
+package com.lanxu.erp;
+
+import android.content.pm.ActivityInfo;
+import android.content.res.Configuration;
+import android.graphics.Color;
+import android.os.Bundle;
+import android.view.View;
+import android.webkit.WebView;
+import androidx.activity.EdgeToEdge;
+import androidx.core.graphics.Insets;
+import androidx.core.view.ViewCompat;
+import androidx.core.view.WindowInsetsCompat;
+import com.getcapacitor.BridgeActivity;
+import com.getcapacitor.WebViewListener;
+import java.util.Locale;
+
+public class MainActivity extends BridgeActivity {
+
+    /** What the system bars cover of the page. */
+    private Insets covered = Insets.NONE;
+
+    @Override
+    protected void onCreate(Bundle savedInstanceState) {
+        registerPlugin(StreamsPlugin.class);
+        registerPlugin(DevicePlugin.class);
+        super.onCreate(savedInstanceState);
+        chooseOrientation(getResources().getConfiguration());
+    }
+
+    @Override
+    protected void load() {
+        super.load();
+        WebView page = bridge.getWebView();
+        // The page names the width that it is drawn for and is scaled to the screen.
+        page.getSettings().setUseWideViewPort(true);
+        page.getSettings().setLoadWithOverviewMode(true);
+        // The window's colour shows until the page has one.
+        page.setBackgroundColor(Color.TRANSPARENT);
+        drawBehindSystemBars(page);
+    }
+
+    @Override
+    public void onConfigurationChanged(Configuration configuration) {
+        super.onConfigurationChanged(configuration);
+        // A folding phone becomes a tablet when it opens.
+        chooseOrientation(configuration);
+    }
+
+    private void chooseOrientation(Configuration configuration) {
+        boolean isTablet = configuration.smallestScreenWidthDp >= 600;
+        setRequestedOrientation(
+            isTablet ? ActivityInfo.SCREEN_ORIENTATION_UNSPECIFIED : ActivityInfo.SCREEN_ORIENTATION_PORTRAIT
+        );
+    }
+
+    /** The page reaches below the system bars, but ends above the keyboard. */
+    private void drawBehindSystemBars(WebView page) {
+        EdgeToEdge.enable(this);
+        ViewCompat.setOnApplyWindowInsetsListener((View) page.getParent(), (frame, insets) -> {
+            Insets bars = insets.getInsets(WindowInsetsCompat.Type.systemBars() | WindowInsetsCompat.Type.displayCutout());
+            int keyboard = insets.getInsets(WindowInsetsCompat.Type.ime()).bottom;
+            frame.setPadding(0, 0, 0, keyboard);
+            covered = Insets.of(bars.left, bars.top, bars.right, keyboard > 0 ? 0 : bars.bottom);
+            page.post(() -> tellCoveredEdges(page));
+            return WindowInsetsCompat.CONSUMED;
+        });
+        bridge.addWebViewListener(
+            new WebViewListener() {
+                @Override
+                public void onPageLoaded(WebView loaded) {
+                    tellCoveredEdges(loaded);
+                }
+            }
+        );
+    }
+
+    /** Older web views don't tell a page where the bars lie: all get it in the variables that the style sheets read. */
+    private void tellCoveredEdges(WebView page) {
+        float hundredth = page.getWidth() / 100f;
+        String edges = String.format(
+            Locale.ROOT,
+            "--safe-top: %fvw; --safe-right: %fvw; --safe-bottom: %fvw; --safe-left: %fvw",
+            covered.top / hundredth,
+            covered.right / hundredth,
+            covered.bottom / hundredth,
+            covered.left / hundredth
+        );
+        page.evaluateJavascript("document.documentElement.style.cssText += '; " + edges + "'", null);
+    }
+}

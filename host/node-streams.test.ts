@@ -1,0 +1,71 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import net from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import tls from 'node:tls'
+import { describe, expect, test } from 'vitest'
+import type { StreamError } from '../src/platform/streams/byte-stream.ts'
+import { listenForTest } from './listen-for-test.ts'
+import { nodeStreams } from './node-streams.ts'
+
+/** A key and a certificate for "localhost", or nothing where no openssl is installed. */
+function makeCertificate() {
+  const folder = mkdtempSync(join(tmpdir(), 'certificate-'))
+  const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')]
+  const names = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost']
+  try {
+    execFileSync(
+      'openssl',
+      ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-keyout', key, '-out', cert, ...names],
+      { stdio: 'ignore' },
+    )
+    return { key: readFileSync(key, 'utf8'), cert: readFileSync(cert, 'utf8') }
+  } catch {
+    return undefined
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+const identity = makeCertificate()
+
+function greet(socket: tls.TLSSocket) {
+  socket.on('error', () => {})
+  socket.write('secret')
+}
+
+describe.skipIf(!identity)('encrypted', () => {
+  const ca = identity?.cert
+
+  test.each([
+    ['a trusted certificate is accepted', 'localhost', ca, 'secret'],
+    ['one for another name is not', '127.0.0.1', ca, 'certificate'],
+    ['one of an unknown issuer is not', 'localhost', undefined, 'certificate'],
+  ])('%s', async (_, host, trusted, result) => {
+    const port = await listenForTest(tls.createServer({ ...identity }, greet))
+    const opening = nodeStreams({ ca: trusted })({ host, port, tls: true, timeout: 5000 })
+    const text = opening.then(async (stream) => String(await stream.read()))
+    expect(await text.catch((error: StreamError) => error.kind)).toBe(result)
+  })
+
+  test.each([
+    ['an open connection goes on encrypted', 'localhost', 'secret'],
+    ['but not with another name', 'other.example', 'certificate'],
+  ])('%s', async (_, host, result) => {
+    const port = await listenForTest(
+      net.createServer((socket) => {
+        socket.once('data', () => {
+          socket.write('go')
+          greet(new tls.TLSSocket(socket, { isServer: true, ...identity }))
+        })
+      }),
+    )
+    const stream = await nodeStreams({ ca })({ host: 'localhost', port, timeout: 5000 })
+    await stream.write(Buffer.from('start'))
+    expect(String(await stream.read())).toBe('go')
+    const text = stream.startTls(host).then(async () => String(await stream.read()))
+    expect(await text.catch((error: StreamError) => error.kind)).toBe(result)
+    stream.close()
+  })
+})

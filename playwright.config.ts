@@ -1,0 +1,19 @@
+import { defineConfig } from '@playwright/test'
+
+export default defineConfig({
+  testDir: 'tests',
+  testMatch: '*.spec.ts',
+  outputDir: '.cache/test-results',
+  reporter: [['list'], ['json', { outputFile: '.cache/reports/end-to-end.json' }]],
+  timeout: 60_000,
+  workers: 4,
+  fullyParallel: true,
+  use: {
+    locale: 'zh-CN',
+    launchOptions: {
+      executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+      args: ['--disable-quic', '--disable-background-networking', '--disable-component-update'],
+    },
+    screenshot: 'only-on-failure',
+  },
+})

@@ -1,0 +1,80 @@
+import { call, Refusal, type Area } from '../calls.ts'
+import { company, departments, positions } from '../data/company.ts'
+import { authorityOf, modulesOf } from '../data/rights.ts'
+import { managementScopes, users, type User } from '../data/users.ts'
+import type { Store } from '../store.ts'
+
+export default (store: Store): Area => ({
+  'system/login-user': call({ size: 'integer' }, ({ body, account: { user } }) => ({
+    company_name: company.name.zh,
+    organize_name: departments.find(({ id }) => id === user.departmentId)?.name.zh ?? '',
+    position_name: positions[user.position].name.zh,
+    personal_name: user.name,
+    e_name: user.englishName,
+    address: company.address.zh,
+    phone: user.phone,
+    mobile: user.mobile,
+    email: user.email,
+    qq: '',
+    msn: '',
+    aliww: '',
+    skype: '',
+    summary: '',
+    avatar_url: avatarAddress(user, body.size),
+    is_admin: user.role === 'administrator',
+    ui_scheme_id: 0,
+    modules: modulesOf(user.role).join(','),
+    authority: authorityOf(user.role),
+    ...managementScope(user),
+  })),
+
+  'system/change-password': call(
+    { old_password: 'text', new_password: 'text' },
+    ({ body, account }) => {
+      if (!account.hasPassword(body.old_password)) {
+        throw new Refusal(403, { zh: '原密码错误', en: 'The old password is wrong' })
+      }
+      account.setPassword(body.new_password)
+    },
+  ),
+
+  'system/change-avatar': call({ file_guid: 'text' }, ({ body, account }) => {
+    const file = store.files.get(body.file_guid)
+    if (!file?.type.startsWith('image/')) {
+      throw new Refusal(404, { zh: '没有这张图片', en: 'There is no such picture' })
+    }
+    account.avatarGuid = file.guid
+  }),
+})
+
+export function avatarAddress({ code }: User, size: number): string {
+  return `/file/image/avatar?user_code=${code}&avatar_size=${size}`
+}
+
+function managementScope(user: User) {
+  const managed = users.filter((other) => other !== user && manages(user, other))
+  return {
+    manage_type: managementScopes.indexOf(user.scope),
+    manage_user: managed.map(({ code, name, englishName }) => ({
+      op_code: code,
+      op_name: name,
+      e_name: englishName,
+      is_show: 1,
+    })),
+    manage_user_module: user.managed.length
+      ? Object.fromEntries(managed.map(({ code, role }) => [code, authorityOf(role)]))
+      : {},
+  }
+}
+
+function manages(user: User, other: User): boolean {
+  if (user.scope === 'all') return true
+  if (user.scope === 'department') return isWithin(other.departmentId, user.departmentId)
+  return user.managed.includes(other.code)
+}
+
+function isWithin(departmentId: number, ancestorId: number): boolean {
+  if (departmentId === ancestorId) return true
+  const parent = departments.find(({ id }) => id === departmentId)?.parentId
+  return parent !== undefined && isWithin(parent, ancestorId)
+}

@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto'
+import { extname } from 'node:path'
+import { jsonReply, Refusal, type Area, type Exchange, type Reply } from '../calls.ts'
+import { productPicture } from '../data/product-pictures.ts'
+import { products } from '../data/products.ts'
+import type { Store, StoredFile } from '../store.ts'
+import { formatDateTime } from '../texts.ts'
+
+/** The app often sends a picture without its type. */
+const pictureTypes: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.bmp': 'image/bmp',
+  '.webp': 'image/webp',
+}
+
+/** Files are sent with a token and fetched without one: their guids cannot be guessed. */
+export default (store: Store): Area => {
+  const download = ({ path }: Exchange): Reply => {
+    const file = store.files.get(path.split('/').at(-1) ?? '')
+    if (!file || !path.endsWith(`/${file.kind}/${file.guid}`))
+      throw new Refusal(404, { zh: '没有这个文件', en: 'There is no such file' })
+    return fileReply(file)
+  }
+
+  return {
+    '/file/upload/*': {
+      method: 'POST',
+      async answer(exchange) {
+        exchange.caller()
+        const kind = exchange.path.split('/').at(-1) ?? ''
+        if (!/^-?\d+$/.test(kind)) {
+          throw new Refusal(400, {
+            zh: '上传类型应为整数',
+            en: 'The kind of the upload must be a whole number',
+          })
+        }
+        const upload = await readUpload(exchange)
+        const suffix = extname(upload.name)
+        const file: StoredFile = {
+          guid: randomUUID(),
+          kind,
+          name: upload.name,
+          type: pictureTypes[suffix.toLowerCase()] ?? upload.type,
+          content: Buffer.from(await upload.arrayBuffer()),
+        }
+        store.files.set(file.guid, file)
+        const isPicture = file.type.startsWith('image/')
+        return jsonReply({
+          name: file.name,
+          guid: file.guid,
+          size: file.content.length,
+          suffix,
+          date: formatDateTime(new Date()),
+          url: `/file/download/${kind}/${file.guid}`,
+          ...(isPicture && { thumb_url: `/file/thumb/${kind}/${file.guid}` }),
+        })
+      },
+    },
+    '/file/download/*': { method: 'GET', answer: download },
+    '/file/thumb/*': { method: 'GET', answer: download },
+
+    '/file/image/avatar': {
+      method: 'GET',
+      answer({ query }) {
+        const account = store.accounts.get(query.get('user_code') ?? '')
+        if (!account) throw new Refusal(404, { zh: '没有这个用户', en: 'There is no such user' })
+        const file = store.files.get(account.avatarGuid)
+        return file ? fileReply(file) : svgReply(drawAvatar(account.user))
+      },
+    },
+
+    '/file/thumbnail': {
+      method: 'GET',
+      answer({ query }) {
+        const id = Number(query.get('product_id'))
+        const product = products.find((item) => item.id === id)
+        if (!product) throw new Refusal(404, { zh: '没有这个产品', en: 'There is no such product' })
+        return svgReply(productPicture(product))
+      },
+    },
+  }
+}
+
+async function readUpload({ content, headers }: Exchange): Promise<File> {
+  try {
+    const form = await new Response(new Uint8Array(content), {
+      headers: { 'content-type': headers['content-type'] ?? '' },
+    }).formData()
+    const upload = form.get('upload')
+    if (upload instanceof File) return upload
+  } catch {
+    // Refused below, like a form without the file.
+  }
+  throw new Refusal(400, {
+    zh: '应以 multipart 表单字段 upload 上传文件',
+    en: 'The file must be sent in the field upload of a multipart form',
+  })
+}
+
+function fileReply({ name, type, content }: StoredFile): Reply {
+  const disposition = `attachment; filename*=UTF-8''${encodeURIComponent(name)}`
+  return { type, content, headers: { 'content-disposition': disposition } }
+}
+
+const svgReply = (content: string): Reply => ({ type: 'image/svg+xml', content })
+
+function drawAvatar({ id, name }: { id: number; name: string }): string {
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64" width="128" height="128">
+<rect width="64" height="64" fill="hsl(${(id * 67) % 360} 45% 48%)"/>
+<text x="32" y="41" font-family="sans-serif" font-size="26" fill="#fff" text-anchor="middle">${name.at(-1)}</text>
+</svg>`
+}

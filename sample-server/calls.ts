@@ -1,0 +1,193 @@
+// What a file in `areas/` declares: the paths that it answers and the fields that they need.
+//
+//   export default (store: Store): Area => ({
+//     'sale/get': call({ id: 'integer', remark: 'text?' }, ({ body, account }) => findSale(body.id)),
+//   })
+//
+// A path without a leading slash lies under /app/v1/ and is answered in an envelope. A path with one
+// starts at the server's root; "/*" at its end stands for all below.
+import type { IncomingHttpHeaders } from 'node:http'
+import type { Account, Store } from './store.ts'
+import type { Language, Text } from './texts.ts'
+
+export type Area = Record<string, Handler>
+export type AreaFactory = (store: Store) => Area
+
+export interface Handler {
+  method: 'GET' | 'POST'
+  answer(exchange: Exchange): Reply | Promise<Reply>
+}
+
+export interface Exchange {
+  /** Without /app/v1/ in front. */
+  path: string
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+  content: Buffer
+  language: Language
+  /** Who sent the request; refuses it when its token is missing, unknown or expired. */
+  caller(): Account
+}
+
+export interface Reply {
+  status?: number
+  headers?: Record<string, string>
+  type: string
+  content: string | Buffer
+}
+
+/** Ends a request with a message for the user. */
+export class Refusal extends Error {
+  /** The code is the envelope's err_code, and the HTTP status where no envelope is spoken. */
+  constructor(
+    readonly code: 400 | 401 | 403 | 404 | 409 | 500,
+    readonly text: Text,
+  ) {
+    super(text.en)
+  }
+}
+
+/** One page of a longer list: the envelope tells how long that is. */
+export class Page {
+  constructor(
+    readonly rows: readonly unknown[],
+    readonly rowCount: number,
+    readonly pageCount: number,
+  ) {}
+}
+
+interface FieldTypes {
+  /** Not empty, unless it is optional. */
+  text: string
+  integer: number
+  number: number
+  flag: boolean
+  list: unknown[]
+  map: Record<string, unknown>
+}
+type FieldKind = keyof FieldTypes
+export type Fields = Record<string, FieldKind | `${FieldKind}?`>
+
+export type Body<Declared extends Fields> = {
+  [Name in keyof Declared]: Declared[Name] extends `${infer Kind extends FieldKind}?`
+    ? FieldTypes[Kind] | null | undefined
+    : Declared[Name] extends FieldKind
+      ? FieldTypes[Declared[Name]]
+      : never
+}
+
+const fieldKinds: Record<FieldKind, { what: Text; holds(value: unknown): boolean }> = {
+  text: { what: { zh: '文本', en: 'a text' }, holds: (value) => typeof value === 'string' },
+  integer: { what: { zh: '整数', en: 'a whole number' }, holds: Number.isSafeInteger },
+  number: { what: { zh: '数字', en: 'a number' }, holds: Number.isFinite },
+  flag: {
+    what: { zh: ' true 或 false', en: 'true or false' },
+    holds: (value) => typeof value === 'boolean',
+  },
+  list: { what: { zh: '列表', en: 'a list' }, holds: Array.isArray },
+  map: { what: { zh: '对象', en: 'an object' }, holds: isMap },
+}
+
+export function isMap(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** Refuses a body in which a field is missing or of another type than declared, and names the field. */
+export function checkFields<Declared extends Fields>(
+  body: Record<string, unknown>,
+  fields: Declared,
+): asserts body is Body<Declared> {
+  for (const [name, declared] of Object.entries(fields)) {
+    const value = body[name]
+    if (value === undefined || value === null || value === '') {
+      if (declared.endsWith('?')) continue
+      throw new Refusal(400, { zh: `缺少字段 ${name}`, en: `The field ${name} is missing` })
+    }
+    const { what, holds } = fieldKinds[declared.replace('?', '') as FieldKind]
+    if (!holds(value)) throw malformedField(name, what)
+  }
+}
+
+export function malformedField(name: string, what: Text) {
+  return new Refusal(400, {
+    zh: `字段 ${name} 应为${what.zh}`,
+    en: `The field ${name} must be ${what.en}`,
+  })
+}
+
+/** A call that needs a signed-in user. */
+export function call<const Declared extends Fields>(
+  fields: Declared,
+  answer: (request: { body: Body<Declared>; account: Account }) => unknown,
+): Handler {
+  return envelopeHandler((exchange) => {
+    const account = exchange.caller()
+    return answer({ body: readBody(exchange, fields), account })
+  })
+}
+
+/** A call that anybody may make. */
+export function openCall<const Declared extends Fields>(
+  fields: Declared,
+  answer: (request: { body: Body<Declared> }) => unknown,
+): Handler {
+  return envelopeHandler((exchange) => answer({ body: readBody(exchange, fields) }))
+}
+
+function readBody<Declared extends Fields>(exchange: Exchange, fields: Declared): Body<Declared> {
+  const body = exchange.content.length ? parseJson(exchange) : {}
+  if (!isMap(body)) {
+    throw new Refusal(400, {
+      zh: '请求内容应为 JSON 对象',
+      en: 'The body of the request must be a JSON object',
+    })
+  }
+  checkFields(body, fields)
+  return body
+}
+
+function parseJson({ content, headers }: Exchange): unknown {
+  if (!headers['content-type']?.startsWith('application/json')) {
+    throw new Refusal(400, {
+      zh: '请求的 content-type 应为 application/json',
+      en: 'The content-type of the request must be application/json',
+    })
+  }
+  try {
+    return JSON.parse(content.toString())
+  } catch {
+    throw new Refusal(400, {
+      zh: '请求内容不是有效的 JSON',
+      en: 'The body of the request is not valid JSON',
+    })
+  }
+}
+
+function envelopeHandler(answer: (exchange: Exchange) => unknown): Handler {
+  return {
+    method: 'POST',
+    async answer(exchange) {
+      try {
+        return envelope(await answer(exchange))
+      } catch (error) {
+        if (error instanceof Refusal) return refusalReply(error, exchange.language)
+        throw error
+      }
+    },
+  }
+}
+
+function envelope(answer: unknown): Reply {
+  const counts =
+    answer instanceof Page ? { page_count: answer.pageCount, row_count: answer.rowCount } : {}
+  const result = answer instanceof Page ? answer.rows : (answer ?? null)
+  return jsonReply({ err_code: 0, err_msg: '', result, ...counts })
+}
+
+export function refusalReply({ code, text }: Refusal, language: Language, status = 200): Reply {
+  return { ...jsonReply({ err_code: code, err_msg: text[language], result: null }), status }
+}
+
+export function jsonReply(value: unknown): Reply {
+  return { type: 'application/json; charset=utf-8', content: JSON.stringify(value) }
+}

@@ -1,0 +1,103 @@
+/** The groups in which rights are given: the modules of the system, and the prices of products. */
+const rightGroups = {
+  customer: 100,
+  mail: 200,
+  contact: 300,
+  express: 400,
+  product: 501,
+  file: 701,
+  productPrices: 1002,
+  quotation: 1600,
+  sale: 1700,
+  task: 1801,
+  inquiryTask: 1802,
+  production: 2000,
+  purchase: 2101,
+  inspection: 2400,
+  shipmentPlan: 3000,
+  shipment: 3001,
+  declaration: 3101,
+  settlement: 3102,
+  invoice: 3103,
+  payIn: 3201,
+  payment: 3202,
+  fee: 3207,
+  payable: 3208,
+  receivables: 3209,
+  sample: 3800,
+  followUp: 3900,
+  inquiry: 4100,
+  generatedInquiry: 4101,
+  payCent: 4500,
+  sampleNotice: 5500,
+  inboundNotice: 6301,
+  productionInbound: 6311,
+  purchaseInbound: 6312,
+  productionReturn: 6313,
+  saleReturn: 6314,
+  inspectionInbound: 6315,
+  otherInbound: 6316,
+  warehouseInspection: 6321,
+  outboundNotice: 6330,
+  saleOutbound: 6331,
+  productionOutbound: 6332,
+  purchaseReturn: 6333,
+  otherOutbound: 6334,
+  initialInbound: 6341,
+  movement: 6351,
+  counting: 6361,
+  stock: 6371,
+}
+type RightGroup = keyof typeof rightGroups
+
+const everybody: RightGroup[] = ['mail', 'file', 'express', 'followUp']
+const selling: RightGroup[] = ['customer', 'contact', 'quotation', 'sale', 'sample', 'sampleNotice']
+const buying: RightGroup[] = ['purchase', 'inquiry', 'inquiryTask', 'generatedInquiry', 'task']
+const shipping: RightGroup[] = ['shipmentPlan', 'shipment', 'declaration', 'settlement', 'invoice']
+const money: RightGroup[] = ['payIn', 'payment', 'fee', 'payable', 'receivables', 'payCent']
+const storing = Object.entries(rightGroups).flatMap(([name, id]) =>
+  id > 6300 ? [name as RightGroup] : [],
+)
+
+/** `full`: may do all there is in the module. `view`: may open it and no more. */
+export const roles = {
+  administrator: { full: Object.keys(rightGroups) as RightGroup[], view: [] },
+  salesManager: {
+    full: [...everybody, ...selling, ...shipping, 'product', 'productPrices', 'inquiry', 'task'],
+    view: ['purchase', 'payIn', 'receivables', 'inspection', 'stock'],
+  },
+  salesperson: {
+    full: [...everybody, ...selling, 'inquiry'],
+    view: ['product', 'shipment', 'stock'],
+  },
+  buyer: {
+    full: [...everybody, ...buying, 'product', 'productPrices', 'inspection', 'production'],
+    view: ['sale', 'payable', 'payment', 'purchaseInbound', 'stock'],
+  },
+  documents: { full: [...everybody, ...shipping], view: ['customer', 'sale', 'purchase', 'stock'] },
+  warehouse: { full: [...everybody, ...storing], view: ['product', 'purchase', 'shipment'] },
+  accountant: {
+    full: [...everybody, ...money, 'settlement', 'invoice', 'productPrices'],
+    view: ['customer', 'sale', 'purchase', 'shipment'],
+  },
+  quality: {
+    full: [...everybody, 'inspection', 'warehouseInspection'],
+    view: ['product', 'purchase'],
+  },
+  office: { full: everybody, view: [] },
+} satisfies Record<string, { full: RightGroup[]; view: RightGroup[] }>
+
+export type RoleName = keyof typeof roles
+
+export function modulesOf(role: RoleName): number[] {
+  const { full, view } = roles[role]
+  return [...full, ...view].map((name: RightGroup) => rightGroups[name])
+}
+
+/** The right codes by group: a code is its group's number followed by two digits. */
+export function authorityOf(role: RoleName): Record<string, number[]> {
+  const groups = roles[role].full.map((name: RightGroup) => rightGroups[name])
+  return Object.fromEntries(
+    groups.map((group) => [group, Array.from({ length: 100 }, (_, index) => group * 100 + index)]),
+  )
+}

@@ -1,0 +1,102 @@
+import { createHash, randomBytes } from 'node:crypto'
+import packageInfo from '../package.json' with { type: 'json' }
+import { Refusal } from './calls.ts'
+import { deviceBindings } from './data/devices.ts'
+import { samplePassword, users, type User } from './data/users.ts'
+
+const hour = 3_600_000
+/** How long after its expiry a token can still be exchanged for a new one. */
+const renewalPeriod = 15 * 24 * hour
+
+export class Account {
+  /** The guid of the uploaded picture; without one the server draws the user's name. */
+  avatarGuid = ''
+  private salt = ''
+  private passwordHash = ''
+
+  constructor(readonly user: User) {
+    this.setPassword(samplePassword)
+  }
+
+  setPassword(password: string) {
+    this.salt = randomBytes(16).toString('hex')
+    this.passwordHash = this.hash(password)
+  }
+
+  hasPassword(password: string): boolean {
+    return this.hash(password) === this.passwordHash
+  }
+
+  private hash(password: string): string {
+    return createHash('sha256').update(this.salt).update(password).digest('hex')
+  }
+}
+
+export interface StoredFile {
+  guid: string
+  kind: string
+  name: string
+  type: string
+  content: Buffer
+}
+
+/** As the wire has it. */
+export interface Feedback {
+  companyName?: string | null
+  linkMan?: string | null
+  email?: string | null
+  linkTel?: string | null
+  content: string
+}
+
+/** What one running server knows and was sent; it ends with the server. */
+export class Store {
+  readonly accounts = new Map(users.map((user) => [user.code, new Account(user)]))
+  readonly files = new Map<string, StoredFile>()
+  readonly feedback: Feedback[] = []
+  deviceBindings = structuredClone(deviceBindings)
+  /** What the app is told when it looks for an upgrade. */
+  newestAppVersion = packageInfo.version
+  /** Milliseconds from a sign-in to the expiry of its token. */
+  tokenLifetime = 24 * hour
+  private sessions = new Map<string, { account: Account; expiresAt: number }>()
+
+  issueToken(account: Account): { token: string; expiresAt: number } {
+    const token = randomBytes(24).toString('hex')
+    const expiresAt = Date.now() + this.tokenLifetime
+    this.sessions.set(token, { account, expiresAt })
+    return { token, expiresAt }
+  }
+
+  expireTokens() {
+    for (const session of this.sessions.values()) session.expiresAt = Date.now() - 1
+  }
+
+  /** The user of a token that is still good for requests. */
+  findCaller(token: string): Account {
+    return this.findSession(token, Date.now())
+  }
+
+  /** The user of a token that may be exchanged: also one that expired not long ago. */
+  findRenewable(token: string): Account {
+    return this.findSession(token, Date.now() - renewalPeriod)
+  }
+
+  private findSession(token: string, earliestExpiry: number): Account {
+    if (!token) throw new Refusal(401, { zh: '请先登录', en: 'Please sign in first' })
+    const session = this.sessions.get(token)
+    if (!session) {
+      throw new Refusal(401, {
+        zh: '登录已失效，请重新登录',
+        en: 'Your sign-in is not valid, please sign in again',
+      })
+    }
+    if (session.expiresAt <= earliestExpiry) {
+      throw new Refusal(401, {
+        zh: '登录已过期，请重新登录',
+        en: 'Your sign-in has expired, please sign in again',
+      })
+    }
+    return session.account
+  }
+}

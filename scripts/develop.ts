@@ -1,0 +1,13 @@
+// The app with hot reload, beside the sample server.
+import { createServer } from 'vite'
+import { desktopHost } from '../host/vite-plugin.ts'
+import { startSampleServer } from '../sample-server/server.ts'
+
+const erp = await startSampleServer({ port: 9600 })
+const vite = await createServer({
+  plugins: [desktopHost({ servers: [{ name: 'Sample', host: '127.0.0.1', port: erp.port }] })],
+  server: { host: '127.0.0.1', port: 9500 },
+})
+await vite.listen()
+vite.printUrls()
+console.log(`  Server: 127.0.0.1:${erp.port}, user demo / demo123`)

@@ -1,0 +1,43 @@
+import { Model } from '@/core/model'
+import { login, settings } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { signInHolder } from '../sign-in'
+
+export class LoginForm extends Model {
+  userName = settings.userName
+  password = ''
+  agreementAccepted = false
+  state: 'LoginIdle' | 'LoginInProgress' | 'LoginSucceeded' | 'LoginFailed' = 'LoginIdle'
+  /** Why the last attempt failed. */
+  message = ''
+
+  /** One attempt at a time. After a success the sign-in state takes over. */
+  async submitLogin() {
+    if (this.state === 'LoginInProgress') return
+    const userName = this.userName.trim()
+    const password = this.password.trim()
+    if (!userName || !password) return this.fail(translateKey('common.login_check_required'))
+    this.state = 'LoginInProgress'
+    try {
+      const token = await login(password, userName)
+      if (!token) return this.fail(translateKey('common.authenticate_failed'))
+    } catch (error) {
+      return this.fail(error instanceof Error ? error.message : String(error))
+    }
+    this.state = 'LoginSucceeded'
+    await signInHolder.completeSignIn()
+    if (signInHolder.state === 'SignedIn') current = undefined
+  }
+
+  private fail(message: string) {
+    this.state = 'LoginFailed'
+    this.message = message
+  }
+}
+
+let current: LoginForm | undefined
+
+/** The form lives until somebody is signed in: what was typed is still there when completing the sign-in fails. */
+export function currentLoginForm() {
+  return (current ??= new LoginForm())
+}

@@ -1,0 +1,18 @@
+import type { PageRoutes } from '@/ui/page-stack/pages'
+import { ServerConnectionEditArgs, VersionHistoryEntry } from './page-args'
+
+export const routes: PageRoutes = {
+  '/profile': { page: () => import('./profile/ProfilePage.vue') },
+  '/settings': { page: () => import('./settings/SettingsPage.vue') },
+  '/themes': { page: () => import('./settings/ThemePage.vue') },
+  '/language': { page: () => import('./settings/LanguagePage.vue') },
+  '/version_history': { page: () => import('./upgrade/VersionHistoryPage.vue') },
+  '/version_entry': {
+    page: () => import('./upgrade/VersionEntryPage.vue'),
+    args: VersionHistoryEntry,
+  },
+  '/server_connection/edit': {
+    page: () => import('./servers/ServerConnectionEditPage.vue'),
+    args: ServerConnectionEditArgs,
+  },
+}

@@ -1,0 +1,42 @@
+import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { getPostData } from '@/core/requests'
+import { translateKey } from '@/core/translations'
+import { getPackageInfo } from '@/platform/app-info'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { clearCache, computeCacheSize } from './cache'
+
+/** What the settings page reads for itself; a value is missing until it has arrived. */
+export class SettingsModel extends Model {
+  installedVersion: string | undefined
+  cacheSize: number | undefined
+  serverVersion: string | undefined
+
+  load() {
+    void getPackageInfo().then(({ version }) => (this.installedVersion = version), debugLog)
+    void this.measureCache()
+    void loadServerSystemVersion().then((version) => (this.serverVersion = version))
+  }
+
+  async clearCache() {
+    const cleared = await clearCache()
+    await this.measureCache()
+    if (cleared) showInfoToast(translateKey('common.clear_ok'))
+    else showErrorToast(translateKey('common.failed'))
+  }
+
+  private async measureCache() {
+    this.cacheSize = await computeCacheSize()
+  }
+}
+
+async function loadServerSystemVersion() {
+  try {
+    const answer = await getPostData('system/version')
+    return [answer?.version, answer?.fix_version].map(textOf).filter(Boolean).join('.')
+  } catch (error) {
+    debugLog('system version: ', error)
+    return translateKey('common.fetch_error')
+  }
+}

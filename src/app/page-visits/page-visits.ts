@@ -1,0 +1,24 @@
+import { watch } from 'vue'
+import { debugLog } from '@/core/log'
+import { pages } from '@/ui/page-stack/pages'
+
+/** Writes to the debug log which page is entered and left, and how long it stayed. */
+export function logPageVisits() {
+  const visits = new Map<number, { name: string; enteredAt: number }>()
+  watch(
+    () => pages.open.map(({ id, name }) => ({ id, name })),
+    (open) => {
+      for (const { id, name } of open) {
+        if (visits.has(id)) continue
+        visits.set(id, { name, enteredAt: Date.now() })
+        debugLog(`进入${name}页面`)
+      }
+      for (const [id, { name, enteredAt }] of visits) {
+        if (open.some((page) => page.id === id)) continue
+        visits.delete(id)
+        const duration = Math.trunc((Date.now() - enteredAt) / 1000)
+        debugLog(`离开${name}页面`, `本次总共停留${duration}秒`)
+      }
+    },
+  )
+}

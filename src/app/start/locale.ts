@@ -1,0 +1,14 @@
+export interface Locale {
+  languageCode: string
+  countryCode: string
+}
+
+const supported = ['zh', 'en']
+
+/** The saved language, else the device's if the app speaks it, else Chinese. */
+export function resolveLocale(saved: string | undefined, device: string): Locale {
+  const [languageCode = '', countryCode = ''] = (saved || device).split(/[-_]/)
+  return supported.includes(languageCode)
+    ? { languageCode, countryCode: countryCode.toUpperCase() }
+    : { languageCode: 'zh', countryCode: 'CN' }
+}

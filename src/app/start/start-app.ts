@@ -1,0 +1,34 @@
+import { createApp } from 'vue'
+import { deployment } from '@/core/deployment'
+import { initAppStore, settings } from '@/core/session'
+import { loadLocalization } from '@/core/translations'
+import { startCrashReports } from '@/platform/crash-reports'
+import { preferences } from '@/platform/preferences'
+import { setPushAuthorisation } from '@/platform/push'
+import { backStack } from '@/ui/page-stack/back-stack'
+import { pages } from '@/ui/page-stack/pages'
+import { startTheme } from '@/ui/theme'
+import { startLifecycle } from '../lifecycle/lifecycle'
+import { logPageVisits } from '../page-visits/page-visits'
+import { errorPage, routes } from '../routes/routes'
+import App from './App.vue'
+import { catchErrors } from './errors'
+import { resolveLocale } from './locale'
+
+export async function startApp() {
+  // Push stays silent until its own set-up switches it on.
+  await setPushAuthorisation(false)
+  const agreed = (await preferences.get('agreePrivacy')) === 'true'
+  const app = createApp(App)
+  catchErrors(app)
+  await initAppStore()
+  if (agreed && deployment.crashReportDsn) await startCrashReports(deployment.crashReportDsn)
+  await loadLocalization(resolveLocale(settings.locale, navigator.language))
+  startTheme()
+  pages.routes = routes
+  pages.errorPage = errorPage
+  backStack.start()
+  startLifecycle()
+  logPageVisits()
+  app.mount('#app')
+}

@@ -1,0 +1,71 @@
+import { afterEach, expect, it } from 'vitest'
+import { deleteSqlite, openSqlite, quoteName } from '@/platform/sqlite'
+import { closeLocalDatabase, deleteLocalDatabaseFile, LocalTable, openLocalDatabase } from '.'
+
+afterEach(async () => {
+  await closeLocalDatabase()
+  for (const name of ['a', 'b', '/ZARNRUN.db']) await deleteSqlite(name)
+})
+
+const columns = 'key_field text, value_field text'
+const row = (key: string) => ({ key_field: key, value_field: `value of ${key}` })
+const keys = async (table: LocalTable) =>
+  (await table.getDatabase()).query('select key_field from DictList')
+
+it('makes a table on first use, also when several uses come at once', async () => {
+  const table = new LocalTable('DictUser', columns, 'a')
+  const databases = await Promise.all([1, 2, 3].map(() => table.getDatabase()))
+  await databases[0]?.insertRows('DictUser', [row('1')])
+  expect(await databases[2]?.query('select * from DictUser')).toEqual([{ _id: 1, ...row('1') }])
+  expect(await table.clearLocalTable()).toBe(1)
+  expect(await table.clearLocalTable()).toBe(0)
+})
+
+it.each(['order', 'a "b" c', "x'; drop table y; --", '客户'])(
+  'takes the table name %s as it is',
+  async (name) => {
+    const table = new LocalTable(name, columns, 'a')
+    const database = await table.getDatabase()
+    await database.insertRows(name, [row('1')])
+    expect(await database.query(`select key_field from ${quoteName(name)}`)).toEqual([
+      { key_field: '1' },
+    ])
+  },
+)
+
+it('keeps two servers apart, also when the server changes while a database opens', async () => {
+  const a = new LocalTable('DictList', columns, 'a')
+  const b = new LocalTable('DictList', columns, 'b')
+  const opening = a.getDatabase()
+  await closeLocalDatabase()
+  await (await b.getDatabase()).insertRows('DictList', [row('of b')])
+  await (await opening).insertRows('DictList', [row('of a')])
+  await closeLocalDatabase()
+  expect([await keys(a), await keys(b)]).toEqual([[{ key_field: 'of a' }], [{ key_field: 'of b' }]])
+})
+
+it('starts over after the database was removed', async () => {
+  const table = new LocalTable('DictList', columns, 'a')
+  await (await table.getDatabase()).insertRows('DictList', [row('1')])
+  await deleteLocalDatabaseFile('a')
+  expect(await (await table.getDatabase()).query('select * from DictList')).toEqual([])
+})
+
+it.each([1, 2])('brings a file of version %i up to date', async (version) => {
+  const old = await openSqlite('a', { version })
+  await old.batch([
+    ['create table DictList (dict_name text)'],
+    ["insert into DictList values ('kept')"],
+    ['create table FormSetChange (scheme_id integer)'],
+  ])
+  await old.close()
+
+  const layouts = new LocalTable('FormSetChange', 'now_scheme_id integer', 'a')
+  const database = await layouts.getDatabase()
+  expect(await database.query('select now_scheme_id from FormSetChange')).toEqual([])
+  expect(await database.query('select * from DictList')).toEqual([{ dict_name: 'kept' }])
+})
+
+it('uses one file for all who name no server', async () => {
+  expect(await openLocalDatabase()).toBe(await openLocalDatabase(null))
+})

@@ -1,0 +1,62 @@
+import { deleteSqlite, openSqlite, quoteName, type SqliteDatabase } from '@/platform/sqlite'
+
+const DEFAULT_NAME = '/ZARNRUN.db'
+const VERSION = 3
+// Form layouts kept before version 3 lack a column; they are fetched again.
+const UPGRADES = { 3: ['drop table if exists FormSetChange'] }
+
+const databases = new Map<string, Promise<SqliteDatabase>>()
+
+/** The database of a server connection, named by the connection's guid. All who ask share it. */
+export function openLocalDatabase(name?: string | null): Promise<SqliteDatabase> {
+  const key = name || DEFAULT_NAME
+  const open = databases.get(key)
+  if (open) return open
+
+  const opening = openSqlite(key, { version: VERSION, upgrades: UPGRADES })
+  databases.set(key, opening)
+  opening.catch(() => {
+    // The next use tries again.
+    if (databases.get(key) === opening) databases.delete(key)
+  })
+  return opening
+}
+
+/** Closes what is open; the next use opens it again. */
+export async function closeLocalDatabase() {
+  const open = [...databases.values()]
+  databases.clear()
+  await Promise.allSettled(open.map(async (opening) => (await opening).close()))
+}
+
+/** Removes the database of a server connection. */
+export async function deleteLocalDatabaseFile(name: string) {
+  databases.delete(name)
+  await deleteSqlite(name)
+}
+
+/** A table that comes into being when it is first used. */
+export class LocalTable {
+  private createdIn: SqliteDatabase | undefined
+
+  constructor(
+    readonly tableName: string,
+    private readonly columns: string,
+    private readonly databaseName?: string | null,
+  ) {}
+
+  async getDatabase(): Promise<SqliteDatabase> {
+    const database = await openLocalDatabase(this.databaseName)
+    if (this.createdIn === database) return database
+    const columns = `_id integer primary key autoincrement, ${this.columns}`
+    await database.run(`create table if not exists ${quoteName(this.tableName)} (${columns})`)
+    this.createdIn = database
+    return database
+  }
+
+  /** Answers how many rows there were. */
+  async clearLocalTable(): Promise<number> {
+    const database = await this.getDatabase()
+    return database.run(`delete from ${quoteName(this.tableName)}`)
+  }
+}

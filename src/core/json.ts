@@ -1,0 +1,11 @@
+/** An object as it comes from outside: the server, a preference, a file. */
+export type JsonMap = Record<string, unknown>
+
+export function isJsonMap(value: unknown): value is JsonMap {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** The text of a plain value from outside; empty for an absent value and for objects. */
+export function textOf(value: unknown): string {
+  return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : ''
+}

@@ -1,0 +1,51 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { HttpResponse } from '@/platform/http'
+import { RequestError, toRequestError } from './request-error'
+
+/** How many rows and pages a paged query has altogether. */
+export interface PageCounts {
+  row_count: number
+  page_count: number
+}
+
+/** What the server wraps its answers in. */
+export interface ResponseEnvelope {
+  /** 0: the server did what it was asked for. */
+  code: number
+  message: string
+  /** The result; one that is no map stands in a map under "data". */
+  data: JsonMap | undefined
+  /** What the answer tells of them. */
+  counts: Partial<PageCounts>
+}
+
+export function readEnvelope(response: HttpResponse): ResponseEnvelope {
+  const { err_code, err_msg, result, row_count, page_count } = readJsonMap(response)
+  if (typeof err_code !== 'number') throw toRequestError(new Error('an answer without err_code'))
+  const hasResult = result !== undefined && result !== null
+  return {
+    code: err_code,
+    message: textOf(err_msg),
+    data: isJsonMap(result) ? result : hasResult ? { data: result } : undefined,
+    counts: {
+      ...(typeof row_count === 'number' && { row_count }),
+      ...(typeof page_count === 'number' && { page_count }),
+    },
+  }
+}
+
+export function readJsonMap(response: HttpResponse): JsonMap {
+  try {
+    const body = response.json()
+    if (isJsonMap(body)) return body
+  } catch (cause) {
+    throw toRequestError(cause)
+  }
+  throw toRequestError(new Error('an answer that is no JSON object'))
+}
+
+/** The error for a refusal of the server, with its message if it gives one. */
+export function refusal(message: string) {
+  return new RequestError(message || translateKey('common.request_exception'))
+}

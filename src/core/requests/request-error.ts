@@ -1,0 +1,32 @@
+import { translateKey } from '@/core/translations'
+import { HttpError, type HttpFailure } from '@/platform/http'
+
+/** Why a request brought no result, as one message for the user. */
+export class RequestError extends Error {
+  override name = 'RequestError'
+  /** The HTTP status of an answer that tells of a failure. */
+  readonly status: number | undefined
+
+  constructor(message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
+    super(message, { cause })
+    this.status = status
+  }
+
+  /** The caller itself ended the request: nobody needs to be told. */
+  get cancelled() {
+    return this.cause instanceof HttpError && this.cause.kind === 'cancelled'
+  }
+}
+
+const messageKeys: Partial<Record<HttpFailure, string>> = {
+  connection: 'common.request_error',
+  connect_timeout: 'common.request_connect_timeout',
+  send_timeout: 'common.request_send_timeout',
+  receive_timeout: 'common.request_receive_timeout',
+}
+
+export function toRequestError(cause: unknown): RequestError {
+  if (cause instanceof RequestError) return cause
+  const key = cause instanceof HttpError ? messageKeys[cause.kind] : undefined
+  return new RequestError(translateKey(key ?? 'common.request_exception'), { cause })
+}

@@ -1,0 +1,93 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { preferences } from '@/platform/preferences'
+import { resolveServerUrl, ServerConnectionList, serverList } from '.'
+
+let servers: ServerConnectionList
+
+beforeEach(() => {
+  servers = new ServerConnectionList()
+  servers.addServerConnection('office', 'erp.local', 80, true)
+  servers.addServerConnection('Home', 'home.local', 9600, false)
+})
+
+async function load() {
+  const stored = new ServerConnectionList()
+  await stored.loadServerList()
+  return stored.list
+}
+
+const defaults = () => servers.list.filter((server) => server.isDefault).map(({ name }) => name)
+
+describe('a change of the list', () => {
+  it.each<[string, (list: ServerConnectionList) => void, string]>([
+    ['without anything', (list) => list.addServerConnection('', '', undefined), 'name_required'],
+    ['without a host', (list) => list.addServerConnection('new', '', 1), 'host_required'],
+    ['with port 0', (list) => list.addServerConnection('new', 'new', 0), 'port_required'],
+    ['with a known name', (list) => list.addServerConnection('OFFICE', 'new', 1), 'name_duplicate'],
+    [
+      'with a known host',
+      (list) => list.addServerConnection('new', 'ERP.local', 80),
+      'host_duplicate',
+    ],
+    [
+      'to the name of another',
+      (list) => list.updateServerConnection(1, 'office', 'x', 1),
+      'name_duplicate',
+    ],
+    ['behind the end', (list) => list.updateServerConnection(2, 'x', 'x', 1), 'index_invalid'],
+    ['before the start', (list) => list.removeServerConnection(-1), 'index_invalid'],
+    ['of a missing default', (list) => list.setServerDefault(2, true), 'index_invalid'],
+  ])('%s is refused', (_, change, reason) => {
+    const before = JSON.stringify(servers.list)
+    expect(() => change(servers)).toThrow(`common.server_connection_${reason}`)
+    expect(JSON.stringify(servers.list)).toBe(before)
+  })
+
+  it('keeps one default server at most', () => {
+    servers.addServerConnection('other port', 'erp.local', 8080, true)
+    expect(defaults()).toEqual(['other port'])
+    servers.updateServerConnection(1, 'home', 'home.local', 9600, true)
+    expect(defaults()).toEqual(['home'])
+    servers.setServerDefault(1, false)
+    expect(defaults()).toEqual([])
+  })
+})
+
+describe('the stored list', () => {
+  it('is the last state, however fast the changes follow', async () => {
+    servers.setCurrentServerGuid('account')
+    servers.removeServerConnection(1)
+    await servers.saveServerList()
+    const connection = { name: 'office', host: 'erp.local', port: 80, isDefault: true }
+    expect(await load()).toEqual([{ ...connection, guid: 'account' }])
+  })
+
+  it('starts with the servers that the app was given, and stays empty when it is broken', async () => {
+    await preferences.remove('server.Repository')
+    vi.stubGlobal('document', {
+      querySelector: () => ({
+        content: '[{"name":"a","host":"a","port":1},{"name":"b","host":"b","port":2}]',
+      }),
+    })
+    expect((await load()).map(({ name, isDefault }) => [name, isDefault])).toEqual([
+      ['a', true],
+      ['b', false],
+    ])
+    await preferences.set('server.Repository', '{"list":')
+    expect(await load()).toEqual([])
+    vi.unstubAllGlobals()
+  })
+})
+
+it.each([
+  ['erp.local', 'file/a.png', 'http://erp.local:80/file/a.png'],
+  ['https://erp.local', '/file/a.png', 'https://erp.local:80/file/a.png'],
+  ['httpd.local', 'http.png', 'http://httpd.local:80/http.png'],
+  ['erp.local', 'https://other/a.png', 'https://other/a.png'],
+  ['erp.local', '', ''],
+])('on %s the address of "%s" is "%s"', (host, address, full) => {
+  serverList.currentServer = { name: '', host, port: 80, isDefault: true, guid: '' }
+  expect(resolveServerUrl(address)).toBe(full)
+  serverList.currentServer = undefined
+  expect(resolveServerUrl(address)).toBe(address)
+})

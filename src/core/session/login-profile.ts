@@ -1,0 +1,83 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { getPostData, RequestError } from '@/core/requests'
+import { equalsIgnoringCase } from '@/core/text'
+import { locale, translateKey } from '@/core/translations'
+import { manageTypes, session, type ManagedUser, type UserSession } from './user-session'
+
+/** The account for setting the system up; the server keeps no profile of it. */
+const SYSTEM_ACCOUNT = '000'
+
+const profileTexts = [
+  'company_name',
+  'organize_name',
+  'position_name',
+  'e_name',
+  'address',
+  'phone',
+  'mobile',
+  'email',
+  'qq',
+  'msn',
+  'aliww',
+  'skype',
+  'summary',
+] as const
+
+/** Fills the session with who the signed-in user is and what he may do. */
+export async function loadLoginProfile() {
+  const profile = equalsIgnoringCase(session.userName, SYSTEM_ACCOUNT)
+    ? { is_admin: true, personal_name: '系统设置账号', avatar_url: session.avatar }
+    : await getPostData('system/login-user', { data: { size: 128 }, timeout: 5000 })
+  if (profile) applyProfile(profile)
+}
+
+function applyProfile(profile: JsonMap) {
+  const manageType = manageTypes[Number(profile.manage_type ?? 0)]
+  if (!manageType) throw new RequestError(translateKey('common.request_exception'))
+
+  for (const name of profileTexts) session[name] = textOf(profile[name])
+  session.personal_name = textOf(profile.personal_name) || session.userName
+  session.avatar = textOf(profile.avatar_url)
+  session.is_admin = profile.is_admin === true
+  session.ui_scheme_id = Number(profile.ui_scheme_id ?? 0)
+  session.modules = parseIds(textOf(profile.modules).split(','))
+  session.rights = parseRights(profile.authority)
+  session.manageType = manageType
+  session.managedUsers = parseManagedUsers(profile)
+}
+
+function parseRights(authority: unknown) {
+  const rights: UserSession['rights'] = {}
+  if (!isJsonMap(authority)) return rights
+  for (const [key, codes] of Object.entries(authority)) {
+    if (Array.isArray(codes)) rights[key] = parseIds(codes)
+  }
+  return rights
+}
+
+function parseManagedUsers({ manage_user, manage_user_module }: JsonMap): ManagedUser[] {
+  const users = Array.isArray(manage_user) ? manage_user.filter(isJsonMap) : []
+  // Sent for the manage types only that tell modules apart.
+  const modules = isJsonMap(manage_user_module) ? manage_user_module : {}
+  return users.map((user) => {
+    const opCode = textOf(user.op_code)
+    const userModules = modules[opCode]
+    return {
+      opCode,
+      opName: textOf(user.op_name),
+      englishName: textOf(user.e_name),
+      isShown: textOf(user.is_show) === '1',
+      modules: isJsonMap(userModules) ? userModules : {},
+    }
+  })
+}
+
+function parseIds(values: unknown[]) {
+  return values.map((value) => Number.parseInt(textOf(value), 10)).filter(Number.isInteger)
+}
+
+/** How the signed-in user is called in the language in use. */
+export function currentUserDisplayName() {
+  const englishName = locale.languageCode === 'en' ? session.e_name : ''
+  return englishName || session.personal_name || session.userName
+}

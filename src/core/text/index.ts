@@ -1,0 +1,21 @@
+/** Whether a text or a list is there and has content. */
+export function isNotNullOrEmpty<Value extends { length: number }>(
+  value: Value | null | undefined,
+): value is Value {
+  return !!value?.length
+}
+
+/** Two absent texts are equal; an absent one equals no other. */
+export function equalsIgnoringCase(a: string | null | undefined, b: string | null | undefined) {
+  return (a?.toLowerCase() ?? null) === (b?.toLowerCase() ?? null)
+}
+
+/** The first characters as users count them: an emoji or a letter with its marks is one. */
+export function takeLeadingCharacters(text: string, count: number) {
+  let end = 0
+  for (const { index, segment } of new Intl.Segmenter().segment(text)) {
+    if (count-- <= 0) break
+    end = index + segment.length
+  }
+  return text.slice(0, end)
+}

@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { session } from '@/core/session/user-session'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { parseUploadedFile, uploadedFileToMap, uploadFile, uploadFileBytes } from '.'
+
+let server: SampleServer
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  serverList.currentServer = serverList.defaultServer
+  const account = server.store.accounts.get('demo')
+  if (account) session.token = server.store.issueToken(account).token
+})
+afterAll(() => server.close())
+
+it('sends a file with its progress and reads what the server tells of it', async () => {
+  const content = new Uint8Array(300_000).map((_, index) => index % 251)
+  const progress: number[] = []
+  const uploaded = await uploadFile(new File([content], '合同 "1".pdf'), 1400, {
+    onProgress: (sent, total) => progress.push(sent / total),
+  })
+  expect(uploaded).toMatchObject({ name: '合同 "1".pdf', size: content.length, suffix: '.pdf' })
+  expect(server.store.files.get(uploaded?.guid ?? '')?.content.equals(content)).toBe(true)
+  expect(progress.length).toBeGreaterThan(1)
+  expect(progress.at(-1)).toBe(1)
+})
+
+it('tells a cancel, a refusal and an empty answer apart', async () => {
+  const path = '/file/upload/1'
+  const file = new File(['x'], 'x.txt')
+  server.disturb(path, { hang: true })
+  const signal = AbortSignal.timeout(50)
+  await expect(uploadFile(file, 1, { signal })).rejects.toMatchObject({ cancelled: true })
+  server.disturb(path, { body: '{"err_code":1,"err_msg":"too big"}' })
+  await expect(uploadFile(file, 1)).rejects.toThrow('too big')
+  expect(await uploadFileBytes('x.txt', new Uint8Array(1), 1)).toBeUndefined()
+  server.disturb(path, { status: 200 })
+  expect(await uploadFile(file, 1)).toBeUndefined()
+})
+
+it('names the type of a picture from memory', async () => {
+  const uploaded = await uploadFileBytes('scan.PNG', new Uint8Array(1), -200, '7')
+  expect(server.store.files.get(uploaded?.guid ?? '')).toMatchObject({
+    kind: '-200',
+    type: 'image/png',
+  })
+})
+
+it('takes the picture itself for a missing thumbnail of kind 2 only', () => {
+  const map = {
+    name: 'a',
+    guid: 'g',
+    size: 1,
+    suffix: '.png',
+    date: '2024-03-05 07:08:09',
+    url: '/a',
+  }
+  expect(uploadedFileToMap(parseUploadedFile(map, 2))).toEqual({ ...map, thumb_url: '/a' })
+  expect(uploadedFileToMap(parseUploadedFile(map, 501))).toEqual({ ...map, thumb_url: '' })
+})

@@ -1,0 +1,10 @@
+export { formatText } from './format-text'
+export { isTranslationPackListEmpty, loadTranslationPacks, translateServerText } from './packs'
+export {
+  loadLocalization,
+  locale,
+  localeCode,
+  replaceModuleNames,
+  translateKey,
+  type Locale,
+} from './tables'

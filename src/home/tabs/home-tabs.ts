@@ -1,0 +1,62 @@
+import { fireAppEvent } from '@/core/events'
+import { Model } from '@/core/model'
+
+export type TabBarNav = 'workspace' | 'modules' | 'message' | 'person'
+
+/** The home page shows another tab. */
+export class TabSwitchEvent {
+  constructor(
+    readonly from: TabBarNav,
+    readonly to: TabBarNav,
+  ) {}
+}
+
+/** The shown tab was tapped twice in a row: its page may scroll to the top or reload. */
+export class TabBarNavDoubleTap {
+  constructor(readonly tab: TabBarNav) {}
+}
+
+export interface HomeTab {
+  nav: TabBarNav
+  picture: string
+  label: string
+  /** Route name of the page that the tab hosts. */
+  route: string
+  /** Title of the bar that the home page puts above the hosted page, if that draws none itself. */
+  title?: string
+}
+
+export const homeTabs: HomeTab[] = [
+  { nav: 'workspace', picture: 'workspace', label: 'home.workspace', route: '/workspace' },
+  { nav: 'modules', picture: 'module', label: 'public.module', route: '/modules' },
+  {
+    nav: 'message',
+    picture: 'message',
+    label: 'public.message',
+    route: '/message',
+    title: 'public.message',
+  },
+  {
+    nav: 'person',
+    picture: 'profile',
+    label: 'home.profile',
+    route: '/profile',
+    title: 'home.my_profile',
+  },
+]
+
+const doubleTapTime = 300
+
+export class HomeTabBar extends Model {
+  current: TabBarNav = 'workspace'
+  private lastTap: { tab: TabBarNav; at: number } | undefined
+
+  tap(tab: TabBarNav, at = Date.now()) {
+    const repeated = this.lastTap?.tab === tab && at - this.lastTap.at < doubleTapTime
+    this.lastTap = { tab, at }
+    if (repeated) fireAppEvent(new TabBarNavDoubleTap(tab))
+    if (tab === this.current) return
+    fireAppEvent(new TabSwitchEvent(this.current, tab))
+    this.current = tab
+  }
+}

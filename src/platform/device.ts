@@ -1,0 +1,54 @@
+import { registerPlugin } from '@capacitor/core'
+import { isNative } from './runtime'
+
+export interface DeviceInfo {
+  brand: string
+  device: string
+  manufacturer: string
+  model: string
+  product: string
+  versionName: string
+  /** On Android only. */
+  sdkLevel?: number
+  deviceId: string
+}
+
+/** The phone's own side of this folder. */
+export const nativeDevice = registerPlugin<{
+  /** Android leaves the version's name out, iOS the SDK level. */
+  getInfo(): Promise<Partial<DeviceInfo>>
+  endProcess(): Promise<void>
+}>('Device')
+
+// By SDK level, from 21 on.
+const androidVersions = '5.0 5.1 6.0 7.0 7.1 8.0 8.1 9 10 11 12 12L 13 14 15 16'.split(' ')
+
+let deviceInfo: Promise<DeviceInfo> | undefined
+
+export function getDeviceInfo(): Promise<DeviceInfo> {
+  return (deviceInfo ??= readDeviceInfo())
+}
+
+async function readDeviceInfo(): Promise<DeviceInfo> {
+  if (!isNative) return sameText('Unknown')
+  try {
+    const info = await nativeDevice.getInfo()
+    const version = androidVersions[(info.sdkLevel ?? 0) - 21] ?? '未知版本'
+    return { ...sameText(''), versionName: `Android ${version}`, ...info }
+  } catch (error) {
+    console.warn('Failed to get platform version', error)
+    return sameText('')
+  }
+}
+
+function sameText(text: string): DeviceInfo {
+  return {
+    brand: text,
+    device: text,
+    manufacturer: text,
+    model: text,
+    product: text,
+    versionName: text,
+    deviceId: text,
+  }
+}

@@ -1,0 +1,142 @@
+import { Capacitor } from '@capacitor/core'
+import { isNative, platformName } from './runtime'
+import { fromBase64, toBase64 } from './streams/base64'
+
+/** "storage" keeps downloads, "documents" what the app writes itself; the system may empty "temporary". */
+export type Folder = 'storage' | 'documents' | 'temporary'
+
+export interface FileEntry {
+  name: string
+  kind: 'file' | 'folder'
+  size: number
+  modified: Date
+}
+
+/** What goes over the bridge to the phone at once; larger files are written in pieces. */
+const PIECE = 1 << 20
+
+/** Writing runs in order, so that lines stay whole and two writers can make the same folder. */
+let lastWrite: Promise<unknown> = Promise.resolve()
+
+/** The app's own files. A path never leaves its folder, whatever names it is made of. */
+export const files = {
+  async read(folder: Folder, path: string): Promise<Blob> {
+    const { Filesystem, place } = await locate(folder, path)
+    const { data } = await Filesystem.readFile(place)
+    return data instanceof Blob ? data : new Blob([fromBase64(data)])
+  },
+
+  /** Makes missing folders. The file is there whole or not at all. */
+  write(folder: Folder, path: string, content: Blob | string): Promise<void> {
+    const blob = new Blob([content])
+    return inOrder(async () => {
+      const { Filesystem, place } = await locate(folder, path)
+      if (!isNative) {
+        await Filesystem.writeFile({ ...place, data: blob, recursive: true })
+        return
+      }
+      const unfinished = { ...place, path: `${place.path}.part` }
+      const start = await base64Of(blob.slice(0, PIECE))
+      await Filesystem.writeFile({ ...unfinished, data: start, recursive: true })
+      for (let at = PIECE; at < blob.size; at += PIECE) {
+        const data = await base64Of(blob.slice(at, at + PIECE))
+        await Filesystem.appendFile({ ...unfinished, data })
+      }
+      await removeAt(folder, path)
+      await Filesystem.rename({
+        from: unfinished.path,
+        to: place.path,
+        directory: place.directory,
+      })
+    })
+  },
+
+  append(folder: Folder, path: string, content: string | Uint8Array<ArrayBuffer>): Promise<void> {
+    const blob = new Blob([content])
+    return inOrder(async () => {
+      const { Filesystem, place } = await locate(folder, path)
+      if (isNative) {
+        const options = { ...place, data: await base64Of(blob), recursive: true }
+        await Filesystem.appendFile(options)
+        return
+      }
+      const before = (await files.exists(folder, path)) ? [await files.read(folder, path)] : []
+      await Filesystem.writeFile({ ...place, data: new Blob([...before, blob]), recursive: true })
+    })
+  },
+
+  async exists(folder: Folder, path: string): Promise<boolean> {
+    return (await files.find(folder, path)) !== undefined
+  },
+
+  async find(folder: Folder, path: string): Promise<FileEntry | undefined> {
+    const { Filesystem, place } = await locate(folder, path)
+    const found = await Filesystem.stat(place).catch(() => undefined)
+    return found && entryOf({ ...found, name: place.path.slice(place.path.lastIndexOf('/') + 1) })
+  },
+
+  /** Removes a file, or a folder with its content. */
+  remove(folder: Folder, path: string): Promise<void> {
+    return inOrder(() => removeAt(folder, path))
+  },
+
+  /** What lies directly in a folder; a missing one is empty. */
+  async list(folder: Folder, path: string): Promise<FileEntry[]> {
+    const { Filesystem, place } = await locate(folder, path)
+    if (place.path && !(await files.exists(folder, path))) return []
+    return (await Filesystem.readdir(place)).files.map(entryOf)
+  },
+
+  /** Where a page's own elements find the file: <img>, <video>. */
+  async address(folder: Folder, path: string): Promise<string> {
+    if (!isNative) return URL.createObjectURL(await files.read(folder, path))
+    return Capacitor.convertFileSrc(await files.systemPath(folder, path))
+  },
+
+  /** The "file:" address by which other apps of the phone find the file. */
+  async systemPath(folder: Folder, path: string): Promise<string> {
+    const { Filesystem, place } = await locate(folder, path)
+    return (await Filesystem.getUri(place)).uri
+  },
+}
+
+async function locate(folder: Folder, path: string) {
+  const { Directory, Filesystem } = await import('@capacitor/filesystem')
+  const directories = {
+    storage: platformName === 'ios' ? Directory.LibraryNoCloud : Directory.External,
+    documents: Directory.Data,
+    temporary: Directory.Temporary,
+  }
+  return { Filesystem, place: { directory: directories[folder], path: safePath(path) } }
+}
+
+/** Names come from the server and from other people: what a file system refuses or follows upwards is replaced. */
+function safePath(path: string) {
+  return path
+    .split('/')
+    .filter(Boolean)
+    .map((name) => name.replace(/[\\:*?"<>|\p{Cc}]/gu, '_').replace(/^\.+$/, '_'))
+    .join('/')
+}
+
+function entryOf(info: { name: string; type: string; size: number; mtime: number }): FileEntry {
+  const kind = info.type === 'directory' ? 'folder' : 'file'
+  return { name: info.name, kind, size: info.size, modified: new Date(info.mtime) }
+}
+
+async function removeAt(folder: Folder, path: string) {
+  const found = await files.find(folder, path)
+  const { Filesystem, place } = await locate(folder, path)
+  if (found?.kind === 'folder') await Filesystem.rmdir({ ...place, recursive: true })
+  if (found?.kind === 'file') await Filesystem.deleteFile(place)
+}
+
+async function base64Of(blob: Blob) {
+  return toBase64(new Uint8Array(await blob.arrayBuffer()))
+}
+
+function inOrder(write: () => Promise<void>) {
+  const result = lastWrite.then(write)
+  lastWrite = result.catch(() => undefined)
+  return result
+}

@@ -1,0 +1,24 @@
+/** Lets the user choose files or, with `camera`, take a picture; the list is empty when they cancel. */
+export function pickFiles({
+  accept = '',
+  multiple = false,
+  camera = false,
+}: { accept?: string; multiple?: boolean; camera?: boolean } = {}): Promise<File[]> {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.multiple = multiple
+  input.accept = camera ? accept || 'image/*' : accept
+  if (camera) input.setAttribute('capture', 'environment')
+  input.hidden = true
+  // Outside the page it could vanish before the user has chosen.
+  document.body.append(input)
+  return new Promise((resolve) => {
+    const finish = () => {
+      input.remove()
+      resolve([...(input.files ?? [])])
+    }
+    input.addEventListener('change', finish)
+    input.addEventListener('cancel', finish)
+    input.click()
+  })
+}

@@ -1,0 +1,109 @@
+import type { Database, SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+
+/** Where the database files lie. */
+export interface DatabaseFiles {
+  /** Must have answered before each use. */
+  take(): Promise<void>
+  /** Lets others use the files; no database may be open any more. */
+  release(): void
+  open(path: string): Database
+  remove(path: string): void
+}
+
+const POOL = 'erp-databases'
+/** How long a page keeps the files while another one waits. */
+const TURN = 100
+/** What one operation may add: a database and its journals. */
+const SPARE_FILES = 4
+
+/** The browser's private files. Only one page can have them open, so the pages take turns. */
+export class SharedFiles implements DatabaseFiles {
+  private pool: SAHPoolUtil | undefined
+  private endTurn: (() => void) | undefined
+  private turnStart = 0
+  private readonly calls = new BroadcastChannel(POOL)
+
+  constructor(
+    private readonly sqlite3: Sqlite3Static,
+    private readonly onTurnOver: () => void,
+  ) {
+    this.calls.addEventListener('message', () => this.giveWay())
+  }
+
+  static get areSupported() {
+    const available: Partial<Navigator> = globalThis.navigator ?? {}
+    return !!available.storage && !!available.locks
+  }
+
+  async take() {
+    if (!this.endTurn) await this.startTurn()
+    await this.pool?.reserveMinimumCapacity(this.pool.getFileCount() + SPARE_FILES)
+  }
+
+  release() {
+    this.pool?.pauseVfs()
+    this.endTurn?.()
+    this.endTurn = undefined
+  }
+
+  open(path: string): Database {
+    if (!this.pool) throw new Error('The database files are not open')
+    return new this.pool.OpfsSAHPoolDb(path)
+  }
+
+  remove(path: string) {
+    this.pool?.unlink(path)
+    this.pool?.unlink(`${path}-journal`)
+  }
+
+  private async startTurn() {
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- only this origin hears it
+    this.calls.postMessage('')
+    const endTurn = await new Promise<() => void>((resolve) => {
+      void navigator.locks.request(POOL, () => new Promise<void>((end) => resolve(end)))
+    })
+    try {
+      this.pool = await (this.pool?.unpauseVfs() ?? this.openPool())
+    } catch (error) {
+      endTurn()
+      throw error
+    }
+    this.endTurn = endTurn
+    this.turnStart = Date.now()
+    // Those who called before this page had the files are still waiting.
+    const { pending = [] } = await navigator.locks.query()
+    if (pending.some(({ name }) => name === POOL)) this.giveWay()
+  }
+
+  private openPool() {
+    const options = {
+      name: POOL,
+      // Without it a failure deletes all databases.
+      preserveOnInitFailure: true,
+      forceReinitIfPreviouslyFailed: true,
+    }
+    return this.sqlite3.installOpfsSAHPoolVfs(options)
+  }
+
+  private giveWay() {
+    if (this.endTurn) setTimeout(this.onTurnOver, this.turnStart + TURN - Date.now())
+  }
+}
+
+/** For browsers without private files: the databases live as long as the page. */
+export class MemoryFiles implements DatabaseFiles {
+  constructor(private readonly sqlite3: Sqlite3Static) {}
+
+  async take() {}
+
+  release() {}
+
+  open(path: string) {
+    return new this.sqlite3.oo1.DB(path, 'c')
+  }
+
+  remove(path: string) {
+    // An empty file is an empty database.
+    this.sqlite3.capi.sqlite3_js_posix_create_file(path, new Uint8Array())
+  }
+}

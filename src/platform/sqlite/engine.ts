@@ -1,0 +1,176 @@
+import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { MemoryFiles, SharedFiles, type DatabaseFiles } from './database-files'
+
+export type SqlValue = string | number | null | Uint8Array
+export type SqlRow = Record<string, SqlValue>
+export type SqlStatement = [sql: string, values?: SqlValue[]]
+
+/** An operation of the engine on its way to the worker. */
+export interface EngineCall {
+  method: keyof SqliteEngine
+  args: unknown[]
+}
+
+const IO_ERROR = 10
+const DAMAGED = [11, 26]
+
+/** Runs the statements of all databases, one operation after the other. */
+export class SqliteEngine {
+  private readonly sqlite3 = sqlite3InitModule()
+  private readonly connections = new Map<string, Database>()
+  private files: DatabaseFiles | undefined
+  private last: Promise<unknown> = Promise.resolve()
+
+  /** Opens a database at a version. A damaged file, or one of a later version, gives way to a new one. */
+  open(name: string, version: number, upgrades: Record<number, string[]>) {
+    return this.inTurn(() => {
+      let found = this.readVersion(name)
+      if (found === undefined || found > version) {
+        this.discard(name)
+        found = 0
+      }
+      if (found === version) return
+      const database = this.connect(name)
+      database.transaction('IMMEDIATE', () => {
+        for (const [step, statements] of Object.entries(upgrades)) {
+          if (found === 0 || Number(step) <= found) continue
+          for (const sql of statements) database.exec(sql)
+        }
+        database.exec(`pragma user_version = ${version}`)
+      })
+    })
+  }
+
+  close(name: string) {
+    return this.inTurn(() => this.disconnect(name))
+  }
+
+  remove(name: string) {
+    return this.inTurn(() => this.discard(name))
+  }
+
+  query(name: string, sql: string, values: SqlValue[]) {
+    return this.inTurn(() => this.connect(name).selectObjects(sql, values) as SqlRow[])
+  }
+
+  run(name: string, sql: string, values: SqlValue[]) {
+    return this.inTurn(() => {
+      const database = this.connect(name)
+      const before = database.changes(true)
+      database.exec(sql, { bind: values })
+      return database.changes(true) - before
+    })
+  }
+
+  batch(name: string, statements: SqlStatement[]) {
+    return this.inTurn(() => {
+      this.connect(name).transaction('IMMEDIATE', (database) => {
+        for (const [sql, values] of statements) database.exec(sql, { bind: values })
+      })
+    })
+  }
+
+  /** Runs one statement for each list of values. */
+  repeat(name: string, sql: string, lists: SqlValue[][]) {
+    return this.inTurn(() => {
+      this.connect(name).transaction('IMMEDIATE', (database) => {
+        const statement = database.prepare(sql)
+        try {
+          for (const values of lists) statement.bind(values).stepReset()
+        } finally {
+          statement.finalize()
+        }
+      })
+    })
+  }
+
+  private inTurn<Result>(operation: () => Result): Promise<Result> {
+    const result = this.last.then(async () => {
+      await this.takeFiles()
+      try {
+        return operation()
+      } catch (error) {
+        if (!isIoError(error)) throw error
+        // Some systems close the files of an app in the background.
+        this.release()
+        await this.takeFiles()
+        return operation()
+      }
+    })
+    this.last = result.catch(() => undefined)
+    return result
+  }
+
+  private async takeFiles() {
+    if (this.files) return this.files.take()
+    const sqlite3 = await this.sqlite3
+    this.files = new MemoryFiles(sqlite3)
+    if (!SharedFiles.areSupported) return
+    const shared = new SharedFiles(sqlite3, () => {
+      this.last = this.last.then(() => this.release())
+    })
+    try {
+      await shared.take()
+      this.files = shared
+    } catch (error) {
+      console.warn('No private files, the databases stay in memory', error)
+    }
+  }
+
+  private release() {
+    for (const database of this.connections.values()) database.close()
+    this.connections.clear()
+    this.files?.release()
+  }
+
+  private connect(name: string) {
+    const open = this.connections.get(name)
+    if (open) return open
+    if (!this.files) throw new Error('The database files are not open')
+    const database = this.files.open(pathOf(name))
+    this.connections.set(name, database)
+    return database
+  }
+
+  private disconnect(name: string) {
+    this.connections.get(name)?.close()
+    this.connections.delete(name)
+  }
+
+  private discard(name: string) {
+    this.disconnect(name)
+    this.files?.remove(pathOf(name))
+  }
+
+  /** 0 for a new file, undefined for a damaged one. */
+  private readVersion(name: string) {
+    try {
+      const database = this.connect(name)
+      if (database.selectValue('pragma quick_check(1)') !== 'ok') return undefined
+      return Number(database.selectValue('pragma user_version'))
+    } catch (error) {
+      if (DAMAGED.includes(resultCodeOf(error))) return undefined
+      throw error
+    }
+  }
+}
+
+export function callEngine(engine: SqliteEngine, { method, args }: EngineCall): Promise<unknown> {
+  return (engine[method] as (...args: unknown[]) => Promise<unknown>).apply(engine, args)
+}
+
+/** Every name has a file of its own, whatever characters it is made of. */
+function pathOf(name: string) {
+  return `/${encodeURIComponent(name)}.db`
+}
+
+function isIoError(error: unknown) {
+  // Closed file handles throw errors of the browser right through the engine.
+  return error instanceof DOMException || resultCodeOf(error) === IO_ERROR
+}
+
+/** The primary result code; 0 for what is no error of the engine. */
+function resultCodeOf(error: unknown) {
+  const code = error instanceof Error && 'resultCode' in error ? Number(error.resultCode) : 0
+  return code & 0xff
+}

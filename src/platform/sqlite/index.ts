@@ -1,0 +1,88 @@
+import type { EngineCall, SqliteEngine, SqlRow, SqlStatement, SqlValue } from './engine'
+import { engineInWorker } from './engine-worker'
+
+export type { SqlRow, SqlStatement, SqlValue }
+
+export interface SqliteOptions {
+  version: number
+  /** By version, what brings an older file up to it. A new file needs none of it. */
+  upgrades?: Record<number, string[]>
+}
+
+type Engine = (call: EngineCall) => Promise<unknown>
+
+let startEngine: () => Engine = engineInWorker
+let engine: Engine | undefined
+
+/** Lets unit tests run the engine beside them: they have no workers. */
+export function installSqliteEngine(installed: Engine) {
+  startEngine = () => installed
+}
+
+/** Loads the engine ahead of the first use. */
+export function warmUpSqlite() {
+  engine ??= startEngine()
+}
+
+/** Opens a database, or makes it. */
+export async function openSqlite(name: string, { version, upgrades = {} }: SqliteOptions) {
+  await run('open', name, version, upgrades)
+  return new SqliteDatabase(name)
+}
+
+/** Removes a database and all it holds. */
+export async function deleteSqlite(name: string) {
+  await run('remove', name)
+}
+
+export class SqliteDatabase {
+  constructor(private readonly name: string) {}
+
+  query(sql: string, values: SqlValue[] = []): Promise<SqlRow[]> {
+    return run('query', this.name, sql, [...values])
+  }
+
+  /** Answers how many rows changed. */
+  run(sql: string, values: SqlValue[] = []): Promise<number> {
+    return run('run', this.name, sql, [...values])
+  }
+
+  /** Runs all of the statements or none. */
+  batch(statements: SqlStatement[]): Promise<void> {
+    const plain = statements.map(([sql, values = []]): SqlStatement => [sql, [...values]])
+    return run('batch', this.name, plain)
+  }
+
+  /** Adds all of the rows or none. What a row lacks is null. */
+  async insertRows(table: string, rows: SqlRow[]) {
+    if (!rows.length) return
+    const columns = [...new Set(rows.flatMap((row) => Object.keys(row)))]
+    const names = columns.map(quoteName).join(', ')
+    const places = columns.map(() => '?').join(', ')
+    const lists = rows.map((row) => columns.map((column) => row[column] ?? null))
+    await run(
+      'repeat',
+      this.name,
+      `insert into ${quoteName(table)} (${names}) values (${places})`,
+      lists,
+    )
+  }
+
+  /** Lets go of the file. Whoever still works with the database opens it again. */
+  close(): Promise<void> {
+    return run('close', this.name)
+  }
+}
+
+/** A name as it stands in a statement. */
+export function quoteName(name: string) {
+  return `"${name.replaceAll('"', '""')}"`
+}
+
+function run<Method extends keyof SqliteEngine>(
+  method: Method,
+  ...args: Parameters<SqliteEngine[Method]>
+) {
+  engine ??= startEngine()
+  return engine({ method, args }) as ReturnType<SqliteEngine[Method]>
+}

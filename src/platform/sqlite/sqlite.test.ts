@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { deleteSqlite, openSqlite, type SqliteDatabase } from '.'
+
+const names = ['main', 'main-journal', 'main.db', '../main', '/main', 'MAIN', 'ma%69n', '主 #?']
+
+afterEach(async () => {
+  for (const name of names) await deleteSqlite(name)
+})
+
+const tables = (database: SqliteDatabase) =>
+  database.query('select name from sqlite_schema order by name')
+
+it('keeps databases apart, whatever their names', async () => {
+  const databases = await Promise.all(names.map((name) => openSqlite(name, { version: 1 })))
+  for (const [index, database] of databases.entries()) {
+    await database.run('create table numbers (value integer)')
+    await database.run('insert into numbers values (?)', [index])
+  }
+  for (const [index, database] of databases.entries()) {
+    await database.close()
+    expect(await database.query('select * from numbers')).toEqual([{ value: index }])
+  }
+})
+
+describe('writing', () => {
+  let database: SqliteDatabase
+  beforeEach(async () => {
+    database = await openSqlite('main', { version: 1 })
+    await database.run(
+      'create table people ("first ""name" text not null, age integer, photo blob)',
+    )
+  })
+
+  it('adds many rows at once and reads them back', async () => {
+    const photo = new Uint8Array([0, 255])
+    const rows = Array.from({ length: 20_000 }, (_, age) => ({ 'first "name': `人 ${age}`, age }))
+    await database.insertRows('people', [{ 'first "name': 'A', photo }, ...rows])
+    const stored = await database.query('select * from people order by rowid')
+    expect(stored).toHaveLength(20_001)
+    expect(stored[0]).toEqual({ 'first "name': 'A', age: null, photo })
+    expect(stored[20_000]).toEqual({ 'first "name': '人 19999', age: 19_999, photo: null })
+  })
+
+  it('writes all or nothing', async () => {
+    const rows = [{ 'first "name': 'A' }, { 'first "name': null }]
+    await expect(database.insertRows('people', rows)).rejects.toThrow('NOT NULL')
+    await expect(
+      database.batch([
+        ["insert into people values ('B', 1, null)"],
+        ['insert into nowhere values (1)'],
+      ]),
+    ).rejects.toThrow('nowhere')
+    expect(await database.query('select * from people')).toEqual([])
+  })
+
+  it('tells how many rows changed', async () => {
+    await database.insertRows(
+      'people',
+      ['A', 'B', 'C'].map((name, age) => ({ 'first "name': name, age })),
+    )
+    expect(await database.run('update people set age = 7 where age > ?', [0])).toBe(2)
+    expect(await database.run('create table other (a)')).toBe(0)
+  })
+})
+
+describe('opening', () => {
+  it('runs the steps between two versions once, and none for a new file', async () => {
+    const upgrades = {
+      2: ['create table second (a)'],
+      3: ['create table third (a)'],
+      4: ['create table fourth (a)'],
+    }
+    await (await openSqlite('main', { version: 2, upgrades })).close()
+    await (await openSqlite('main', { version: 4, upgrades })).close()
+    const database = await openSqlite('main', { version: 4, upgrades })
+    expect(await tables(database)).toEqual([{ name: 'fourth' }, { name: 'third' }])
+  })
+
+  it('leaves the file as it was when a step fails, and tries again', async () => {
+    await openSqlite('main', { version: 1 })
+    const upgrades = { 2: ['create table second (a)', 'drop table missing'] }
+    await expect(openSqlite('main', { version: 2, upgrades })).rejects.toThrow('missing')
+    const database = await openSqlite('main', {
+      version: 2,
+      upgrades: { 2: ['create table second (a)'] },
+    })
+    expect(await tables(database)).toEqual([{ name: 'second' }])
+  })
+
+  it.each([
+    ['damaged file', 1, ['pragma writable_schema = on', 'update sqlite_schema set rootpage = 99']],
+    ['file of a later version', 2, []],
+  ])('replaces a %s by a new one', async (_, version, damage) => {
+    const old = await openSqlite('main', { version })
+    for (const sql of ['create table old (a)', ...damage]) await old.run(sql)
+    await old.close()
+    const database = await openSqlite('main', { version: 1 })
+    expect(await tables(database)).toEqual([])
+    await database.run('create table fresh (a)')
+  })
+})

@@ -1,0 +1,8 @@
+import { isNative } from './runtime'
+
+/** Light icons stand on a dark page. */
+export async function setStatusBarIcons(icons: 'light' | 'dark'): Promise<void> {
+  if (!isNative) return
+  const { StatusBar, Style } = await import('@capacitor/status-bar')
+  await StatusBar.setStyle({ style: icons === 'light' ? Style.Dark : Style.Light })
+}

@@ -1,0 +1,58 @@
+import { fromBase64, toBase64 } from './base64'
+import { StreamError, type ByteStream, type StreamOpener, type StreamTarget } from './byte-stream'
+
+/** The phone's sockets. Bytes travel in base64; a failure carries its `StreamFailure` as `code`. */
+export interface StreamsPlugin {
+  connect(target: Required<StreamTarget>): Promise<{ id: string }>
+  /** No data at the end. */
+  read(options: { id: string }): Promise<{ data?: string | null }>
+  write(options: { id: string; data: string }): Promise<void>
+  startTls(options: { id: string; host: string }): Promise<void>
+  /** Ends a waiting read too. */
+  close(options: { id: string }): Promise<void>
+}
+
+export function nativeStreams(plugin: StreamsPlugin): StreamOpener {
+  return async (target) => {
+    const { id } = await answerOf(plugin.connect({ tls: false, ...target }))
+    return new NativeStream(plugin, id)
+  }
+}
+
+class NativeStream implements ByteStream {
+  private closed = false
+
+  constructor(
+    private plugin: StreamsPlugin,
+    private id: string,
+  ) {}
+
+  async read() {
+    const { data } = await answerOf(this.plugin.read({ id: this.id }))
+    if (this.closed) throw new StreamError('closed')
+    return data ? fromBase64(data) : undefined
+  }
+
+  write(bytes: Uint8Array) {
+    return answerOf(this.plugin.write({ id: this.id, data: toBase64(bytes) }))
+  }
+
+  startTls(host: string) {
+    return answerOf(this.plugin.startTls({ id: this.id, host }))
+  }
+
+  close() {
+    if (this.closed) return
+    this.closed = true
+    this.plugin.close({ id: this.id }).catch(() => {})
+  }
+}
+
+async function answerOf<T>(call: Promise<T>): Promise<T> {
+  try {
+    return await call
+  } catch (error) {
+    if (!(error instanceof Error)) throw new StreamError('closed', String(error))
+    throw StreamError.named('code' in error && error.code, error.message)
+  }
+}

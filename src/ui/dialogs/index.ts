@@ -1,0 +1,84 @@
+import type { Component } from 'vue'
+import { translateKey } from '@/core/translations'
+import ConfirmDialog from './ConfirmDialog.vue'
+import type { DateTimePart } from './date-time'
+import { panels, type PanelOptions } from './panels'
+
+/** `other`: the continue button. */
+export type ConfirmResult = 'yes' | 'no' | 'cancel' | 'other'
+
+/** Opens a component in a sheet at the lower edge. It closes by emitting `close` with the result. */
+export function showBottomSheetPanel<Result = unknown>(
+  component: Component,
+  props: object = {},
+  options: PanelOptions = {},
+) {
+  return panels.show({ kind: 'sheet', component, props, options }) as Promise<Result | undefined>
+}
+
+/** Opens a component in the middle of the screen. It closes by emitting `close` with the result. */
+export function showDialogPanel<Result = unknown>(
+  component: Component,
+  props: object = {},
+  options: PanelOptions = {},
+) {
+  return panels.show({ kind: 'dialog', component, props, options }) as Promise<Result | undefined>
+}
+
+export interface ConfirmOptions {
+  yesText?: string
+  noText?: string
+  continueText?: string
+  showCancel?: boolean
+  showContinue?: boolean
+}
+
+/** Asks a question; the answer is undefined when the dialog is closed without a button. */
+export function showConfirmDialog(message: string, options: ConfirmOptions = {}) {
+  return showDialogPanel<ConfirmResult>(ConfirmDialog, { message, ...options })
+}
+
+/** Asks before an edited page closes. Yes: save; no: leave without saving; anything else: stay. */
+export function showSaveConfirmDialog({ message = translateKey('common.save_confirm') } = {}) {
+  return showConfirmDialog(message, {
+    yesText: translateKey('common.save'),
+    noText: translateKey('common.do_not_save'),
+    showCancel: true,
+  })
+}
+
+export interface TextInputOptions {
+  initialText?: string
+  autofocus?: boolean
+  keyboard?: 'text' | 'numeric' | 'decimal' | 'tel' | 'email' | 'url'
+  minimumLines?: number
+  maximumLines?: number
+  maximumLength?: number
+  /** Answers what remains of the typed text. */
+  filter?: (text: string) => string
+}
+
+/** Asks for one text; never answers an empty one. */
+export async function showTextInputSheet(title: string, options: TextInputOptions = {}) {
+  const { default: sheet } = await import('./TextInputSheet.vue')
+  return showBottomSheetPanel<string>(sheet, { title, ...options })
+}
+
+/** The chosen day, or undefined when cancelled. */
+export function pickDateValue(initial?: Date) {
+  return pickDateTimeParts(['year', 'month', 'day'], initial)
+}
+
+export function pickDateTimeValue(initial?: Date) {
+  return pickDateTimeParts(['year', 'month', 'day', 'hour', 'minute'], initial)
+}
+
+/** The chosen time of day, on the day of the initial value. */
+export function pickTimeValue(initial?: Date) {
+  return pickDateTimeParts(['hour', 'minute', 'second'], initial)
+}
+
+async function pickDateTimeParts(parts: DateTimePart[], initial = new Date()) {
+  const { default: sheet } = await import('./DateTimeSheet.vue')
+  return showBottomSheetPanel<Date>(sheet, { parts, initial })
+}

@@ -1,0 +1,113 @@
+import { Model } from '@/core/model'
+
+/** What the overlay was last asked to show. `custom` and `system` let a caller close only what it opened. */
+export type DialogType =
+  | 'custom'
+  | 'dismiss'
+  | 'error'
+  | 'info'
+  | 'none'
+  | 'normal'
+  | 'progress'
+  | 'success'
+  | 'system'
+  | 'toast'
+  | 'warning'
+
+export interface OverlayContent {
+  look: 'error' | 'info' | 'success' | 'warning' | 'text' | 'loading' | 'progress'
+  text: string
+  /** From 0 to 1. */
+  fraction?: number
+  closeOnTap?: boolean
+}
+
+const toastDuration = 2000
+const snackBarDuration = 4000
+
+/** The one box above everything: each message or loading indicator replaces the one before. */
+export class Overlay extends Model {
+  kind: DialogType = 'none'
+  content: OverlayContent | undefined
+  /** Counts what was shown: the same message twice is still a new one. */
+  count = 0
+  snackBar = ''
+  private closing: ReturnType<typeof setTimeout> | undefined
+  private snackBarClosing: ReturnType<typeof setTimeout> | undefined
+
+  /** While a job runs, nothing below can be used. */
+  get blocks() {
+    return this.content?.look === 'loading' || this.content?.look === 'progress'
+  }
+
+  show(kind: DialogType, content: OverlayContent, duration?: number) {
+    clearTimeout(this.closing)
+    this.kind = kind
+    this.content = content
+    this.count += 1
+    if (duration) this.closing = setTimeout(() => this.hide(), duration)
+  }
+
+  hide() {
+    clearTimeout(this.closing)
+    this.content = undefined
+  }
+
+  showSnackBar(text: string) {
+    clearTimeout(this.snackBarClosing)
+    this.snackBar = text
+    this.snackBarClosing = setTimeout(() => (this.snackBar = ''), snackBarDuration)
+  }
+}
+
+export const overlay = new Overlay()
+
+type MaybeText = string | null | undefined
+
+/** Stays until it is tapped or replaced. */
+export function showErrorToast(text: MaybeText) {
+  if (text) overlay.show('error', { look: 'error', text, closeOnTap: true })
+}
+
+/** Stays until it is tapped or replaced. */
+export function showWarningToast(text: MaybeText) {
+  if (text) overlay.show('warning', { look: 'warning', text, closeOnTap: true })
+}
+
+export function showInfoToast(text: MaybeText) {
+  if (text) overlay.show('info', { look: 'info', text }, toastDuration)
+}
+
+export function showSuccessToast(text: MaybeText) {
+  if (text) overlay.show('success', { look: 'success', text }, toastDuration)
+}
+
+/** A message without an icon. */
+export function showCenteredToast(text: MaybeText) {
+  if (text) overlay.show('toast', { look: 'text', text }, toastDuration)
+}
+
+/** How far a long job is, from 0 to 1. */
+export function showProgressToast(fraction: number, text: string) {
+  overlay.show('progress', { look: 'progress', text, fraction })
+}
+
+export function showLoading({
+  text = '',
+  kind = 'normal',
+  closeOnTap = true,
+}: { text?: string; kind?: DialogType; closeOnTap?: boolean } = {}) {
+  overlay.show(kind, { look: 'loading', text, closeOnTap })
+}
+
+/** Closes what is shown; given a kind, only when that was shown last. */
+export function dismissLoading({ kind }: { kind?: DialogType } = {}) {
+  if (kind && kind !== overlay.kind) return
+  overlay.kind = 'dismiss'
+  overlay.hide()
+}
+
+/** A message at the lower edge for 4 seconds, for a mistake in what the user entered. */
+export function showErrorSnackBar(text: MaybeText) {
+  if (text) overlay.showSnackBar(text)
+}

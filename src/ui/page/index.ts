@@ -1,0 +1,51 @@
+import { onUnmounted } from 'vue'
+import { debugLog, logMessage } from '@/core/log'
+import { Model } from '@/core/model'
+
+export type LoadState = 'loading' | 'ready' | 'failed'
+
+/** Base of what a page shows and changes. */
+export abstract class Page extends Model {
+  loadState: LoadState = 'loading'
+  loadError = ''
+  private readonly life = new AbortController()
+
+  /** Handed to requests that nobody needs once the page has closed. */
+  get signal() {
+    return this.life.signal
+  }
+
+  /** What comes late changes nothing any more: no message, no next step. */
+  get closed() {
+    return this.life.signal.aborted
+  }
+
+  /** Gets what the page needs before it can show anything. */
+  protected async load(): Promise<void> {}
+
+  async start() {
+    this.loadState = 'loading'
+    try {
+      await this.load()
+      this.loadState = 'ready'
+    } catch (error) {
+      if (this.closed) return
+      debugLog(error)
+      this.loadError = error instanceof Error ? error.message : String(error)
+      this.loadState = 'failed'
+      void logMessage(this.loadError, error instanceof Error ? error.stack : undefined)
+    }
+  }
+
+  /** Runs when the page has left the screen for good. */
+  close() {
+    this.life.abort()
+  }
+}
+
+/** Ties a page's state to the life of the calling component. */
+export function usePageModel<Model extends Page>(page: Model) {
+  void page.start()
+  onUnmounted(() => page.close())
+  return page
+}

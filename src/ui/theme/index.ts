@@ -1,0 +1,42 @@
+import { watchEffect } from 'vue'
+import { Model } from '@/core/model'
+import { settings } from '@/core/session'
+import { setStatusBarIcons } from '@/platform/status-bar'
+import { followKeyboard } from './keyboard'
+import { followScreenSize } from './screen-size'
+import './base.css'
+import './palette.css'
+
+export type Brightness = 'light' | 'dark'
+
+class Theme extends Model {
+  systemBrightness: Brightness = 'light'
+
+  get mode(): Brightness | 'system' {
+    return settings.theme === 'dark' || settings.theme === 'system' ? settings.theme : 'light'
+  }
+
+  get brightness(): Brightness {
+    return this.mode === 'system' ? this.systemBrightness : this.mode
+  }
+}
+
+export const theme = new Theme()
+
+/** Colours the page by the settings and fits it to the screen, from now on. */
+export function startTheme() {
+  const darkSystem = window.matchMedia('(prefers-color-scheme: dark)')
+  const readSystem = () => {
+    theme.systemBrightness = darkSystem.matches ? 'dark' : 'light'
+  }
+  darkSystem.addEventListener('change', readSystem)
+  readSystem()
+  watchEffect(() => {
+    const page = document.documentElement
+    page.dataset.theme = theme.brightness
+    page.classList.toggle('van-theme-dark', theme.brightness === 'dark')
+    setStatusBarIcons(theme.brightness === 'dark' ? 'light' : 'dark')
+  })
+  followScreenSize()
+  followKeyboard()
+}
