@@ -124,30 +124,35 @@ describe('byte streams for the page', () => {
       () => ({ origin: `http://${own()}`, headers: { host: `evil.example:${host.port}` } }),
     ],
   ])('a request %s is refused', async (_, options) => {
-    const socket = new WebSocket(`ws://${own()}/tcp?host=127.0.0.1&port=${host.port}`, options())
+    const socket = new WebSocket(`ws://${own()}/tcp`, options())
     const [error] = await once(socket, 'error')
     expect(String(error)).toContain('403')
   })
 
-  test('a request goes through to a server and back', async () => {
+  test('requests go through to a server and back, many at once', async () => {
     const url = await serve(async (request, response) => {
       response.end(Buffer.concat(await request.toArray()))
     })
-    const body = new Blob([Uint8Array.from({ length: 3_000_000 }, (_, i) => i % 251)])
-    const response = await sendHttp({ method: 'POST', url, body })
-    expect(Buffer.from(await body.arrayBuffer()).equals(response.body)).toBe(true)
+    const bodies = Array.from({ length: 20 }, (_, i) => Buffer.alloc(i * 30_000, `${i},`))
+    const answers = await Promise.all(
+      bodies.map((body) => sendHttp({ method: 'POST', url, body: new Blob([body]) })),
+    )
+    expect(answers.every(({ body }, i) => bodies[i]?.equals(body))).toBe(true)
   })
 
   test('failures keep their kind', async () => {
-    const target = { host: '127.0.0.1', port: 1, timeout: 5000 }
+    const target = { host: '127.0.0.1', port: 1, timeout: 100 }
     await expect(openBridgeStream(target)).rejects.toMatchObject({ kind: 'unreachable' })
-    const tls = {
-      ...target,
-      port: await listenForTest(net.createServer()),
-      tls: true,
-      timeout: 100,
-    }
-    await expect(openBridgeStream(tls)).rejects.toMatchObject({ kind: 'timeout' })
+    const port = await listenForTest(net.createServer())
+    const encrypted = openBridgeStream({ ...target, port, tls: true })
+    await expect(encrypted).rejects.toMatchObject({ kind: 'timeout' })
+
+    const stream = await openBridgeStream({ ...target, port })
+    await expect(stream.startTls('localhost')).rejects.toMatchObject({ kind: 'timeout' })
+    const open = await openBridgeStream({ ...target, port })
+    const reading = open.read()
+    open.close()
+    await expect(reading).rejects.toMatchObject({ kind: 'closed' })
   })
 
   test('neither side sends more than the other takes', async () => {

@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
-import type { BridgeAnswer } from '../src/platform/streams/bridge-streams.ts'
+import type { BridgeAnswer, BridgeCall } from '../src/platform/streams/bridge-streams.ts'
 import { StreamError, type ByteStream } from '../src/platform/streams/byte-stream.ts'
 import { nodeStreams } from './node-streams.ts'
 
@@ -15,8 +15,7 @@ const openStream = nodeStreams()
 export function attachStreams(server: EventEmitter): WebSocketServer {
   const bridge = new WebSocketServer({ noServer: true })
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
-    const [path, query] = (request.url ?? '').split('?')
-    if (path !== '/tcp') {
+    if (request.url !== '/tcp') {
       // The development server has a socket of its own; elsewhere nobody else would answer.
       if (server.listenerCount('upgrade') === 1) socket.destroy()
       return
@@ -25,12 +24,11 @@ export function attachStreams(server: EventEmitter): WebSocketServer {
     const isLocal = /^(::1$|(::ffff:)?127\.)/.test(localAddress)
     const isOwnPage = ownOrigins(localPort).includes(request.headers.origin ?? '')
     if (!isLocal || !isOwnPage || !isMeantForUs(request)) {
+      socket.on('error', () => socket.destroy())
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
       return
     }
-    bridge.handleUpgrade(request, socket, head, (page) => {
-      void serveStream(page, new URLSearchParams(query))
-    })
+    bridge.handleUpgrade(request, socket, head, serveStreams)
   })
   return bridge
 }
@@ -45,41 +43,44 @@ function ownOrigins(port = 80) {
   return ['127.0.0.1', 'localhost'].map((name) => new URL(`http://${name}:${port}`).origin)
 }
 
-async function serveStream(page: WebSocket, query: URLSearchParams) {
-  const fail = (error: unknown) => {
-    const failure = error instanceof StreamError ? error.kind : 'unreachable'
-    page.send(say({ failure, message: String(error) }))
-    page.close()
+function serveStreams(page: WebSocket) {
+  const streams = new Map<number, ByteStream>()
+
+  async function carryOut({ stream: number, open, tls, close }: BridgeCall, bytes?: Buffer) {
+    if (open) {
+      const opened = await openStream(open)
+      streams.set(number, opened)
+      if (page.readyState !== page.OPEN) opened.close()
+      return
+    }
+    const stream = streams.get(number)
+    if (!stream) throw new StreamError('closed')
+    if (bytes) return void (await stream.write(bytes))
+    if (tls) return void (await stream.startTls(tls))
+    if (!close) return stream.read()
+    stream.close()
+    streams.delete(number)
   }
+
+  page.on('message', async (data: Buffer, isBinary) => {
+    const order: BridgeCall = isBinary
+      ? { call: data.readUInt32BE(0), stream: data.readUInt32BE(4) }
+      : JSON.parse(data.toString())
+    const { call } = order
+    const answer = (result: Omit<BridgeAnswer, 'call'>) =>
+      page.send(JSON.stringify({ call, ...result }))
+    try {
+      const bytes = await carryOut(order, isBinary ? data.subarray(8) : undefined)
+      if (!bytes) return answer({})
+      const number = Buffer.alloc(4)
+      number.writeUInt32BE(call)
+      page.send(Buffer.concat([number, bytes]))
+    } catch (error) {
+      const { kind, message } =
+        error instanceof StreamError ? error : new StreamError('unreachable', String(error))
+      answer({ failure: kind, message })
+    }
+  })
   page.on('error', () => page.terminate())
-  try {
-    const stream = await openStream({
-      host: query.get('host') ?? '',
-      port: Number(query.get('port')),
-      tls: query.get('tls') === 'true',
-      timeout: Number(query.get('timeout')),
-    })
-    page.on('close', () => stream.close())
-    if (page.readyState !== page.OPEN) return stream.close()
-    page.on('message', (data: Buffer, isBinary) => {
-      const done = isBinary ? write(stream, data) : carryOut(stream, data.toString())
-      done.then((answer) => page.send(answer), fail)
-    })
-    page.send(say({ done: 'open' }))
-  } catch (error) {
-    fail(error)
-  }
+  page.on('close', () => streams.forEach((stream) => stream.close()))
 }
-
-async function write(stream: ByteStream, bytes: Buffer) {
-  await stream.write(bytes)
-  return say({ done: 'written' })
-}
-
-async function carryOut(stream: ByteStream, order: string) {
-  if (order === 'read') return (await stream.read()) ?? say({ done: 'end' })
-  await stream.startTls(order.replace('tls ', ''))
-  return say({ done: 'tls' })
-}
-
-const say = (answer: BridgeAnswer) => JSON.stringify(answer)

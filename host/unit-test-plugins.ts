@@ -23,10 +23,10 @@ vi.mock('@capacitor/preferences', () => {
   }
 })
 
-vi.mock('@capacitor/filesystem', async (importOriginal) => {
-  const { Directory } = await importOriginal<typeof import('@capacitor/filesystem')>()
-  return { Directory, Filesystem: new MemoryFilesystem() }
-})
+vi.mock('@capacitor/filesystem', () => ({
+  Directory: { Data: 'DATA', External: 'EXTERNAL', Temporary: 'TEMPORARY' },
+  Filesystem: new MemoryFilesystem(),
+}))
 
 interface Place {
   directory: string

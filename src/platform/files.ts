@@ -1,4 +1,5 @@
 import { Capacitor } from '@capacitor/core'
+import { Directory, Filesystem } from '@capacitor/filesystem'
 import { isNative, platformName } from './runtime'
 import { fromBase64, toBase64 } from './streams/base64'
 
@@ -21,8 +22,7 @@ let lastWrite: Promise<unknown> = Promise.resolve()
 /** The app's own files. A path never leaves its folder, whatever names it is made of. */
 export const files = {
   async read(folder: Folder, path: string): Promise<Blob> {
-    const { Filesystem, place } = await locate(folder, path)
-    const { data } = await Filesystem.readFile(place)
+    const { data } = await Filesystem.readFile(placeOf(folder, path))
     return data instanceof Blob ? data : new Blob([fromBase64(data)])
   },
 
@@ -30,7 +30,7 @@ export const files = {
   write(folder: Folder, path: string, content: Blob | string): Promise<void> {
     const blob = new Blob([content])
     return inOrder(async () => {
-      const { Filesystem, place } = await locate(folder, path)
+      const place = placeOf(folder, path)
       if (!isNative) {
         await Filesystem.writeFile({ ...place, data: blob, recursive: true })
         return
@@ -43,18 +43,15 @@ export const files = {
         await Filesystem.appendFile({ ...unfinished, data })
       }
       await removeAt(folder, path)
-      await Filesystem.rename({
-        from: unfinished.path,
-        to: place.path,
-        directory: place.directory,
-      })
+      const { directory, path: to } = place
+      await Filesystem.rename({ from: unfinished.path, to, directory })
     })
   },
 
   append(folder: Folder, path: string, content: string | Uint8Array<ArrayBuffer>): Promise<void> {
     const blob = new Blob([content])
     return inOrder(async () => {
-      const { Filesystem, place } = await locate(folder, path)
+      const place = placeOf(folder, path)
       if (isNative) {
         const options = { ...place, data: await base64Of(blob), recursive: true }
         await Filesystem.appendFile(options)
@@ -70,7 +67,7 @@ export const files = {
   },
 
   async find(folder: Folder, path: string): Promise<FileEntry | undefined> {
-    const { Filesystem, place } = await locate(folder, path)
+    const place = placeOf(folder, path)
     const found = await Filesystem.stat(place).catch(() => undefined)
     return found && entryOf({ ...found, name: place.path.slice(place.path.lastIndexOf('/') + 1) })
   },
@@ -82,7 +79,7 @@ export const files = {
 
   /** What lies directly in a folder; a missing one is empty. */
   async list(folder: Folder, path: string): Promise<FileEntry[]> {
-    const { Filesystem, place } = await locate(folder, path)
+    const place = placeOf(folder, path)
     if (place.path && !(await files.exists(folder, path))) return []
     return (await Filesystem.readdir(place)).files.map(entryOf)
   },
@@ -95,22 +92,21 @@ export const files = {
 
   /** The "file:" address by which other apps of the phone find the file. */
   async systemPath(folder: Folder, path: string): Promise<string> {
-    const { Filesystem, place } = await locate(folder, path)
-    return (await Filesystem.getUri(place)).uri
+    return (await Filesystem.getUri(placeOf(folder, path))).uri
   },
 }
 
-async function locate(folder: Folder, path: string) {
-  const { Directory, Filesystem } = await import('@capacitor/filesystem')
-  const directories = {
-    storage: platformName === 'ios' ? Directory.LibraryNoCloud : Directory.External,
-    documents: Directory.Data,
-    temporary: Directory.Temporary,
-  }
-  return { Filesystem, place: { directory: directories[folder], path: safePath(path) } }
+const directories = {
+  storage: platformName === 'ios' ? Directory.LibraryNoCloud : Directory.External,
+  documents: Directory.Data,
+  temporary: Directory.Temporary,
 }
 
-/** Names come from the server and from other people: what a file system refuses or follows upwards is replaced. */
+function placeOf(folder: Folder, path: string) {
+  return { directory: directories[folder], path: safePath(path) }
+}
+
+/** Names come from the server: what a file system refuses or follows upwards is replaced. */
 function safePath(path: string) {
   return path
     .split('/')
@@ -126,7 +122,7 @@ function entryOf(info: { name: string; type: string; size: number; mtime: number
 
 async function removeAt(folder: Folder, path: string) {
   const found = await files.find(folder, path)
-  const { Filesystem, place } = await locate(folder, path)
+  const place = placeOf(folder, path)
   if (found?.kind === 'folder') await Filesystem.rmdir({ ...place, recursive: true })
   if (found?.kind === 'file') await Filesystem.deleteFile(place)
 }

@@ -3,12 +3,13 @@ import { translateKey } from '@/core/translations'
 import { pages } from '@/ui/page-stack/pages'
 import { WebPageArgs } from '@/ui/page-stack/web-page-args'
 
-export function openUserAgreement() {
-  const title = translateKey('common.user_agreement')
-  return pages.push('/web', new WebPageArgs(deployment.userAgreementUrl, title))
+/** What users accept, by the translation key of its title. */
+export const documents = {
+  'common.user_agreement': deployment.userAgreementUrl,
+  'common.privacy_agreement': deployment.privacyPolicyUrl,
 }
+export type DocumentTitle = keyof typeof documents
 
-export function openPrivacyPolicy() {
-  const title = translateKey('common.privacy_agreement')
-  return pages.push('/web', new WebPageArgs(deployment.privacyPolicyUrl, title))
+export function openDocument(title: DocumentTitle) {
+  return pages.push('/web', new WebPageArgs(documents[title], translateKey(title)))
 }

@@ -1,21 +1,11 @@
-import { getRequest } from '@/core/requests'
 import { debugLog } from '@/core/log'
-import { isJsonMap, textOf } from '@/core/json'
-import { resolveServerUrl } from '@/core/servers'
 import { translateKey } from '@/core/translations'
 import { getPackageInfo } from '@/platform/app-info'
 import { updateWay } from '@/platform/app-updates'
 import { showDialogPanel } from '@/ui/dialogs'
 import { dismissLoading, showErrorToast, showInfoToast, showLoading } from '@/ui/overlay'
-import { appCode, isNewerVersion, isUpgradeVersionDeclined } from './versions'
-
-export interface UpgradeInfo {
-  version: string
-  description: string
-  /** Absolute address of the package. */
-  url: string
-  fileName: string
-}
+import { fetchUpgradeInfo } from './upgrade-info'
+import { isNewerVersion, isUpgradeVersionDeclined } from './versions'
 
 /** Whoever has just started the app first gets to see it. */
 const automaticDelay = 3000
@@ -40,23 +30,5 @@ export async function checkForUpgrade({ automatic = false } = {}) {
   } catch (error) {
     debugLog('check for upgrade: ', error)
     if (!automatic) showErrorToast(translateKey('common.version_fetch_error'))
-  }
-}
-
-/** The version that the server offers, if it offers one that can be downloaded. */
-export async function fetchUpgradeInfo(): Promise<UpgradeInfo | undefined> {
-  const app = appCode(await getPackageInfo())
-  const response = await getRequest('upgrade/check-version', {
-    basePath: '/',
-    queryParameters: { app },
-  })
-  const answer = response.status === 200 ? response.json() : undefined
-  const { version, description, url } = isJsonMap(answer) ? answer : {}
-  if (!textOf(version) || !textOf(url)) return undefined
-  return {
-    version: textOf(version),
-    description: textOf(description),
-    url: resolveServerUrl(textOf(url)),
-    fileName: `zarn_${app}.apk`,
   }
 }

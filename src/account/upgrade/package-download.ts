@@ -5,7 +5,7 @@ import { translateKey } from '@/core/translations'
 import { files } from '@/platform/files'
 import { openFile } from '@/platform/open-file'
 import { dismissLoading, showErrorToast, showLoading, showProgressToast } from '@/ui/overlay'
-import type { UpgradeInfo } from './index'
+import type { UpgradeInfo } from './upgrade-info'
 
 const messages = {
   fileNotFound: 'common.file_not_found',
@@ -46,6 +46,9 @@ function showProgress(received: number, total: number) {
 async function openUpgradePackage(path: string) {
   const { kind, message } = await openFile('storage', path)
   if (kind === 'done') return
-  const text = kind === 'error' ? `${translateKey('common.file_open_error')}${message}` : translateKey(messages[kind])
+  const text =
+    kind === 'error'
+      ? `${translateKey('common.file_open_error')}${message}`
+      : translateKey(messages[kind])
   showErrorToast(text)
 }

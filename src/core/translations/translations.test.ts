@@ -104,10 +104,13 @@ test("captions of the server are shown in English, the server's own words first"
     translateServerText,
   } = translations
   const server = await startSampleServer()
+  // The fresh modules have no way to a server yet.
+  await import('../../../host/unit-test-setup.ts')
   const { serverList } = await import('@/core/servers')
   const { login } = await import('@/core/session')
   serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
   await login('demo123', 'demo')
+  serverList.setCurrentServerGuid('sample')
   packagedFiles['packages/zarn_common/locale/i18n.json'] = [
     { zh: '中国', en: 'packaged' },
     { zh: 'HS编码', en: 'HS code' },

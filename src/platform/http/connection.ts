@@ -20,7 +20,7 @@ export class HttpError extends Error {
 }
 
 export interface ConnectionOptions {
-  /** Milliseconds until the connection must stand. All three: 60 seconds unless told, 0 for ever. */
+  /** Milliseconds until the connection must stand; 60 seconds unless told, like the two others. */
   connectTimeout?: number
   /** The longest silence while the request is sent. */
   sendTimeout?: number
@@ -40,6 +40,7 @@ export class HttpConnection {
   private constructor(
     private stream: ByteStream,
     private options: ConnectionOptions,
+    /** 0: the server may be silent for ever. */
     public receiveTimeout = options.receiveTimeout ?? DEFAULT_TIMEOUT,
   ) {}
 

@@ -65,17 +65,12 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   const connection = await HttpConnection.open(url, request)
   try {
     connection.listen()
-    try {
-      await send(connection, joinBytes([head, text]), file, (sent) => {
-        if (sent > head.length) request.onSendProgress?.(sent - head.length, size)
-      })
-    } catch (error) {
+    await send(connection, joinBytes([head, text]), file, (sent) => {
+      if (sent > head.length) request.onSendProgress?.(sent - head.length, size)
+    }).catch((error: unknown) => {
+      // Who refuses an upload may hang up before its end, but not without an answer.
       if (!(error instanceof HttpError) || error.kind !== 'connection') throw error
-      // Who refuses an upload may hang up before its end: then the answer tells more than the failure.
-      return await receive(connection, request).catch(() => {
-        throw error
-      })
-    }
+    })
     return await receive(connection, request)
   } finally {
     connection.close()
@@ -89,14 +84,19 @@ async function send(
   onProgress: (sent: number) => void,
 ) {
   let sent = 0
-  let bytes = start
-  for (let at = 0; bytes.length; at += FILE_PIECE) {
-    for (let from = 0; from < bytes.length; from += SEND_PIECE) {
-      const piece = bytes.subarray(from, from + SEND_PIECE)
+  for await (const bytes of blocks(start, file)) {
+    for (let at = 0; at < bytes.length; at += SEND_PIECE) {
+      const piece = bytes.subarray(at, at + SEND_PIECE)
       await connection.write(piece)
       onProgress((sent += piece.length))
     }
-    bytes = new Uint8Array(await file.slice(at, at + FILE_PIECE).arrayBuffer())
+  }
+}
+
+async function* blocks(start: Uint8Array<ArrayBuffer>, file: Blob) {
+  yield start
+  for (let at = 0; at < file.size; at += FILE_PIECE) {
+    yield new Uint8Array(await file.slice(at, at + FILE_PIECE).arrayBuffer())
   }
 }
 

@@ -1,85 +1,104 @@
 import { StreamError, type ByteStream, type StreamTarget } from './byte-stream'
 
-/** What the desktop host says beside the bytes themselves. */
+/** What the page asks of the desktop host; with neither of the last three: the next bytes. */
+export interface BridgeCall {
+  call: number
+  /** The number that the page has given to the stream. */
+  stream: number
+  open?: StreamTarget
+  tls?: string
+  close?: boolean
+}
+
+/** Answers a call that gives no bytes. */
 export interface BridgeAnswer {
-  /** What has been done; "end" answers a read when no more bytes come. */
-  done?: 'open' | 'written' | 'tls' | 'end'
+  call: number
   failure?: string
   message?: string
 }
 
-type Expected = 'open' | 'bytes' | 'written' | 'tls'
+interface WaitingCall {
+  resolve(bytes?: Uint8Array<ArrayBuffer>): void
+  reject(error: StreamError): void
+}
 
 /**
- * A stream that the desktop host opens for the page: a page has no sockets of its own.
- * Binary frames are bytes. The page asks for each piece ("read") and gets each of its own
- * confirmed, so that neither side piles up what the other can't take yet.
+ * The web socket to the desktop host, which has the sockets that a page lacks. One carries all
+ * streams: browsers open many of them only one by one, and after some with delays of seconds.
+ * Bytes travel in binary frames, behind the number of their call and, to the host, of their stream.
+ * They are asked for and confirmed piece by piece: neither side piles up what the other can't take.
  */
-class BridgeStream implements ByteStream {
-  private waiting = new Map<
-    Expected,
-    { resolve(bytes?: Uint8Array<ArrayBuffer>): void; reject(error: StreamError): void }
-  >()
-  private failure?: StreamError
+class Bridge {
+  private calls = new Map<number, WaitingCall>()
+  private lastNumber = 0
 
   constructor(private socket: WebSocket) {
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
-      if (typeof data !== 'string') return this.settle('bytes', new Uint8Array(data))
-      const { done, failure, message }: BridgeAnswer = JSON.parse(data)
-      if (done) this.settle(done === 'end' ? 'bytes' : done)
-      else this.fail(StreamError.named(failure, message))
+      if (typeof data !== 'string') {
+        return this.end(new DataView(data).getUint32(0))?.resolve(new Uint8Array(data, 4))
+      }
+      const { call, failure, message }: BridgeAnswer = JSON.parse(data)
+      if (failure) this.end(call)?.reject(StreamError.named(failure, message))
+      else this.end(call)?.resolve()
     })
-    socket.addEventListener('close', () => this.fail(new StreamError('closed')))
+    socket.addEventListener('close', () => {
+      for (const call of this.calls.keys()) this.end(call)?.reject(new StreamError('closed'))
+    })
   }
 
-  /** Waits for one answer of the host, to `question` if there is one. */
-  expect(answer: Expected, question?: string | Uint8Array<ArrayBuffer>) {
+  /** Sends a call, or the `bytes` that the stream shall write; answers the bytes that were read. */
+  ask(question: Omit<BridgeCall, 'call'>, bytes?: Uint8Array) {
     return new Promise<Uint8Array<ArrayBuffer> | undefined>((resolve, reject) => {
-      if (this.failure) return reject(this.failure)
-      this.waiting.set(answer, { resolve, reject })
-      if (question !== undefined) this.socket.send(question)
+      if (this.socket.readyState !== WebSocket.OPEN) return reject(new StreamError('closed'))
+      const call = ++this.lastNumber
+      this.calls.set(call, { resolve, reject })
+      this.socket.send(
+        bytes ? writeFrame(call, question.stream, bytes) : JSON.stringify({ call, ...question }),
+      )
     })
   }
 
-  read() {
-    return this.expect('bytes', 'read')
-  }
-
-  async write(bytes: Uint8Array<ArrayBuffer>) {
-    await this.expect('written', bytes)
-  }
-
-  async startTls(host: string) {
-    await this.expect('tls', `tls ${host}`)
-  }
-
-  close() {
-    this.fail(new StreamError('closed'))
-    this.socket.close()
-  }
-
-  private settle(answer: Expected, bytes?: Uint8Array<ArrayBuffer>) {
-    const waiting = this.waiting.get(answer)
-    this.waiting.delete(answer)
-    waiting?.resolve(bytes)
-  }
-
-  private fail(failure: StreamError) {
-    this.failure ??= failure
-    for (const { reject } of this.waiting.values()) reject(this.failure)
-    this.waiting.clear()
+  private end(call: number) {
+    const waiting = this.calls.get(call)
+    this.calls.delete(call)
+    return waiting
   }
 }
 
-export async function openBridgeStream({ host, port, tls, timeout }: StreamTarget) {
-  const query = new URLSearchParams({
-    host,
-    port: String(port),
-    tls: String(tls ?? false),
-    timeout: String(timeout),
+function writeFrame(call: number, stream: number, bytes: Uint8Array) {
+  const frame = new Uint8Array(8 + bytes.length)
+  const head = new DataView(frame.buffer)
+  head.setUint32(0, call)
+  head.setUint32(4, stream)
+  frame.set(bytes, 8)
+  return frame
+}
+
+let bridge: Promise<Bridge> | undefined
+
+function openBridge() {
+  bridge ??= new Promise((resolve, reject) => {
+    const socket = new WebSocket(`ws://${location.host}/tcp`)
+    socket.addEventListener('open', () => resolve(new Bridge(socket)))
+    socket.addEventListener('close', () => {
+      bridge = undefined
+      reject(new StreamError('unreachable', 'the desktop host does not answer'))
+    })
   })
-  const stream = new BridgeStream(new WebSocket(`ws://${location.host}/tcp?${query}`))
-  await stream.expect('open')
-  return stream
+  return bridge
+}
+
+let lastStream = 0
+
+export async function openBridgeStream(target: StreamTarget): Promise<ByteStream> {
+  const host = await openBridge()
+  const stream = ++lastStream
+  await host.ask({ stream, open: target })
+  return {
+    read: () => host.ask({ stream }),
+    write: async (bytes) => void (await host.ask({ stream }, bytes)),
+    startTls: async (name) => void (await host.ask({ stream, tls: name })),
+    close: () => void host.ask({ stream, close: true }).catch(() => {}),
+  }
 }

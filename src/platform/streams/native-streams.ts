@@ -42,7 +42,6 @@ class NativeStream implements ByteStream {
   }
 
   close() {
-    if (this.closed) return
     this.closed = true
     this.plugin.close({ id: this.id }).catch(() => {})
   }

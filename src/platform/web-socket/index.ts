@@ -33,7 +33,9 @@ export async function openWebSocket({
 }: {
   url: string
   headers?: Record<string, string>
+  /** Ends the opening, and the open connection too. */
   signal?: AbortSignal
+  /** Milliseconds; a server that hasn't answered a ping by the next one is gone. */
   pingInterval?: number
 }): Promise<SocketConnection> {
   const address = readAddress(url)

@@ -1,0 +1,31 @@
+import { isJsonMap, textOf } from '@/core/json'
+import { getRequest } from '@/core/requests'
+import { resolveServerUrl } from '@/core/servers'
+import { getPackageInfo } from '@/platform/app-info'
+import { appCode } from './versions'
+
+export interface UpgradeInfo {
+  version: string
+  description: string
+  /** Absolute address of the package. */
+  url: string
+  fileName: string
+}
+
+/** The version that the server offers, if it offers one that can be downloaded. */
+export async function fetchUpgradeInfo(): Promise<UpgradeInfo | undefined> {
+  const app = appCode(await getPackageInfo())
+  const response = await getRequest('upgrade/check-version', {
+    basePath: '/',
+    queryParameters: { app },
+  })
+  const answer = response.status === 200 ? response.json() : undefined
+  const { version, description, url } = isJsonMap(answer) ? answer : {}
+  if (!textOf(version) || !textOf(url)) return undefined
+  return {
+    version: textOf(version),
+    description: textOf(description),
+    url: resolveServerUrl(textOf(url)),
+    fileName: `zarn_${app}.apk`,
+  }
+}

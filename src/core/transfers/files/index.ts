@@ -1,0 +1,3 @@
+export * from './local-files'
+export * from './names'
+export * from './pictures'

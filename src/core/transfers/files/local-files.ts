@@ -1,0 +1,75 @@
+import { debugLog } from '@/core/log'
+import { withoutSecrets } from '@/core/requests'
+import { resolveServerUrl } from '@/core/servers'
+import { files, type Folder } from '@/platform/files'
+import { sendHttp } from '@/platform/http'
+import { openFile, type FileOpenResult } from '@/platform/open-file'
+
+export type { FileOpenResult }
+
+interface DownloadOptions {
+  signal?: AbortSignal
+  openAfterDownload?: boolean
+  /** `total` is -1 when the server doesn't tell. */
+  onProgress?(received: number, total: number): void
+}
+
+const PICKED = 'picked'
+let oldPicksRemoved: Promise<void> | undefined
+
+/**
+ * The path in the storage folder of a file downloaded before, if it is there and no older than the file
+ * on the server.
+ */
+export async function findDownloadedFile(
+  name: string,
+  { changedAt }: { changedAt?: Date } = {},
+): Promise<string | undefined> {
+  const path = `download/${name}`
+  const found = await files.find('storage', path)
+  if (found?.kind !== 'file' || (changedAt && found.modified < changedAt)) return undefined
+  return path
+}
+
+/**
+ * Downloads a file of the current server, or of any full address, to a path in the storage folder. Answers
+ * whether the server had it and, where asked for, another app opened it.
+ */
+export async function downloadServerFile(
+  address: string,
+  path: string,
+  { signal, openAfterDownload = false, onProgress }: DownloadOptions = {},
+): Promise<boolean> {
+  const pieces: Uint8Array<ArrayBuffer>[] = []
+  // Without the session's token: the address may lead anywhere.
+  const response = await sendHttp({
+    method: 'GET',
+    url: resolveServerUrl(address),
+    signal,
+    onReceiveProgress: onProgress,
+    onChunk: (piece) => void pieces.push(piece),
+  })
+  if (response.status !== 200) {
+    debugLog(`download: ${response.status} ${withoutSecrets(response.text())}`)
+    return false
+  }
+  await files.write('storage', path, new Blob(pieces))
+  return !openAfterDownload || (await openFileWithSystem(path)).kind === 'done'
+}
+
+export function openFileWithSystem(
+  path: string,
+  folder: Folder = 'storage',
+): Promise<FileOpenResult> {
+  debugLog(`openFile: ${path}`)
+  return openFile(folder, path)
+}
+
+/** Puts a file that the user picked where other apps can open it; answers its path in the temporary folder. */
+export async function stagePickedFile(file: File): Promise<string> {
+  oldPicksRemoved ??= files.remove('temporary', PICKED)
+  await oldPicksRemoved
+  const path = `${PICKED}/${crypto.randomUUID()}/${file.name}`
+  await files.write('temporary', path, file)
+  return path
+}

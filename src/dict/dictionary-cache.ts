@@ -1,0 +1,214 @@
+import { shallowReactive } from 'vue'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog, logMessage } from '@/core/log'
+import { getPostData, getPostDataList, type PageCounts } from '@/core/requests'
+import { session } from '@/core/session'
+import { DictionaryDefinition, type DictionaryItem } from './dictionary'
+import { DictionaryStore, parseItem } from './dictionary-store'
+
+/** What the app itself needs, loaded before the first form. */
+const systemDictionaries = [
+  'DictSysOption',
+  'DictOrganize',
+  'DictCompany',
+  'DictCurrency',
+  'DictUser',
+  'DictBoolean',
+  'DictApproveStatus',
+  'DictExecStatus',
+  'DictStatus',
+  'DictCustType',
+]
+
+const PAGE_SIZE = 100
+
+/** The columns of key and caption in the rows of a server search, where they are not "id" and "name". */
+const searchColumns: Record<string, [key: string, value: string]> = {
+  dictinputproduct: ['id', 'code'],
+  selectinputproduct: ['id', 'code'],
+  dictinputmaterial: ['id', 'code'],
+  dictcustopcodesfast: ['opcode', 'opname'],
+  dictinputspec: ['productspecid', 'specno'],
+  dicttrademark: ['id', 'brandname'],
+}
+
+export interface DictionaryPageQuery {
+  search?: string
+  /** What the entries must belong to; for a server search the id of a record. */
+  filterValue?: string
+  multiValue?: boolean
+  extra?: string
+  importDetailId?: number
+  /** The first page is 1. */
+  pageIndex?: number
+  /** Filled by a server search. */
+  pageCounts?: PageCounts
+  signal?: AbortSignal
+}
+
+/** The dictionaries of the signed-in user's server. Names count in any letter case. */
+export class DictionaryCache {
+  /** By the name in lower case; undefined: the server has none of that name. */
+  private definitions = shallowReactive(new Map<string, DictionaryDefinition | undefined>())
+  private loads = new Map<string, Promise<void>>()
+  private store = new DictionaryStore('')
+  /** The versions of the stored dictionaries by their names in lower case. */
+  private versions = new Map<string, number>()
+
+  constructor() {
+    return shallowReactive(this)
+  }
+
+  /** Never asks the server. */
+  getCachedDictionary(name: string) {
+    return this.definitions.get(name.toLowerCase())
+  }
+
+  /** Takes up what the device keeps of the server's dictionaries, and fetches what has changed. */
+  async refreshDictionaryList() {
+    this.clear()
+    this.store = new DictionaryStore(session.guid)
+    const stored = await this.store.readStoredDictionaryDefinitions()
+    this.versions = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry.edit_num]))
+    try {
+      await this.loadDictionaries([...this.versions.keys(), ...systemDictionaries])
+    } catch (error) {
+      // Every form loads what it needs once more, and tells when that fails.
+      debugLog('refreshDictionaryList: ', error)
+    }
+  }
+
+  /** What is still being loaded finishes unseen. */
+  clear() {
+    this.definitions = shallowReactive(new Map())
+    this.loads = new Map()
+    this.versions = new Map()
+  }
+
+  async loadDictionary(name: string) {
+    await this.loadDictionaries([name])
+    return this.getCachedDictionary(name)
+  }
+
+  /** Makes sure that the dictionaries are here, as far as the server has them. */
+  async loadDictionaries(names: readonly string[]) {
+    const wanted = new Map(names.map((name) => [name.toLowerCase(), name]))
+    for (const key of this.definitions.keys()) wanted.delete(key)
+    wanted.delete('')
+    const missing = [...wanted].filter(([key]) => !this.loads.has(key))
+    if (missing.length) this.startLoad(missing.map(([, name]) => name))
+    await Promise.all([...wanted.keys()].map((key) => this.loads.get(key)))
+  }
+
+  /** Loads the whole rows of the entries. */
+  async loadFullDictionary(definition: DictionaryDefinition) {
+    if (definition.isFull || definition.usesSystemNumbers) return
+    const data = { dict_name: definition.dict_name }
+    const answer = await getPostData('dictionary/get-full', { data })
+    if (!Array.isArray(answer?.data)) return
+    const [keyField, valueField, filterField] = [
+      definition.key_field,
+      definition.value_field,
+      definition.filter_field,
+    ].map((field) => field.toLowerCase())
+    definition.items = answer.data.filter(isJsonMap).map((row) => ({
+      key: textOf(row[keyField ?? '']),
+      value: textOf(row[valueField ?? '']),
+      filter: textOf(row[filterField ?? '']),
+      extra: row,
+    }))
+    definition.isFull = true
+  }
+
+  /** One page of a server search, or all that fits in a dictionary that is held here. */
+  async fetchDictionaryPage(
+    definition: DictionaryDefinition,
+    { filterValue = '', multiValue, pageCounts, signal, ...query }: DictionaryPageQuery = {},
+  ): Promise<readonly DictionaryItem[]> {
+    if (!isSearchedByServer(definition)) {
+      return definition.filterDictionaryItems(filterValue, { multiValue })
+    }
+    const rows = await getPostDataList('dictionary/fetch-data', {
+      data: {
+        dict_name: definition.dict_name,
+        filter: query.search ?? '',
+        extra: query.extra ?? '',
+        import_detail_id: query.importDetailId ?? 0,
+        parent_id: Number.parseInt(filterValue, 10) || 0,
+        page_size: PAGE_SIZE,
+        page_index: query.pageIndex ?? 1,
+      },
+      pageCounts,
+      signal,
+    })
+    const [key, value] = searchColumns[definition.dict_name.toLowerCase()] ?? ['id', 'name']
+    return (rows ?? []).filter(isJsonMap).map((row) => ({
+      key: textOf(row[key]),
+      value: textOf(row[value]),
+      filter: '',
+      extra: row,
+    }))
+  }
+
+  private startLoad(names: string[]) {
+    const { loads } = this
+    const keys = names.map((name) => name.toLowerCase())
+    const load = this.fetchDictionaries(names).finally(() => {
+      for (const key of keys) loads.delete(key)
+    })
+    for (const key of keys) loads.set(key, load)
+  }
+
+  private async fetchDictionaries(names: string[]) {
+    const { definitions, store, versions } = this
+    const rows = await getPostDataList('dictionary/list', { data: { dict_name: names } })
+    if (!rows) return
+
+    const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
+    const changed: ListedDictionary[] = []
+    const reads = rows.filter(isJsonMap).map(async (row) => {
+      const definition = new DictionaryDefinition(row)
+      const key = definition.dict_name.toLowerCase()
+      unknown.delete(key)
+      if (!definition.usesSystemNumbers) {
+        if (versions.get(key) !== definition.edit_num) return changed.push({ row, definition })
+        definition.items = await store.readDictionaryItems(definition.dict_name)
+      }
+      definitions.set(key, definition)
+    })
+    await Promise.all(reads)
+    if (changed.length) await fetchItems(changed, definitions, store)
+
+    for (const key of unknown.keys()) definitions.set(key, undefined)
+    if (unknown.size) void logMessage('字典不存在', [...unknown.values()].join())
+  }
+}
+
+interface ListedDictionary {
+  row: JsonMap
+  definition: DictionaryDefinition
+}
+
+async function fetchItems(
+  changed: ListedDictionary[],
+  definitions: Map<string, DictionaryDefinition | undefined>,
+  store: DictionaryStore,
+) {
+  const names = changed.map(({ definition }) => definition.dict_name)
+  const answer = await getPostData('dictionary/get', { data: { dict_name: names } })
+  for (const { row, definition } of changed) {
+    const rows = answer?.[definition.dict_name]
+    // Without its entries it is not held, and so the next form that needs it asks again.
+    if (!Array.isArray(rows)) continue
+    definition.items = rows.filter(isJsonMap).map(parseItem)
+    definitions.set(definition.dict_name.toLowerCase(), definition)
+    await store.storeDictionary(row, definition.items)
+  }
+}
+
+/** The specifications of products are searched there whatever their definition says. */
+export function isSearchedByServer({ dict_name, usesSystemNumbers }: DictionaryDefinition) {
+  return usesSystemNumbers || dict_name.toLowerCase() === 'dictinputspec'
+}
+
+export const dictionaryCache = new DictionaryCache()
