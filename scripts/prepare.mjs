@@ -87,3 +87,9 @@ export function findChromium() {
   console.error('No Chromium found: install it, or name its path in the variable CHROMIUM.')
   process.exit(1)
 }
+
+/** Builds a page that serves the tests or measurements into .cache/, under the same folder name. */
+export function buildPage(folder) {
+  console.log(`Building ${folder} ...`)
+  run('npx', ['vite', 'build', '-c', `${folder}/vite.config.ts`, '--logLevel', 'error'])
+}

@@ -8,8 +8,8 @@ const webPages = (VITE_WEB_HOST || BASE_URL).replace(/\/*$/, '/')
 export const deployment = {
   userAgreementUrl: `${webPages}csAppUserAgreement.html`,
   privacyPolicyUrl: `${webPages}csAppPrivacyAgreement.html`,
-  companyProfileUrl: `${webPages}csAppCompanyProfile.html`,
-  helpUrl: `${webPages}csAppHelp.html`,
+  companyProfileUrl: `${webPages}about.html`,
+  helpUrl: `${webPages}help.html`,
   serviceHotline: VITE_SERVICE_HOTLINE,
   appStorePageUrl: VITE_APP_STORE_URL,
   crashReportDsn: VITE_CRASH_REPORT_DSN,

@@ -106,17 +106,17 @@ export class DictionaryCache {
     const data = { dict_name: definition.dict_name }
     const answer = await getPostData('dictionary/get-full', { data })
     if (!Array.isArray(answer?.data)) return
-    const [keyField, valueField, filterField] = [
-      definition.key_field,
-      definition.value_field,
-      definition.filter_field,
-    ].map((field) => field.toLowerCase())
-    definition.items = answer.data.filter(isJsonMap).map((row) => ({
-      key: textOf(row[keyField ?? '']),
-      value: textOf(row[valueField ?? '']),
-      filter: textOf(row[filterField ?? '']),
-      extra: row,
-    }))
+    const keyField = definition.key_field.toLowerCase()
+    const valueField = definition.value_field.toLowerCase()
+    const filterField = definition.filter_field.toLowerCase()
+    definition.setItems(
+      answer.data.filter(isJsonMap).map((row) => ({
+        key: textOf(row[keyField]),
+        value: textOf(row[valueField]),
+        filter: textOf(row[filterField]),
+        extra: row,
+      })),
+    )
     definition.isFull = true
   }
 
@@ -172,7 +172,7 @@ export class DictionaryCache {
       unknown.delete(key)
       if (!definition.usesSystemNumbers) {
         if (versions.get(key) !== definition.edit_num) return changed.push({ row, definition })
-        definition.items = await store.readDictionaryItems(definition.dict_name)
+        definition.setItems(await store.readDictionaryItems(definition.dict_name))
       }
       definitions.set(key, definition)
     })
@@ -180,7 +180,8 @@ export class DictionaryCache {
     if (changed.length) await fetchItems(changed, definitions, store)
 
     for (const key of unknown.keys()) definitions.set(key, undefined)
-    if (unknown.size) void logMessage('字典不存在', [...unknown.values()].join())
+    if (unknown.size)
+      void logMessage('the server has no such dictionary', [...unknown.values()].join())
   }
 }
 
@@ -200,7 +201,7 @@ async function fetchItems(
     const rows = answer?.[definition.dict_name]
     // Without its entries it is not held, and so the next form that needs it asks again.
     if (!Array.isArray(rows)) continue
-    definition.items = rows.filter(isJsonMap).map(parseItem)
+    definition.setItems(rows.filter(isJsonMap).map(parseItem))
     definitions.set(definition.dict_name.toLowerCase(), definition)
     await store.storeDictionary(row, definition.items)
   }

@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { markRaw, shallowReactive } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 
@@ -26,7 +26,7 @@ export class DictionaryDefinition {
   readonly savesKeys: boolean
   /** Whether it is too long to be held: the server searches it page by page. */
   readonly usesSystemNumbers: boolean
-  /** Replaced as a whole. */
+  /** Replaced as a whole; never made reactive itself, for it may be long. */
   items: readonly DictionaryItem[] = []
   /** Whether the items carry their whole rows. */
   isFull = false
@@ -44,12 +44,31 @@ export class DictionaryDefinition {
     return shallowReactive(this)
   }
 
+  setItems(items: DictionaryItem[]) {
+    this.items = markRaw(items)
+  }
+
   getDictionaryValueByKey(key: string) {
-    return indexOf(this.items).valuesByKey.get(key)
+    return indexOf(this.items).byKey.get(key)?.value
   }
 
   getDictionaryKeyByValue(value: string) {
-    return indexOf(this.items).keysByValue.get(value)
+    return indexOf(this.items).byValue.get(value)?.key
+  }
+
+  /**
+   * The entries that a record's text stands for. Those of a dictionary that is not held here are made up of what the
+   * record keeps: their captions, and their keys if it has them.
+   */
+  findSelectedItems(text: string, keys = ''): DictionaryItem[] {
+    if (!text) return []
+    if (this.usesSystemNumbers) {
+      const ids = keys.split(';')
+      return text.split(';').map((value, index) => ({ key: ids[index] ?? '', value, filter: '' }))
+    }
+    const index = indexOf(this.items)
+    const found = this.savesKeys ? index.byKey : index.byValue
+    return splitMultiValue(text).flatMap((part) => found.get(part) ?? [])
   }
 
   /** The entries that belong to the value, or to one of several; all of them without a value. */
@@ -69,8 +88,8 @@ export function splitMultiValue(text: string) {
 }
 
 interface ItemIndex {
-  valuesByKey: Map<string, string>
-  keysByValue: Map<string, string>
+  byKey: Map<string, DictionaryItem>
+  byValue: Map<string, DictionaryItem>
 }
 
 const indexes = new WeakMap<readonly DictionaryItem[], ItemIndex>()
@@ -78,11 +97,11 @@ const indexes = new WeakMap<readonly DictionaryItem[], ItemIndex>()
 function indexOf(items: readonly DictionaryItem[]): ItemIndex {
   const known = indexes.get(items)
   if (known) return known
-  // The first entry of a key counts, and so it is put in last.
+  // The first of several entries with one key counts, and so it is put in last.
   const reversed = items.toReversed()
   const index = {
-    valuesByKey: new Map(reversed.map(({ key, value }) => [key, value])),
-    keysByValue: new Map(reversed.map(({ key, value }) => [value, key])),
+    byKey: new Map(reversed.map((item) => [item.key, item])),
+    byValue: new Map(reversed.map((item) => [item.value, item])),
   }
   indexes.set(items, index)
   return index

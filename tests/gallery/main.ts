@@ -11,9 +11,14 @@ import Gallery from './Gallery.vue'
 pages.routes = {
   '/page': { page: () => import('./SamplePage.vue') },
   '/tabs': { page: () => import('./SampleTabs.vue') },
+  '/section': { page: () => import('./SectionPage.vue') },
 }
 
 startTheme()
 backStack.start()
 await loadLocalization({ languageCode: 'en', countryCode: 'US' })
 createApp(() => [h(PageStackView, () => h(Gallery)), h(DialogHost), h(OverlayHost)]).mount('#app')
+
+// The address "#menus" opens that section at once.
+const section = location.hash.slice(1)
+if (section) await pages.push('/section', section)

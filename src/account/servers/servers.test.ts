@@ -59,24 +59,25 @@ describe('the connection form', () => {
   })
 })
 
+async function countTables(name: string) {
+  const database = await openLocalDatabase(name)
+  return (await database.query('select name from sqlite_master')).length
+}
+
 test('a connection takes its local data along unless another one leads to the same account', async () => {
   const connection = { ...empty, host: 'erp.example.com', guid: 'account' }
   serverList.list = [
     { ...connection, name: 'Office' },
     { ...connection, name: 'Outside' },
   ]
-  const countTables = async () => {
-    const database = await openLocalDatabase('account')
-    return (await database.query('select name from sqlite_master')).length
-  }
   const database = await openLocalDatabase('account')
   await database.run('create table Kept (id integer)')
 
   const [office, outside] = serverList.list
   if (!office || !outside) throw new Error('no connections')
   await deleteServerConnection(office)
-  expect(await countTables()).toBe(1)
+  expect(await countTables('account')).toBe(1)
   await deleteServerConnection(outside)
-  expect(await countTables()).toBe(0)
+  expect(await countTables('account')).toBe(0)
   expect(serverList.list).toHaveLength(0)
 })

@@ -1,5 +1,4 @@
 import { shallowRef } from 'vue'
-import { debugLog } from '@/core/log'
 import { locale, readPackagedFile } from './tables'
 
 /** English captions by the Chinese ones that the server sends, in lower case. */
@@ -14,6 +13,8 @@ export async function loadTranslationPacks(): Promise<void> {
   if (!isTranslationPackListEmpty()) return
   const packaged = await readPackagedFile('packages/zarn_common/locale/i18n.json')
   if (!Array.isArray(packaged)) throw new Error('i18n.json holds no list')
+  // The requests need the translations from their first line on, so they come in here only when used.
+  const { fetchServerTranslationPacks } = await import('./server-packs')
   const packs = [...packaged, ...(await fetchServerTranslationPacks())].map(parsePack)
   englishCaptions.value = new Map(packs.map(({ zh, en }) => [captionKey(zh), en]))
 }
@@ -22,17 +23,6 @@ export async function loadTranslationPacks(): Promise<void> {
 export function translateServerText(text: string): string {
   if (locale.languageCode !== 'en') return text
   return englishCaptions.value.get(captionKey(text)) || text
-}
-
-async function fetchServerTranslationPacks(): Promise<unknown[]> {
-  try {
-    // The requests need the translations from their first line on, so they come in here only when used.
-    const { getPostDataList } = await import('@/core/requests')
-    return (await getPostDataList('system/language-pack')) ?? []
-  } catch (error) {
-    debugLog('fetchRemoteData error: ', error)
-    return []
-  }
 }
 
 function parsePack(pack: unknown) {

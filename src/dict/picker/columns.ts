@@ -7,8 +7,8 @@ export interface DictionaryColumn {
 
 const WIDTH = 200
 
-const column = (name: string, field: string, width = WIDTH): DictionaryColumn => ({
-  captionKey: `common.dict_${name}`,
+const column = (captionKey: string, field: string, width = WIDTH): DictionaryColumn => ({
+  captionKey,
   field,
   width,
 })
@@ -16,42 +16,42 @@ const column = (name: string, field: string, width = WIDTH): DictionaryColumn =>
 /** The dictionaries whose entries are records and shown in a table. */
 const columns: Record<string, DictionaryColumn[]> = {
   dictcustfast: [
-    column('customer_code', 'code', 200),
-    column('customer_name', 'name', 300),
-    column('customer_short', 'shortname', 240),
+    column('common.dict_customer_code', 'code'),
+    column('common.dict_customer_name', 'name', 300),
+    column('common.dict_customer_short', 'shortname', 240),
   ],
   dictcustlinkerfast: [
-    column('contact_name', 'name'),
-    column('contact_phone', 'tel'),
-    column('contact_email', 'email'),
-    column('contact_position', 'position'),
+    column('common.dict_contact_name', 'name'),
+    column('common.dict_contact_phone', 'tel'),
+    column('common.dict_contact_email', 'email'),
+    column('common.dict_contact_position', 'position'),
   ],
   dictinputproduct: [
-    column('product_code', 'code'),
-    column('product_spec_code', 'specno'),
-    column('product_cn_name', 'name'),
-    column('product_en_name', 'ename'),
+    column('common.dict_product_code', 'code'),
+    column('common.dict_product_spec_code', 'specno'),
+    column('common.dict_product_cn_name', 'name'),
+    column('common.dict_product_en_name', 'ename'),
   ],
   dictinputspec: [
-    column('product_spec_code', 'specno'),
-    column('spec_barcode', 'barcode'),
-    column('spec_goods_spec', 'goodsspec'),
-    column('spec_goods_c_desc', 'goodscdesc'),
-    column('spec_goods_e_desc', 'goodsedesc'),
-    column('colors', 'color'),
+    column('common.dict_product_spec_code', 'specno'),
+    column('common.dict_spec_barcode', 'barcode'),
+    column('common.dict_spec_goods_spec', 'goodsspec'),
+    column('common.dict_spec_goods_c_desc', 'goodscdesc'),
+    column('common.dict_spec_goods_e_desc', 'goodsedesc'),
+    column('common.dict_colors', 'color'),
   ],
   dictinputmaterial: [
-    column('material_code', 'code'),
-    column('material_cn_name', 'name'),
-    column('material_en_name', 'ename'),
+    column('common.dict_material_code', 'code'),
+    column('common.dict_material_cn_name', 'name'),
+    column('common.dict_material_en_name', 'ename'),
   ],
   dicthscode: [
-    column('hs_code', 'hsno', 160),
-    column('hs_cn_name', 'hsname', 240),
-    column('hs_en_name', 'hsename', 240),
-    column('hs_unit', 'hsunit', 60),
+    column('common.dict_hs_code', 'hsno', 160),
+    column('common.dict_hs_cn_name', 'hsname', 240),
+    column('common.dict_hs_en_name', 'hsename', 240),
+    column('common.dict_hs_unit', 'hsunit', 60),
   ],
-  dicttrademark: [column('brand_name', 'brandname', 240)],
+  dicttrademark: [column('common.dict_brand_name', 'brandname', 240)],
 }
 
 /** Undefined for the other dictionaries: a plain list of captions serves them. */

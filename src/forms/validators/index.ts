@@ -1,7 +1,9 @@
 import { translateKey } from '@/core/translations'
+import { parseNumberText, roundToPrecision } from '../fields/numbers'
 
 const smallestInteger = -(2 ** 31)
 const largestInteger = 2 ** 31 - 1
+const largestNumber = 999_999_999
 
 /** Message for a value that is missing, false, or an empty text, list or map. */
 export function validateRequired(value: unknown) {
@@ -14,6 +16,20 @@ export function validateInteger32(text: string) {
   const value = /^\s*[+-]?\d+\s*$/.test(text) ? Number(text) : NaN
   const fits = value >= smallestInteger && value <= largestInteger
   return fits ? undefined : translateKey('common.integer_required')
+}
+
+/** Message for a text that is no number of the size that the server keeps; an empty one passes. */
+export function validateNumber(text: string) {
+  if (!text) return undefined
+  const fits = Math.abs(parseNumberText(text) ?? NaN) <= largestNumber
+  return fits ? undefined : translateKey('common.number_required')
+}
+
+/** Message for a number with more decimals than that, zeros at the end apart. */
+export function validateDecimalScale(text: string, decimals: number) {
+  const value = parseNumberText(text)
+  if (value === undefined || roundToPrecision(value, decimals) === value) return undefined
+  return translateKey('common.number_scale', decimals)
 }
 
 function isMissing(value: unknown) {

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { validateInteger32, validateRequired } from './index'
+import {
+  validateDecimalScale,
+  validateInteger32,
+  validateNumber,
+  validateRequired,
+} from './index'
 
 test.each([undefined, null, false, '', [], {}])('%j does not fill a required field', (value) => {
   expect(validateRequired(value)).toBe('common.field_required')
@@ -21,4 +26,30 @@ test.each([
   ['port', false],
 ])('%j reads as an integer of 32 bits: %s', (text, passes) => {
   expect(validateInteger32(text)).toBe(passes ? undefined : 'common.integer_required')
+})
+
+test.each([
+  ['', true],
+  ['12.5', true],
+  ['1,234.50', true],
+  ['999999999', true],
+  ['1000000000', false],
+  ['-1000000000', false],
+  ['1,23', false],
+  ['abc', false],
+])('%j reads as a number: %s', (text, passes) => {
+  expect(validateNumber(text)).toBe(passes ? undefined : 'common.number_required')
+})
+
+test.each([
+  ['1.23', 2, true],
+  ['1.2300', 2, true],
+  ['1.234', 2, false],
+  ['0.10001', 2, false],
+  ['1,234.5', 2, true],
+  ['0.1234567', 6, false],
+  ['0.1234560', 6, true],
+  ['', 2, true],
+])('%j has no more than %i decimals: %s', (text, decimals, passes) => {
+  expect(validateDecimalScale(text, decimals)).toBe(passes ? undefined : 'common.number_scale')
 })

@@ -1,7 +1,7 @@
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
 import { MemoryFiles, SharedFiles, type DatabaseFiles } from './database-files'
 
-export type SqlValue = string | number | null | Uint8Array
+export type SqlValue = string | number | null
 export type SqlRow = Record<string, SqlValue>
 export type SqlStatement = [sql: string, values?: SqlValue[]]
 
@@ -66,20 +66,6 @@ export class SqliteEngine {
     return this.inTurn(() => {
       this.connect(name).transaction('IMMEDIATE', (database) => {
         for (const [sql, values] of statements) database.exec(sql, { bind: values })
-      })
-    })
-  }
-
-  /** Runs one statement for each list of values. */
-  repeat(name: string, sql: string, lists: SqlValue[][]) {
-    return this.inTurn(() => {
-      this.connect(name).transaction('IMMEDIATE', (database) => {
-        const statement = database.prepare(sql)
-        try {
-          for (const values of lists) statement.bind(values).stepReset()
-        } finally {
-          statement.finalize()
-        }
       })
     })
   }

@@ -58,13 +58,22 @@ export class SqliteDatabase {
     if (!rows.length) return
     const columns = [...new Set(rows.flatMap((row) => Object.keys(row)))]
     const names = columns.map(quoteName).join(', ')
-    const places = columns.map(() => '?').join(', ')
-    const lists = rows.map((row) => columns.map((column) => row[column] ?? null))
-    await run(
-      'repeat',
-      this.name,
-      `insert into ${quoteName(table)} (${names}) values (${places})`,
-      lists,
+    const values = columns.map((_, index) => `value ->> ${index}`).join(', ')
+    // One text gets through to the engine many times faster than thousands of values.
+    const lists = JSON.stringify(rows.map((row) => columns.map((column) => row[column])))
+    const sql = `insert into ${quoteName(table)} (${names}) select ${values} from json_each(?)`
+    await this.run(sql, [lists])
+  }
+
+  /** All rows of a table as they were added; much faster than a query when there are thousands. */
+  async readRows(table: string, columns: string[]): Promise<SqlRow[]> {
+    const values = `json_array(${columns.map(quoteName).join(', ')})`
+    const [all] = await this.query(
+      `select json_group_array(${values} order by rowid) lists from ${quoteName(table)}`,
+    )
+    const lists = JSON.parse(String(all?.lists)) as SqlValue[][]
+    return lists.map((list) =>
+      Object.fromEntries(columns.map((column, index) => [column, list[index] ?? null])),
     )
   }
 

@@ -26,19 +26,17 @@ describe('writing', () => {
   let database: SqliteDatabase
   beforeEach(async () => {
     database = await openSqlite('main', { version: 1 })
-    await database.run(
-      'create table people ("first ""name" text not null, age integer, photo blob)',
-    )
+    await database.run('create table people ("first ""name" text not null, age integer, size real)')
   })
 
   it('adds many rows at once and reads them back', async () => {
-    const photo = new Uint8Array([0, 255])
     const rows = Array.from({ length: 20_000 }, (_, age) => ({ 'first "name': `人 ${age}`, age }))
-    await database.insertRows('people', [{ 'first "name': 'A', photo }, ...rows])
+    await database.insertRows('people', [{ 'first "name': '"\\\0\n', size: 0.1 }, ...rows])
     const stored = await database.query('select * from people order by rowid')
     expect(stored).toHaveLength(20_001)
-    expect(stored[0]).toEqual({ 'first "name': 'A', age: null, photo })
-    expect(stored[20_000]).toEqual({ 'first "name': '人 19999', age: 19_999, photo: null })
+    expect(stored[0]).toEqual({ 'first "name': '"\\\0\n', age: null, size: 0.1 })
+    expect(stored[20_000]).toEqual({ 'first "name': '人 19999', age: 19_999, size: null })
+    expect(await database.readRows('people', ['first "name', 'age', 'size'])).toEqual(stored)
   })
 
   it('writes all or nothing', async () => {

@@ -1,0 +1,62 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { locale } from '@/core/translations'
+import { dictionaryCache } from '../dictionary-cache'
+
+/** A company, or a department of it. */
+export interface OrganizationUnit {
+  id: number
+  parentId: number
+  kind: 'company' | 'department'
+  name: string
+}
+
+export interface OrganizationUser {
+  id: number
+  code: string
+  name: string
+  englishName: string
+  /** The id of the department. */
+  organizationId: number
+  positionId: number
+}
+
+const kinds: Record<string, OrganizationUnit['kind']> = { 0: 'company', 1: 'department' }
+
+/** The company's structure as pickers and the address book show it. */
+export async function loadOrganizationData() {
+  const [units, users] = await Promise.all([readRows('DictOrganize'), readRows('DictUser')])
+  return {
+    units: units.flatMap(parseOrganizationUnit),
+    users: users.filter((row) => textOf(row.opcode)).map(parseOrganizationUser),
+  }
+}
+
+/** In the language in use, as far as the user has an English name. */
+export function localizedMemberName({ name, englishName }: OrganizationUser) {
+  return (locale.languageCode === 'en' && englishName) || name
+}
+
+async function readRows(dictionaryName: string) {
+  const dictionary = await dictionaryCache.loadDictionary(dictionaryName)
+  if (!dictionary) return []
+  await dictionaryCache.loadFullDictionary(dictionary)
+  return dictionary.items.map(({ extra }) => extra).filter(isJsonMap)
+}
+
+function parseOrganizationUnit(row: JsonMap): OrganizationUnit[] {
+  const kind = kinds[textOf(row.organizetype)]
+  const name = textOf(row.organizename)
+  if (!kind || !name || !row.id) return []
+  return [{ id: Number(row.id), parentId: Number(row.parentid ?? 0), kind, name }]
+}
+
+function parseOrganizationUser(row: JsonMap): OrganizationUser {
+  return {
+    id: Number(row.id),
+    code: textOf(row.opcode),
+    name: textOf(row.opname),
+    englishName: textOf(row.opename),
+    organizationId: Number(row.organizeid),
+    positionId: Number(row.position),
+  }
+}

@@ -1,0 +1,63 @@
+import type { FormField } from '../fields/form-field'
+
+export type EditorKind =
+  | 'text'
+  | 'memo'
+  | 'int'
+  | 'decimal'
+  | 'date'
+  | 'dateTime'
+  | 'time'
+  | 'switch'
+  | 'dictionary'
+  | 'multiDictionary'
+  | 'brand'
+  | 'user'
+  | 'select'
+  | 'strict'
+  | 'autoNumber'
+  | 'file'
+  | 'image'
+
+/** From this length on a text is edited on a page of its own. */
+const MEMO_LENGTH = 1000
+
+/** What edits the field; undefined: it is not on the form. */
+export function editorKindOf(field: FormField): EditorKind | undefined {
+  const { field_name, fieldType, editorType } = field
+  if (!field.is_visible || !field_name || field_name.startsWith('_')) return undefined
+  switch (fieldType) {
+    case 'ftBool':
+      return field.dict_name ? 'dictionary' : 'switch'
+    case 'ftString':
+    case 'ftText':
+    case 'ftMemo':
+      return field.dict_name ? dictionaryKindOf(field) : textKindOf(field)
+    case 'ftInt':
+      if (field.dict_name) return editorType === 'etBrand' ? 'brand' : dictionaryKindOf(field)
+      return isSelect(field) ? 'select' : 'int'
+    case 'ftFloat':
+      return 'decimal'
+    case 'ftDateTime':
+      return editorType === 'etDate' ? 'date' : editorType === 'etTime' ? 'time' : 'dateTime'
+    case 'ftImage':
+      return editorType === 'etFile' ? 'file' : editorType === 'etImage' ? 'image' : undefined
+    default:
+      return 'text'
+  }
+}
+
+function dictionaryKindOf({ dict_name, editorType }: FormField) {
+  if (dict_name.toLowerCase() === 'dictuser') return 'user'
+  return editorType === 'etDictMulti' ? 'multiDictionary' : 'dictionary'
+}
+
+function textKindOf(field: FormField): EditorKind {
+  if (field.dataType === 'dtAutoNum') return 'autoNumber'
+  if (field.fieldType !== 'ftString' || field.length >= MEMO_LENGTH) return 'memo'
+  if (isSelect(field)) return 'select'
+  return field.editorType === 'etStrict' ? 'strict' : field.editorType === 'etMemo' ? 'memo' : 'text'
+}
+
+const isSelect = ({ editorType }: FormField) =>
+  editorType === 'etSelectKey' || editorType === 'etSelectValue'

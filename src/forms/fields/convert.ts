@@ -1,0 +1,78 @@
+import { formatDateText, formatDateTimeText, formatTimeText, parseDateTimeValue } from '@/core/dates'
+import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
+import type { FieldDefinition } from './definition'
+import { parseNumberText, roundToPrecision } from './numbers'
+import type { FieldValue } from './types'
+
+type ValueKind = Pick<
+  FieldDefinition,
+  'field_name' | 'fieldType' | 'editorType' | 'dict_name' | 'precision'
+>
+
+/** Dates up to here stand for none. */
+const earliestDate = new Date(1900, 0, 1)
+
+/** What a field keeps of a value that it is given. */
+export function convertFieldValue(field: ValueKind, value: unknown): FieldValue {
+  const loaded = readFieldValue(field, value)
+  if (field.dict_name || loaded === undefined) return loaded
+  if (field.fieldType === 'ftDateTime') return formatFieldDateValue(field, loaded)
+  if (typeof loaded !== 'number') return loaded
+  return field.fieldType === 'ftFloat'
+    ? roundToPrecision(loaded, field.precision)
+    : // What is a whole number but for its last bits stays one.
+      Math.trunc(roundToPrecision(loaded, 6))
+}
+
+/** A value of a record in the field's type, with nothing lost: neither decimals nor the time of a date. */
+export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
+  if (value instanceof Uint8Array) return value
+  const text = value instanceof Date ? formatDateTimeText(value) : plainText(value)
+  if (text === '') return undefined
+  if (field.dict_name) return typeof value === 'boolean' ? `${Number(value)}` : text
+  switch (field.fieldType) {
+    case 'ftBool':
+      return ['1', 'true'].includes(text)
+    case 'ftFloat':
+    case 'ftInt':
+      return readNumber(field, text)
+    case 'ftDateTime':
+      return parseFieldDate(field, text) ? text : undefined
+    default:
+      return text
+  }
+}
+
+/** A date or time in the field's pattern; empty for what stands for none. */
+export function formatFieldDateValue(field: ValueKind, value: unknown): string {
+  const date = parseFieldDate(field, value)
+  if (field.editorType === 'etDate') return formatDateText(date)
+  if (field.editorType === 'etTime') return formatTimeText(date)
+  return formatDateTimeText(date)
+}
+
+function parseFieldDate({ editorType }: ValueKind, value: unknown): Date | undefined {
+  let text = value
+  if (typeof value === 'string') {
+    // A day is a day, whatever zone stands behind its time.
+    if (editorType === 'etDate') text = /^\d{4}-\d\d-\d\d/.exec(value)?.[0] ?? value
+    if (editorType === 'etTime' && /^\d\d:/.test(value)) text = `2000-01-01 ${value}`
+  }
+  const date = parseDateTimeValue(text)
+  return date && date > earliestDate ? date : undefined
+}
+
+function readNumber({ field_name }: ValueKind, text: string): FieldValue {
+  const number = parseNumberText(text) ?? Number(text)
+  if (!Number.isFinite(number)) {
+    debugLog(`${field_name}: `, text, ' is no number')
+    return 0
+  }
+  // A longer one, such as the id of a record, would lose its last digits.
+  return Number.isInteger(number) && !Number.isSafeInteger(number) ? text : number
+}
+
+function plainText(value: unknown) {
+  return typeof value === 'bigint' ? value.toString() : textOf(value)
+}

@@ -1,0 +1,186 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { logMessage } from '@/core/log'
+import { Model } from '@/core/model'
+import {
+  controlTypes,
+  editorTypes,
+  fieldDataTypes,
+  fieldTypes,
+  type ControlType,
+  type EditorType,
+  type FieldDataType,
+  type FieldType,
+} from './types'
+
+const sqlTypes: Record<string, FieldType> = {
+  char: 'ftBool',
+  bit: 'ftBool',
+  varchar: 'ftString',
+  nvarchar: 'ftString',
+  int: 'ftInt',
+  bigint: 'ftInt',
+  mark: 'ftInt',
+  decimal: 'ftFloat',
+  percentage: 'ftFloat',
+  permillage: 'ftFloat',
+  datetime: 'ftDateTime',
+  image: 'ftImage',
+  'varchar(max)': 'ftText',
+  'nvarchar(max)': 'ftText',
+}
+
+/** Numbers are 0 from the start. */
+const typesWithZero = ['int', 'decimal']
+
+/** Fields that choose records though they name no dictionary. */
+const recordDictionaries: Partial<
+  Record<FieldDataType, Pick<FieldDefinition, 'dict_name' | 'editorType'>>
+> = {
+  dtUser: { dict_name: 'DictUser', editorType: 'etDict' },
+  dtUsers: { dict_name: 'DictUser', editorType: 'etDictMulti' },
+  dtCustomer: { dict_name: 'DictCustFast', editorType: 'etDict' },
+  dtProduct: { dict_name: 'DictInputProduct', editorType: 'etDict' },
+  dtMaterial: { dict_name: 'DictInputMaterial', editorType: 'etDict' },
+}
+
+/** What the server says about a field. What is wrong in it is told in the log and takes its default. */
+export class FieldDefinition extends Model {
+  field_name: string
+  field_caption: string
+  /** The dictionary that the field takes its values from; empty for none. */
+  dict_name: string
+  fieldType: FieldType
+  dataType: FieldDataType
+  editorType: EditorType
+  controlType: ControlType
+  /** What the control needs to know, such as the rule of an automatic number. */
+  control_string: string
+  /** The most characters; 0 for any number of them. */
+  length: number
+  /** The decimals of a number. */
+  precision: number
+  required: boolean
+  validation: string
+  /** As the server writes it. */
+  default_value: string
+  is_readonly: boolean
+  is_visible: boolean
+  /** Whether the company added the field itself. */
+  is_custom: boolean
+  /** The field whose value limits what the dictionary offers. */
+  parent_field_name: string
+  parent_dict_field_name: string
+  scheme_id: number
+
+  constructor(map: JsonMap) {
+    super()
+    const read = new DefinitionReader(map)
+    const sqlType = read.text('sys_type')
+    const typeNumber = read.number('data_type', -1)
+    if (sqlType ? !sqlTypes[sqlType] : !fieldTypes[typeNumber]) {
+      read.report(sqlType ? 'sys_type' : 'data_type')
+    }
+    this.field_name = read.text('field_name')
+    this.field_caption = read.text('field_caption') || this.field_name
+    this.dict_name = read.text('dict_name')
+    this.fieldType = sqlType
+      ? (sqlTypes[sqlType] ?? 'ftString')
+      : (fieldTypes[typeNumber] ?? 'ftUnKnow')
+    this.dataType = (sqlType && lookUp(fieldDataTypes, typeNumber)) || 'dtNone'
+    this.editorType = editorTypes.find((type) => map.editor_Type === `EditorType.${type}`) ?? 'etAuto'
+    this.controlType = lookUp(controlTypes, read.number('control_type', 0)) ?? 'ctNone'
+    this.control_string = read.text('control_string')
+    this.length = read.number('length', 0)
+    this.precision = read.number('precision', 0)
+    this.required = read.flag('required', false)
+    this.validation = read.text('validation')
+    const startsWithZero = !this.dict_name && typesWithZero.includes(sqlType)
+    this.default_value = read.text('default_value') || (startsWithZero ? '0' : '')
+    this.is_readonly = read.flag('is_readonly', false)
+    this.is_visible = read.flag('is_visible', true)
+    this.is_custom = read.flag('is_custom', false)
+    this.parent_field_name = read.text('parent_field_name').toLowerCase()
+    this.parent_dict_field_name = read.text('parent_dict_field_name').toLowerCase()
+    this.scheme_id = read.number('scheme_id', -1)
+    Object.assign(this, chooseFieldEditor(this))
+  }
+}
+
+/** What follows from a field's types, whatever editor the server named. */
+function chooseFieldEditor(field: FieldDefinition): Partial<FieldDefinition> {
+  const { dict_name, dataType, controlType, precision } = field
+  const isMultiple = ['ctDictMultiCheck', 'ctDictMultiCheckSeq'].includes(controlType)
+  switch (field.fieldType) {
+    case 'ftString': {
+      if (!dict_name) return recordDictionaries[dataType] ?? { editorType: 'etText' }
+      const single = field.control_string === '1' ? 'etDictInput' : 'etDict'
+      return { editorType: isMultiple ? 'etDictMulti' : single }
+    }
+    case 'ftText':
+    case 'ftMemo':
+      return (!dict_name && recordDictionaries[dataType]) || {}
+    case 'ftInt':
+      if (dict_name) return { editorType: isMultiple ? 'etDictMulti' : 'etDict' }
+      if (dataType === 'dtBrand') return { dict_name: 'DictTradeMark', editorType: 'etBrand' }
+      return { editorType: 'etInt', length: 11 }
+    case 'ftFloat': {
+      const ownPrecision = field.is_custom && !precision ? decimalsOf(controlType) : undefined
+      return { editorType: 'etFloat', length: 18, precision: ownPrecision ?? precision }
+    }
+    case 'ftDateTime': {
+      const isDate = ['ctDate', 'ctToday', 'ctMonthDay'].includes(controlType)
+      return { editorType: isDate ? 'etDate' : 'etDateTime' }
+    }
+    case 'ftImage':
+      return { editorType: 'etImage' }
+    case 'ftGuid':
+      return { editorType: 'etText' }
+    default:
+      return {}
+  }
+}
+
+/** The decimals that a control for numbers allows: `ctDecimal2`, `ctPercentDecimal2`. */
+export function decimalsOf(controlType: ControlType): number | undefined {
+  const [, decimals] = /Decimal(\d)$/.exec(controlType) ?? []
+  return decimals ? Number(decimals) : undefined
+}
+
+function lookUp<Name>(names: Record<number, Name>, number: number): Name | undefined {
+  return names[number]
+}
+
+/** The same definition is read for every record. */
+const reported = new Set<string>()
+
+class DefinitionReader {
+  constructor(private readonly map: JsonMap) {}
+
+  text(key: string) {
+    const value = this.map[key]
+    if (value instanceof Object) this.report(key)
+    return textOf(value)
+  }
+
+  number(key: string, missing: number) {
+    const text = this.text(key)
+    if (!text) return missing
+    const number = Number(text)
+    if (Number.isInteger(number)) return number
+    this.report(key)
+    return missing
+  }
+
+  flag(key: string, missing: boolean) {
+    const text = this.text(key).toLowerCase()
+    return text ? ['1', 'true'].includes(text) : missing
+  }
+
+  report(key: string) {
+    const value = JSON.stringify(this.map[key])
+    const message = `field definition ${textOf(this.map.field_name)}: ${key} cannot be ${value}`
+    if (reported.has(message)) return
+    reported.add(message)
+    void logMessage(message)
+  }
+}

@@ -1,0 +1,113 @@
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { getPostData, getPostDataList } from '@/core/requests'
+import {
+  buildFormIdKey,
+  deviceNumber,
+  FormLayout,
+  type FormLayoutRequest,
+} from './form-layout'
+import { LayoutStore, versionOf, type StoredLayout } from './layout-store'
+
+export interface LayoutSource {
+  /** Tells the versions of the layouts. */
+  versionPath: string
+  /** Tells their fields. */
+  fieldPath: string
+  /** Where the device keeps the fields. */
+  tableName: string
+  schemeId: number
+  guid: string
+}
+
+/** The layouts of one scheme. They are fetched again only when their version has moved. */
+export class LayoutScheme {
+  /** By the keys of the forms; undefined: the server has none for it. */
+  private readonly layouts = new Map<string, FormLayout | undefined>()
+  private readonly store: LayoutStore
+  private lastLoad: Promise<void> = Promise.resolve()
+
+  constructor(private readonly source: LayoutSource) {
+    this.store = new LayoutStore(source.tableName, source.schemeId, source.guid)
+  }
+
+  findLayout(form: FormLayoutRequest) {
+    return this.layouts.get(buildFormIdKey(form))
+  }
+
+  registerLayout(layout: FormLayout) {
+    if (!this.findLayout(layout)) this.layouts.set(buildFormIdKey(layout), layout)
+  }
+
+  loadAll() {
+    return this.inTurn(() => this.load())
+  }
+
+  /** Loads the layouts of the forms that were not asked for before. */
+  loadForms(forms: readonly FormLayoutRequest[]) {
+    return this.inTurn(async () => {
+      const wanted = new Map(forms.map((form) => [buildFormIdKey(form), form]))
+      for (const [key, { form_id }] of wanted) {
+        if (form_id <= 0 || this.layouts.has(key)) wanted.delete(key)
+      }
+      if (wanted.size) await this.load([...wanted.values()])
+    })
+  }
+
+  /** The second of two loads finds what the first has brought. */
+  private inTurn(load: () => Promise<void>) {
+    const run = this.lastLoad.then(load, load)
+    this.lastLoad = run
+    return run
+  }
+
+  private async load(forms?: FormLayoutRequest[]) {
+    const device_id = deviceNumber()
+    const answer = await getPostData(this.source.versionPath, {
+      data: { device_id, ...(forms && { form_id_list: forms }) },
+    })
+    const rows = Array.isArray(answer?.data) ? answer.data.filter(isJsonMap) : []
+    const versions = new Map(rows.map((row) => [buildFormIdKey(row), { ...row, device_id }]))
+
+    for (const form of forms ?? []) {
+      const key = buildFormIdKey(form)
+      if (!versions.has(key)) this.layouts.set(key, undefined)
+    }
+
+    const stored = await this.store.readVersions()
+    const kept = [...versions].filter(([key, row]) => stored.get(key) === versionOf(row))
+    if (kept.length) {
+      const fields = await this.store.readFields(kept.map(([key]) => key))
+      for (const [key, version] of kept) this.addLayout(version, fields.get(key))
+    }
+    const changed = [...versions].filter(([key]) => !this.layouts.has(key))
+    if (changed.length) await this.fetchFields(new Map(changed), { all: !forms && !kept.length })
+  }
+
+  private async fetchFields(versions: Map<string, JsonMap>, { all }: { all: boolean }) {
+    const forms = [...versions.values()].map(({ form_id, form_type_ex }) => ({
+      form_id,
+      form_type_ex: form_type_ex ?? 0,
+    }))
+    const items = await getPostDataList(this.source.fieldPath, {
+      data: { device_id: deviceNumber(), ...(!all && { form_id_list: forms }) },
+    })
+    const loaded: StoredLayout[] = []
+    for (const item of (items ?? []).filter(isJsonMap)) {
+      const version = versions.get(buildFormIdKey(item))
+      const fields = Array.isArray(item.data) ? item.data.filter(isJsonMap) : []
+      if (!version) continue
+      this.addLayout(version, fields)
+      loaded.push({ version, fields })
+    }
+    await this.store
+      .storeLayouts(loaded)
+      .catch((error: unknown) => debugLog('storeLayouts: ', error))
+  }
+
+  private addLayout(version: JsonMap, fields: readonly JsonMap[] = []) {
+    const layout = new FormLayout(Number(version.form_id), Number(version.form_type_ex ?? 0))
+    layout[deviceNumber() ? 'tablet' : 'phone'] = parseFormSetFields(fields)
+    this.layouts.set(buildFormIdKey(version), layout)
+  }
+}

@@ -1,0 +1,108 @@
+import { isJsonMap, textOf } from '@/core/json'
+import { getPostDataList } from '@/core/requests'
+import { session } from '@/core/session'
+import { FormLayout, parseFormSetFields, type FormLayoutRequest } from './form-layout'
+import { LayoutScheme } from './layout-scheme'
+
+/** The layouts that everybody has who works under no scheme of his own. */
+const DEFAULT_SCHEME = -1
+
+/** How the forms of the signed-in user look. */
+export class FormLayoutService {
+  private defaults = defaultLayouts()
+  private own = ownLayouts()
+
+  /** Starts anew with the signed-in user's layouts. */
+  async loadAllFormLayouts() {
+    this.clear()
+    await this.defaults.loadAll()
+  }
+
+  clear() {
+    this.defaults = defaultLayouts()
+    this.own = ownLayouts()
+  }
+
+  /** Makes sure that the user's own layouts of the forms are here. */
+  syncFormLayoutChanges(forms: readonly FormLayoutRequest[]) {
+    return this.own.loadForms(forms)
+  }
+
+  /** The user's own layout if it shows anything, else the one that everybody has. */
+  findFormLayout(formId: number, { formTypeEx = 0, fallbackFormId = formId } = {}) {
+    const own = this.own.findLayout({ form_id: formId, form_type_ex: formTypeEx })
+    if (own?.phone.length || own?.tablet.length) return own
+    return this.defaults.findLayout({ form_id: fallbackFormId, form_type_ex: formTypeEx })
+  }
+
+  /** The layout of a customised form. */
+  findCachedFormLayout(formId: number, fallbackFormId: number) {
+    return this.findFormLayout(formId, { formTypeEx: 4, fallbackFormId })
+  }
+
+  /** Keeps a layout that a page has fetched itself. */
+  registerFormLayout(layout: FormLayout) {
+    this.own.registerLayout(layout)
+  }
+}
+
+export const formLayoutService = new FormLayoutService()
+
+export interface OwnLayoutSource extends FormLayoutRequest {
+  module_id: number
+  /** "01" a list, "02" a view, "04" an edit form. */
+  form_type: string
+  /** The follow-up that the form belongs to. */
+  track_id: number
+  custom_id: number
+}
+
+/** The layout of a form of a follow-up, which is kept apart from those of the modules. */
+export async function fetchTrackingLayout({ form_id, form_type, ...source }: OwnLayoutSource) {
+  const types: Record<string, number> = { '01': 1, '02': 2 }
+  const data = { ...source, form_type: types[form_type] ?? 4 }
+  return readLayout(form_id, source.form_type_ex, await getPostDataList('ui/setting', { data }))
+}
+
+/** The layout of a form that a module itself describes, below its own server path. */
+export async function fetchModuleLayout(modulePath: string, form_id: number) {
+  const items = await getPostDataList(`${modulePath}/form-set`, { data: { form_id } })
+  return readLayout(form_id, 0, items)
+}
+
+/** The number of a form that belongs to another: both written one behind the other. */
+export function composeFormId(formId: number | undefined, suffix: number | undefined) {
+  return Number.parseInt(`${formId ?? 0}${suffix ?? 0}`, 10) || 0
+}
+
+function readLayout(formId: number, formTypeEx: number, items: unknown[] = []) {
+  const layout = new FormLayout(formId, formTypeEx)
+  for (const item of items.filter(isJsonMap)) {
+    // The server also sends what its desktop edition shows on a second screen.
+    if (textOf(item.screen) !== '0') continue
+    const fields = parseFormSetFields(item.data)
+    if (textOf(item.device_id) === '0') layout.phone = fields
+    else if (textOf(item.device_id) === '1') layout.tablet = fields
+  }
+  return layout
+}
+
+function defaultLayouts() {
+  return new LayoutScheme({
+    versionPath: 'ui/form-set-change-default',
+    fieldPath: 'ui/form-set-default',
+    tableName: 'FormSetDefault',
+    schemeId: DEFAULT_SCHEME,
+    guid: session.guid,
+  })
+}
+
+function ownLayouts() {
+  return new LayoutScheme({
+    versionPath: 'ui/form-set-change',
+    fieldPath: 'ui/form-set',
+    tableName: 'FormSet',
+    schemeId: session.ui_scheme_id,
+    guid: session.guid,
+  })
+}

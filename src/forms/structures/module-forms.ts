@@ -1,0 +1,127 @@
+import { expiringCache } from '@/core/cache'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { getPostData } from '@/core/requests'
+import type { FormLayoutRequest } from '../layouts/form-layout'
+import { formLayoutService } from '../layouts/layout-service'
+import { formDefinitions, type FormDefinitionRequest } from './form-definitions'
+
+/** Customised forms that the server itself brings, with the numbers that their form ids begin with. */
+const builtInForms: Record<string, number> = {
+  cust_spec: 101,
+  declare_sum: 102,
+  bank_info: 103,
+  product_parts: 104,
+}
+
+const CUSTOM_FIELDS_PATH = 'customize/field-list'
+
+/** The forms of a module: which there are, how they look, and which fields they have. */
+export class ModuleForms {
+  /** As the server sends it: the ids of the module's forms, and what belongs to them under "sub". */
+  structure: JsonMap | undefined
+
+  constructor(
+    readonly moduleId: number,
+    /** The module's part of the server's paths, such as "sale". */
+    readonly moduleName: string,
+  ) {}
+
+  get structurePath() {
+    return `${this.moduleName}/structure`
+  }
+
+  get fieldListPath() {
+    return `${this.moduleName}/field-list`
+  }
+
+  /** Everything that a page of the module needs before it opens. */
+  async load() {
+    await this.loadFormStructure()
+    await Promise.all([this.syncModuleFormLayouts(), this.preloadModuleFormDefinitions()])
+  }
+
+  async loadFormStructure() {
+    this.structure ??= await this.fetchStructure('structure', this.structurePath)
+  }
+
+  async syncModuleFormLayouts() {
+    await formLayoutService.syncFormLayoutChanges(this.collectFormLayoutRequests())
+  }
+
+  async preloadModuleFormDefinitions() {
+    const main = mainRequests(this.structure)
+    const fixed = [...main, ...collectFixFormRequests(this.structure?.sub)]
+    await formDefinitions.preloadFormDefinitions(fixed, this.fieldListPath)
+    const custom = [...main, ...collectCustomFormRequests(this.structure?.sub)]
+    await formDefinitions.preloadFormDefinitions(custom, CUSTOM_FIELDS_PATH)
+  }
+
+  collectFormLayoutRequests() {
+    return collectFormLayoutRequests(this.structure)
+  }
+
+  /** Structures outlive the page that asked for them. */
+  protected async fetchStructure(cacheName: string, path: string, data?: JsonMap) {
+    const key = `${cacheName}_${this.moduleId}`
+    const cached = expiringCache.getCachedValue<JsonMap>(key)
+    if (cached) return cached
+    const structure = await getPostData(path, { data })
+    if (structure) expiringCache.putCachedValue(key, structure)
+    return structure
+  }
+}
+
+/** The layouts of a form and of all that belongs to it. */
+export function collectFormLayoutRequests(form: JsonMap | undefined): FormLayoutRequest[] {
+  const own = [form?.form_id, form?.form_id_edit, form?.form_id_detail, form?.form_id_detail_view]
+  const sub = isJsonMap(form?.sub) ? form.sub : {}
+  return [
+    ...own.map((form_id) => ({ form_id: Number(form_id ?? 0), form_type_ex: 0 })),
+    ...listOf(sub.fix_form).flatMap(collectFormLayoutRequests),
+    ...listOf(sub.customize_table).flatMap(({ id }) =>
+      id ? [1, 2, 3, 4].map((n) => ({ form_id: Number(id) * 100 + n, form_type_ex: 2 })) : [],
+    ),
+    ...listOf(sub.customize_form).flatMap(customFormIds).map((form_id) => ({ form_id, form_type_ex: 4 })),
+  ].filter(({ form_id }) => form_id > 0)
+}
+
+/** The fields of the fixed forms below a form. */
+export function collectFixFormRequests(sub: unknown): FormDefinitionRequest[] {
+  const forms = isJsonMap(sub) ? listOf(sub.fix_form) : []
+  return forms.flatMap((form) => {
+    const name = textOf(form.name)
+    const ids = [form.form_id, form.form_id_edit]
+    if (name === 'spec') ids.push(form.form_id_detail, form.form_id_detail_view)
+    return [...toRequests(name, ids), ...collectFixFormRequests(form.sub)]
+  })
+}
+
+/** The fields of the customised forms below a form. */
+export function collectCustomFormRequests(sub: unknown): FormDefinitionRequest[] {
+  if (!isJsonMap(sub)) return []
+  return [
+    ...listOf(sub.fix_form).flatMap((form) => collectCustomFormRequests(form.sub)),
+    ...listOf(sub.customize_form)
+      .filter(({ customize_form }) => customize_form !== 'customize_form')
+      .flatMap(({ id, customize_form }) => toRequests(textOf(customize_form), [id, id])),
+  ]
+}
+
+export function mainRequests(structure: JsonMap | undefined) {
+  return toRequests(textOf(structure?.name), [structure?.form_id, structure?.form_id_edit])
+}
+
+/** The place of an id tells its style. */
+function toRequests(name: string, formIds: unknown[]): FormDefinitionRequest[] {
+  return formIds.map((id, style) => ({ form_id: Number(id ?? 0), name, style }))
+}
+
+function customFormIds({ id, customize_form: kind }: JsonMap): number[] {
+  if (!id || kind === 'customize_form') return []
+  const base = builtInForms[textOf(kind)]
+  return base ? [1, 2, 3, 5].map((n) => Number(`${base * 100 + n}${textOf(id)}`)) : [Number(id)]
+}
+
+function listOf(value: unknown) {
+  return Array.isArray(value) ? value.filter(isJsonMap) : []
+}

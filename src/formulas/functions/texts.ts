@@ -1,0 +1,87 @@
+import { replaceMatches } from '../language/patterns'
+import {
+  isNumber,
+  readNumber,
+  textOf,
+  unfit,
+  type FormulaValue,
+} from '../language/values'
+import { toFixedText } from './numbers'
+import { pinyinInitial } from './pinyin'
+
+/** A function of a value's text. */
+function ofText<Result>(calculate: (text: string) => Result) {
+  return (value: FormulaValue) => calculate(value === null ? '' : textOf(value))
+}
+
+/** The texts of all values, or nothing when one of them is empty. */
+export function fullTexts(...values: FormulaValue[]): string[] | undefined {
+  const texts = values.map(ofText((text) => text))
+  return texts.every(Boolean) ? texts : undefined
+}
+
+function position(name: string, value: FormulaValue): number {
+  if (typeof value !== 'bigint') throw unfit(name, value)
+  return Number(value)
+}
+
+/** Gives as many of the text's characters as asked for, as far as there are any. */
+function part(name: string, take: (text: string, count: number) => string) {
+  return (text: FormulaValue, count: FormulaValue) => {
+    if (text === null || count === null) return ''
+    return take(textOf(text), Math.max(0, position(name, count)))
+  }
+}
+
+export const textLength = ofText((text) => BigInt(text.length))
+
+export const textFunctions = {
+  TOSTRING: ofText((text) => text.replaceAll('#13#10', '\r\n')),
+  UPPER: ofText((text) => text.toUpperCase()),
+  LOWER: ofText((text) => text.toLowerCase()),
+  TRIM: ofText((text) => text.trim()),
+  LTRIM: ofText((text) => text.trimStart()),
+  RTRIM: ofText((text) => text.trimEnd()),
+  QUOTEDSTR: ofText((text) => `'${text.replaceAll("'", "''")}'`),
+  GETPINYIN: ofText((text) => text.replace(/\p{Script=Han}/gu, pinyinInitial).toUpperCase()),
+  LEFT: part('LEFT', (text, count) => text.slice(0, count)),
+  RIGHT: part('RIGHT', (text, count) => text.slice(Math.max(0, text.length - count))),
+  SUBSTRING(text: FormulaValue, start: FormulaValue, length: FormulaValue) {
+    if (start === null || length === null) return ''
+    const from = position('SUBSTRING', start) - 1
+    const to = from + position('SUBSTRING', length)
+    if (from < 0 || text === null) return ''
+    const whole = textOf(text)
+    if (to < from || to > whole.length) throw unfit('SUBSTRING', text, start, length)
+    return whole.slice(from, to)
+  },
+  SPLIT(text: FormulaValue, separator: FormulaValue, index: FormulaValue) {
+    if (text === null || separator === null || index === null) return ''
+    return textOf(text).split(textOf(separator))[position('SPLIT', index) - 1] ?? ''
+  },
+  REPLACETEXT(text: FormulaValue, find: FormulaValue, replacement: FormulaValue) {
+    const [whole, expression, inserted] = fullTexts(text, find, replacement) ?? []
+    return whole && expression && inserted ? replaceMatches(whole, expression, inserted) : ''
+  },
+  REPLACECHAR(text: FormulaValue, from: FormulaValue, to: FormulaValue) {
+    let [result = '', old = '', fresh = ''] = fullTexts(text, from, to) ?? []
+    if (old.length !== fresh.length) return ''
+    for (let at = 0; at < old.length; at += 1) {
+      result = result.replaceAll(old.charAt(at), () => fresh.charAt(at))
+    }
+    return result
+  },
+  CHAR(code: FormulaValue) {
+    const number = code === null ? undefined : readNumber(textOf(code))
+    if (typeof number !== 'bigint') return ''
+    if (number < 0n || number > 0x10ffffn) throw unfit('CHAR', code)
+    return String.fromCodePoint(Number(number))
+  },
+  FORMATFLOAT(format: FormulaValue, value: FormulaValue) {
+    const [pattern] = fullTexts(format) ?? []
+    if (!pattern || value === null) return ''
+    if (!isNumber(value)) throw unfit('FORMATFLOAT', value)
+    const point = pattern.indexOf('.')
+    return point < 0 ? textOf(value) : toFixedText(value, pattern.length - point - 1)
+  },
+}

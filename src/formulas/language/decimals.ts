@@ -1,0 +1,25 @@
+const powersOfTen = Array.from({ length: 23 }, (_, exponent) => Number(`1e${exponent}`))
+
+/**
+ * The number that decimal arithmetic gives, where binary arithmetic misses it by its last bits: 0.3 for
+ * 0.1 + 0.2. The size is that of the largest number that took part, which limits what its digits tell.
+ */
+export function settleDecimal(result: number, size = Math.abs(result)): number {
+  // Fifteen digits are what a double keeps of any decimal number.
+  let digits = 0
+  while (digits < 15 && size >= (powersOfTen[digits] ?? 0)) digits += 1
+  const scale = powersOfTen[15 - digits] ?? 1
+  const decimal = Math.round(result * scale) / scale
+  return Math.abs(decimal - result) <= size * 2 ** -51 ? decimal : result
+}
+
+export function addDecimals(a: number, b: number) {
+  return settleDecimal(a + b, Math.max(Math.abs(a), Math.abs(b)))
+}
+
+/** Rounds as on paper: 1.005 to 1.01, although its binary neighbour lies below the half. */
+export function roundHalfUp(value: number, decimals: number): number {
+  const scale = powersOfTen[decimals] ?? 1
+  const rounded = Math.round(settleDecimal(Math.abs(value) * scale)) / scale
+  return value < 0 ? -rounded : rounded
+}

@@ -1,0 +1,121 @@
+import { debugLog } from '@/core/log'
+import { formulaFunctions } from '../functions'
+import { parseFormula, type Expression } from './parser'
+import { FormulaEvaluationError, textOf, type FormulaValue } from './values'
+
+export type Evaluate = () => FormulaValue
+
+/** What the words of a formula mean where it stands. */
+export interface FormulaScope {
+  reference(text: string): Evaluate
+  name(name: string): Evaluate
+  /** Nothing for a function that means the same everywhere. */
+  call?(name: string, args: readonly Expression[]): Evaluate | undefined
+}
+
+/** Evaluates a text of its own, in which nothing has a name: a name in capitals counts as 0. */
+export function evaluateFormulaText(text: string): FormulaValue {
+  return text && compileExpression(parseFormula(text), noScope)()
+}
+
+const noScope: FormulaScope = {
+  reference(text) {
+    throw new FormulaEvaluationError(`${text} is unknown here`)
+  },
+  name: (name) => () => (name === name.toUpperCase() ? 0n : null),
+}
+
+export function compileExpression(expression: Expression, scope: FormulaScope): Evaluate {
+  if (expression.kind === 'reference') return scope.reference(expression.text)
+  if (expression.kind === 'name') return scope.name(expression.text)
+  if (expression.kind === 'value') return () => expression.value
+  const { name, args } = expression
+  const own = scope.call?.(name, args)
+  if (own) return own
+  const parts = args.map((arg) => compileExpression(arg, scope))
+  return forms.get(name)?.(...parts) ?? compileCall(name, parts)
+}
+
+function compileCall(name: string, args: Evaluate[]): Evaluate {
+  const found = formulaFunctions.get(name)
+  if (!found) throw new FormulaEvaluationError(`there is no function ${name}`)
+  const { arity = args.length, calculate, neutral } = found
+  if (arity !== args.length) return () => neutral
+  const [first, second] = args
+  if (first && args.length === 1) return () => limited(calculate(first()))
+  if (first && second && args.length === 2) return () => limited(calculate(first(), second()))
+  return () => limited(calculate(...args.map((arg) => arg())))
+}
+
+const MAX_TEXT = 1_000_000
+
+/** Functions that lengthen a text could do so without end inside each other. */
+function limited(value: FormulaValue): FormulaValue {
+  if (typeof value === 'string' && value.length > MAX_TEXT) {
+    throw new FormulaEvaluationError('the text grows too long')
+  }
+  return value
+}
+
+type Form = (...args: Evaluate[]) => Evaluate
+
+/** Functions that evaluate only what they need: IIF(b = 0, 0, a / b) never divides by 0. */
+const forms = new Map<string, Form>([
+  ['AND', (left, right) => () => truthOf(left) && truthOf(right)],
+  ['OR', (left, right) => () => truthOf(left) || truthOf(right)],
+  ['IIF', chooseByCondition],
+  ['CASE', giveOnCondition],
+  ['SWITCH', chooseLastCase],
+  ['VAL', evaluateNested],
+  // These take the server's database, which is out of reach.
+  ['GETSQLRESULT', () => () => 0n],
+  ['GETDICTVALUEEX', () => () => ''],
+])
+
+function truthOf(evaluate: Evaluate): boolean {
+  const value = evaluate()
+  if (typeof value !== 'boolean') throw new FormulaEvaluationError('a condition is no truth value')
+  return value
+}
+
+function chooseByCondition(...args: Evaluate[]): Evaluate {
+  const [condition, then, otherwise] = args
+  if (!condition || !then || !otherwise || args.length > 3) return () => 0n
+  return () => (condition() === true ? then() : otherwise())
+}
+
+function giveOnCondition(...args: Evaluate[]): Evaluate {
+  const [condition, value] = args
+  if (!condition || !value || args.length > 2) {
+    throw new FormulaEvaluationError('Switch函数Case参数异常')
+  }
+  return () => (condition() === true ? value() : null)
+}
+
+/** Of several cases that apply the one written last counts. */
+function chooseLastCase(...args: Evaluate[]): Evaluate {
+  const [otherwise, ...cases] = args.toReversed()
+  if (!otherwise || !cases.length) throw new FormulaEvaluationError('Switch函数格式不正确')
+  return () => {
+    for (const value of cases) {
+      const result = value()
+      if (result !== null) return result
+    }
+    return otherwise()
+  }
+}
+
+function evaluateNested(...args: Evaluate[]): Evaluate {
+  const [formula] = args
+  if (!formula || args.length > 1) return () => 0n
+  return () => {
+    const text = formula()
+    if (text === null || text === '') return null
+    try {
+      return evaluateFormulaText(textOf(text))
+    } catch (error) {
+      debugLog('VAL:', error)
+      return null
+    }
+  }
+}

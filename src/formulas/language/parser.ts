@@ -1,0 +1,168 @@
+import { FormulaEvaluationError, readNumber, type FormulaValue } from './values'
+
+/** An operator is a call under its own sign; "~" is the sign before a single operand. */
+export type Expression =
+  | { kind: 'value'; value: FormulaValue }
+  /** A field of the bill, such as "{frmSale.Products}.[price]". */
+  | { kind: 'reference'; text: string }
+  | { kind: 'name'; text: string }
+  | { kind: 'call'; name: string; args: Expression[] }
+
+const infixPriorities = new Map([
+  ...['AND', 'OR', 'XOR'].map((sign) => [sign, 1] as const),
+  ...['=', '<>', '<', '>', '<=', '>='].map((sign) => [sign, 3] as const),
+  ...['+', '-', 'LIKE'].map((sign) => [sign, 4] as const),
+  ...['*', '/', '%'].map((sign) => [sign, 5] as const),
+  ['^', 6],
+])
+const NOT_PRIORITY = 2
+const SIGN_PRIORITY = 6
+
+// Far more than any formula needs, and little enough for the stack of a phone.
+const MAX_TOKENS = 5000
+const MAX_NESTING = 200
+
+const nameCharacter = String.raw`[^\s.:;,+\-<>/*%^=()[\]|&~@#$\\\x60{}'"]`
+const tokenKinds = [
+  String.raw`(\{[^\]]*\])`,
+  String.raw`'((?:''|\\'|[^'])*)'`,
+  String.raw`"((?:""|\\"|[^"])*)"`,
+  String.raw`(0x[\da-f]+|(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)(?!${nameCharacter})`,
+  String.raw`\[([^\]]+)\]`,
+  String.raw`((?!\d)${nameCharacter}+)`,
+  String.raw`(>=|<=|<>|\S)`,
+]
+const tokenPattern = new RegExp(String.raw`\s*(?:${tokenKinds.join('|')})`, 'iy')
+
+type Token =
+  | { kind: 'operand'; operand: Expression }
+  | { kind: 'name'; text: string }
+  | { kind: 'sign'; text: string }
+  | { kind: 'end' }
+
+/** Reads a formula; one that is not understood has no result rather than that of its first half. */
+export function parseFormula(text: string): Expression {
+  return new Parser(text).parse()
+}
+
+class Parser {
+  private position = 0
+  private tokens = 0
+  private nesting = 0
+  private token: Token
+
+  constructor(private readonly text: string) {
+    this.token = this.scan()
+  }
+
+  parse(): Expression {
+    const expression = this.parseExpression(0)
+    // One bracket too many at the end changes nothing, nor does the end mark of a statement.
+    while (this.takeSign(')') || this.takeSign(';'));
+    if (this.token.kind !== 'end') this.fail()
+    return expression
+  }
+
+  /** Takes in the operators that bind closer than the given priority; equal ones group from the left. */
+  private parseExpression(priority: number): Expression {
+    this.nesting += 1
+    if (this.nesting > MAX_NESTING) throw new FormulaEvaluationError('nested too deeply')
+    let left = this.parseOperand()
+    for (;;) {
+      const sign = this.token.kind === 'sign' ? this.token.text : ''
+      const own = infixPriorities.get(sign) ?? 0
+      if (own <= priority) break
+      this.advance()
+      left = { kind: 'call', name: sign, args: [left, this.parseExpression(own)] }
+    }
+    this.nesting -= 1
+    return left
+  }
+
+  private parseOperand(): Expression {
+    const { token } = this
+    if (token.kind === 'operand') {
+      this.advance()
+      return token.operand
+    }
+    if (token.kind === 'name') {
+      this.advance()
+      if (!this.takeSign('(')) return { kind: 'name', text: token.text }
+      return { kind: 'call', name: token.text.toUpperCase(), args: this.parseArguments() }
+    }
+    if (this.takeSign('(')) {
+      const group = this.parseExpression(0)
+      this.close()
+      return group
+    }
+    if (this.takeSign('+')) return this.parseExpression(SIGN_PRIORITY)
+    if (this.takeSign('-')) return call('~', this.parseExpression(SIGN_PRIORITY))
+    if (this.takeSign('NOT')) return call('NOT', this.parseExpression(NOT_PRIORITY))
+    return this.fail()
+  }
+
+  private parseArguments(): Expression[] {
+    const args: Expression[] = []
+    if (this.takeSign(')')) return args
+    do args.push(this.parseExpression(0))
+    while (this.takeSign(','))
+    this.close()
+    return args
+  }
+
+  /** A bracket that the end of the text leaves open counts as closed. */
+  private close() {
+    if (!this.takeSign(')') && this.token.kind !== 'end') this.fail()
+  }
+
+  private takeSign(text: string) {
+    if (this.token.kind !== 'sign' || this.token.text !== text) return false
+    this.advance()
+    return true
+  }
+
+  private advance() {
+    this.token = this.scan()
+  }
+
+  private scan(): Token {
+    tokenPattern.lastIndex = this.position
+    const match = tokenPattern.exec(this.text)
+    if (!match) return { kind: 'end' }
+    this.position = tokenPattern.lastIndex
+    this.tokens += 1
+    if (this.tokens > MAX_TOKENS) throw new FormulaEvaluationError('too long')
+
+    const [, reference, text, quoted, number, bracketed, word, sign] = match
+    if (sign) return { kind: 'sign', text: sign }
+    if (word) return readWord(word)
+    if (number) return operand(readNumber(number) ?? 0n)
+    if (reference) return { kind: 'operand', operand: { kind: 'reference', text: reference } }
+    if (bracketed) return { kind: 'name', text: bracketed }
+    return operand(text === undefined ? unquote(quoted ?? '', '"') : unquote(text, "'"))
+  }
+
+  private fail(): never {
+    throw new FormulaEvaluationError(`not understood at "${this.text.slice(0, this.position)}"`)
+  }
+}
+
+function call(name: string, arg: Expression): Expression {
+  return { kind: 'call', name, args: [arg] }
+}
+
+function operand(value: FormulaValue): Token {
+  return { kind: 'operand', operand: { kind: 'value', value } }
+}
+
+/** U+0001 is the server's way to write an apostrophe. */
+function unquote(text: string, quote: string) {
+  return text.replaceAll(quote + quote, quote).replaceAll('\u0001', "'")
+}
+
+function readWord(text: string): Token {
+  const word = text.toUpperCase()
+  if (word === 'TRUE' || word === 'FALSE') return operand(word === 'TRUE')
+  if (word === 'NOT' || infixPriorities.has(word)) return { kind: 'sign', text: word }
+  return { kind: 'name', text }
+}

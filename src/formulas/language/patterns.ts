@@ -1,0 +1,87 @@
+import { FormulaEvaluationError } from './values'
+
+type PatternPart = '*' | ((character: string) => boolean)
+
+/**
+ * Whether a text has the form of a pattern, in any letter case: "?" stands for one character, "*" for
+ * any number of them, "[a-c]" for one of a set and "[!a-c]" for one outside it.
+ */
+export function likeMatches(pattern: string, text: string): boolean {
+  const parts = readPattern(pattern.toLowerCase())
+  const characters = text.toLowerCase()
+  let at = 0
+  let part = 0
+  let star = -1
+  let starEnd = 0
+  while (at < characters.length) {
+    const current = parts?.[part]
+    if (current === '*') {
+      star = part++
+      starEnd = at
+    } else if (current?.(characters.charAt(at))) {
+      part += 1
+      at += 1
+    } else if (star >= 0) {
+      // The last star takes one character more; an earlier one never needs to.
+      part = star + 1
+      at = starEnd += 1
+    } else {
+      return false
+    }
+  }
+  return !!parts?.slice(part).every((rest) => rest === '*')
+}
+
+/** Nothing for a set that does not end or is empty. */
+function readPattern(pattern: string): PatternPart[] | undefined {
+  const parts: PatternPart[] = []
+  for (let at = 0; at < pattern.length; at += 1) {
+    const character = pattern.charAt(at)
+    if (character === '[') {
+      const [set, negation, items] = /^\[([!^]?)([^\]]+)\]/.exec(pattern.slice(at)) ?? []
+      if (!set || !items) return undefined
+      const ranges = items.match(/[^]-[^]|[^]/g) ?? []
+      parts.push((tested) => ranges.some((range) => isInRange(tested, range)) !== !!negation)
+      at += set.length - 1
+    } else if (character === '*') {
+      parts.push('*')
+    } else {
+      parts.push((tested) => character === '?' || tested === character)
+    }
+  }
+  return parts
+}
+
+function isInRange(character: string, range: string) {
+  return character >= range.charAt(0) && character <= range.charAt(range.length - 1)
+}
+
+// What a phone searches within a fraction of a second.
+const MAX_STEPS = 100_000_000
+const MAX_RESULT = 10_000_000
+
+/**
+ * Replaces what a regular expression finds. The time that a search can take grows with every part that
+ * repeats or has a choice, so the text must be the shorter, the more of them the expression has.
+ */
+export function replaceMatches(text: string, expression: string, replacement: string): string {
+  const signs = expression.replace(/\\[^]|\[(?:\\[^]|[^\]\\])*\]/g, '.')
+  const repeats = signs.match(/[*+{]/g)?.length ?? 0
+  const choices = signs.match(/[?|]/g)?.length ?? 0
+  const steps = (text.length + 1) ** (repeats + 1) * 2 ** choices
+  if (/\)[*+?{]|\(\?/.test(signs) || /\\[1-9k]/.test(expression) || steps > MAX_STEPS) {
+    throw new FormulaEvaluationError(`"${expression}" is too much to search for`)
+  }
+  if ((text.length + 1) * replacement.length > MAX_RESULT) {
+    throw new FormulaEvaluationError('the text grows too long')
+  }
+  return text.replace(toRegExp(expression), () => replacement)
+}
+
+function toRegExp(expression: string) {
+  try {
+    return new RegExp(expression, 'g')
+  } catch {
+    throw new FormulaEvaluationError(`"${expression}" is no regular expression`)
+  }
+}

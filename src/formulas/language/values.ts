@@ -1,0 +1,62 @@
+import { formatDateTimeText } from '@/core/dates'
+
+/** What an expression gives. An integer is a bigint of 64 bits, any other number a number. */
+export type FormulaValue = null | FormulaNumber | string | boolean | Date
+
+export type FormulaNumber = bigint | number
+
+/** Why a formula has no result. */
+export class FormulaEvaluationError extends Error {
+  override name = 'FormulaEvaluationError'
+}
+
+export class FormulaDivisionByZeroError extends FormulaEvaluationError {
+  override name = 'FormulaDivisionByZeroError'
+}
+
+/** Tells what an operator or a function was given and has no use for. */
+export function unfit(name: string, ...operands: FormulaValue[]) {
+  return new FormulaEvaluationError(`${name} cannot take ${operands.map(textOf).join(', ')}`)
+}
+
+export function isNumber(value: FormulaValue): value is FormulaNumber {
+  return typeof value === 'bigint' || typeof value === 'number'
+}
+
+export function textOf(value: FormulaValue): string {
+  if (typeof value === 'number') return Number.isInteger(value) ? value.toFixed(1) : String(value)
+  if (!(value instanceof Date)) return String(value)
+  return `${formatDateTimeText(value)}.${String(value.getMilliseconds()).padStart(3, '0')}`
+}
+
+const integerText = /^[+-]?(?:\d{1,40}|0[xX][\da-fA-F]{1,16})$/
+const realText = /^[+-]?(?:(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?|NaN|Infinity)$/
+
+/** The number that a text spells: an integer where it can be one. */
+export function readNumber(text: string): FormulaNumber | undefined {
+  const trimmed = text.trim()
+  if (integerText.test(trimmed)) {
+    const size = BigInt(trimmed.replace(/^[+-]/, ''))
+    const integer = trimmed.startsWith('-') ? -size : size
+    if (BigInt.asIntN(64, integer) === integer) return integer
+  }
+  return realText.test(trimmed) ? Number(trimmed) : undefined
+}
+
+/** The number that a value stands for where numbers are counted together; 0 for anything else. */
+export function numberOf(value: FormulaValue): number {
+  if (isNumber(value)) return Number(value)
+  return value === null ? 0 : Number(readNumber(textOf(value)) ?? 0)
+}
+
+/** Cut toward 0 unless told otherwise. */
+export function toInteger(value: FormulaNumber, cut = Math.trunc): bigint {
+  if (typeof value === 'bigint') return value
+  if (!Number.isFinite(value)) throw unfit('an integer', value)
+  return BigInt.asIntN(64, BigInt(cut(value)))
+}
+
+export function validDate(date: Date): Date {
+  if (Number.isNaN(date.getTime())) throw new FormulaEvaluationError('no date is so far away')
+  return date
+}

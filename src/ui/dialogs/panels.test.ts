@@ -1,0 +1,46 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test } from 'vitest'
+import { backStack } from '@/ui/page-stack/back-stack'
+import { pages } from '@/ui/page-stack/pages'
+import { panels } from './panels'
+
+pages.routes = { '/page': { page: () => Promise.resolve({ default: {} }) } }
+
+const show = () => panels.show({ kind: 'sheet', component: {}, props: {}, options: {} })
+
+async function openPage() {
+  void pages.push('/page')
+  await expect.poll(() => pages.open.length).toBeGreaterThan(0)
+}
+
+afterEach(() => {
+  pages.closeAll()
+  panels.closeOrphans()
+})
+
+test('back closes the top panel without a result', async () => {
+  const lower = show()
+  const upper = show()
+  await backStack.back()
+  expect(await upper).toBeUndefined()
+  panels.top?.close('chosen')
+  expect(await lower).toBe('chosen')
+  expect(panels.open).toHaveLength(0)
+})
+
+test('a panel waits below a page that was opened later', async () => {
+  const panel = show()
+  await openPage()
+  expect(panels.top).toBeUndefined()
+  await backStack.back()
+  panels.top?.close('chosen')
+  expect(await panel).toBe('chosen')
+})
+
+test('a page takes its panels with it', async () => {
+  await openPage()
+  const panel = show()
+  pages.closeAll()
+  panels.closeOrphans()
+  expect(await panel).toBeUndefined()
+})

@@ -1,0 +1,84 @@
+import { formatDateText, parseDateTimeValue } from '@/core/dates'
+import { textOf } from '@/core/json'
+import { Model } from '@/core/model'
+
+export interface FormItemOptions {
+  label: string
+  value?: unknown
+  /** Each answers a message for a wrong text; the first message counts. */
+  checks?: readonly ((text: string) => string | undefined)[]
+  onChange?: (text: string) => void
+  readOnly?: boolean
+  hint?: string
+  /** More than one: a field that grows with its text. */
+  lines?: number
+  /** Hides the text; a button shows it. */
+  secret?: boolean
+}
+
+/** One field of a form that the app itself defines: holds the text and tells what is wrong with it. */
+abstract class FormItem extends Model {
+  abstract readonly kind: 'text' | 'number' | 'date'
+  shown = true
+  text: string
+  private checked = false
+
+  constructor(readonly options: FormItemOptions) {
+    super()
+    this.text = this.readValue(options.value)
+  }
+
+  protected readValue(value: unknown) {
+    return textOf(value)
+  }
+
+  change(text: string) {
+    if (text === this.text) return
+    this.text = text
+    this.options.onChange?.(text)
+  }
+
+  /** What is wrong, once the user has had the chance to fill in the field. */
+  get problem() {
+    return this.checked ? this.findProblem() : undefined
+  }
+
+  check() {
+    this.checked = true
+    return !this.findProblem()
+  }
+
+  private findProblem() {
+    for (const check of this.options.checks ?? []) {
+      const problem = check(this.text)
+      if (problem) return problem
+    }
+    return undefined
+  }
+}
+
+export class TextFormItem extends FormItem {
+  readonly kind = 'text'
+}
+
+/** A text that is typed with the number keys. */
+export class NumberFormItem extends FormItem {
+  readonly kind = 'number'
+}
+
+/** A day, kept as "yyyy-MM-dd". */
+export class DateFormItem extends FormItem {
+  readonly kind = 'date'
+
+  protected override readValue(value: unknown) {
+    return formatDateText(parseDateTimeValue(value))
+  }
+}
+
+export type AnyFormItem = TextFormItem | NumberFormItem | DateFormItem
+
+/** Shows everything that is wrong; true when nothing is. */
+export function checkFormItems(items: readonly AnyFormItem[]) {
+  const wrong = items.filter((item) => item.shown && !item.check())
+  return wrong.length === 0
+}
