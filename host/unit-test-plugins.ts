@@ -4,11 +4,11 @@ import type { SqliteEngine } from '@/platform/sqlite/engine'
 
 // What the device keeps, in memory: Node has neither a phone's plugins nor a browser's storage.
 
-let engine: SqliteEngine | undefined
+let starting: Promise<SqliteEngine> | undefined
 installSqliteEngine(async (call) => {
   const { callEngine, SqliteEngine } = await import('@/platform/sqlite/engine')
-  engine ??= new SqliteEngine()
-  return callEngine(engine, call)
+  starting ??= SqliteEngine.start()
+  return callEngine(await starting, call)
 })
 
 vi.mock('@capacitor/preferences', () => {

@@ -2,6 +2,8 @@ import { createHash, randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
 import { Refusal } from './calls.ts'
 import { deviceBindings } from './data/devices.ts'
+import { makeDictionaries } from './data/dictionaries.ts'
+import { makeForms } from './data/forms/index.ts'
 import { samplePassword, users, type User } from './data/users.ts'
 
 const hour = 3_600_000
@@ -55,6 +57,8 @@ export class Store {
   readonly files = new Map<string, StoredFile>()
   readonly feedback: Feedback[] = []
   deviceBindings = structuredClone(deviceBindings)
+  readonly dictionaries = makeDictionaries()
+  readonly forms = makeForms()
   /** What the app is told when it looks for an upgrade. */
   newestAppVersion = packageInfo.version
   /** Milliseconds from a sign-in to the expiry of its token. */
@@ -66,6 +70,10 @@ export class Store {
     const expiresAt = Date.now() + this.tokenLifetime
     this.sessions.set(token, { account, expiresAt })
     return { token, expiresAt }
+  }
+
+  get tokens() {
+    return [...this.sessions.keys()]
   }
 
   expireTokens() {

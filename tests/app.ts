@@ -33,11 +33,14 @@ export { expect } from '@playwright/test'
 
 /** Opens the app as somebody who has agreed to the terms and seen the onboarding pages. */
 export async function openApp(page: Page, address: string, settings: Record<string, unknown> = {}) {
-  await page.addInitScript((stored) => {
-    if (localStorage.getItem('CapacitorStorage.settings.Repository')) return
-    localStorage.setItem('CapacitorStorage.agreePrivacy', 'true')
-    localStorage.setItem('CapacitorStorage.settings.Repository', JSON.stringify(stored))
-  }, { loadVersion: '1', locale: 'zh_CN', theme: 'light', ...settings })
+  await page.addInitScript(
+    (stored) => {
+      if (localStorage.getItem('CapacitorStorage.settings.Repository')) return
+      localStorage.setItem('CapacitorStorage.agreePrivacy', 'true')
+      localStorage.setItem('CapacitorStorage.settings.Repository', JSON.stringify(stored))
+    },
+    { loadVersion: '1', locale: 'zh_CN', theme: 'light', ...settings },
+  )
   await page.goto(address)
 }
 

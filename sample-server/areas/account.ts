@@ -5,6 +5,12 @@ import { managementScopes, users, type User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 
 export default (store: Store): Area => ({
+  'authority/authority-users': call({ tag_num: 'integer' }, ({ body }) =>
+    users
+      .filter(({ role }) => Object.values(authorityOf(role)).flat().includes(body.tag_num))
+      .map(({ code }) => code),
+  ),
+
   'system/login-user': call({ size: 'integer' }, ({ body, account: { user } }) => ({
     company_name: company.name.zh,
     organize_name: departments.find(({ id }) => id === user.departmentId)?.name.zh ?? '',
@@ -22,7 +28,7 @@ export default (store: Store): Area => ({
     summary: '',
     avatar_url: avatarAddress(user, body.size),
     is_admin: user.role === 'administrator',
-    ui_scheme_id: 0,
+    ui_scheme_id: user.schemeId,
     modules: modulesOf(user.role).join(','),
     authority: authorityOf(user.role),
     ...managementScope(user),

@@ -1,34 +1,77 @@
 import { call, Refusal, type Area } from '../calls.ts'
-import { customers } from '../data/customers.ts'
-import { products } from '../data/products.ts'
+import type { Dictionary } from '../data/dictionaries.ts'
 import { pageFields, pageRows, searchRows } from '../lists.ts'
+import type { Store } from '../store.ts'
 
-/** The dictionaries that are too long for the app to hold: it asks for them page by page. */
-const longDictionaries: Record<string, () => Record<string, string | number>[]> = {
-  dictcustfast: () =>
-    customers().map(({ id, code, name, shortName }) => ({ id, code, name, shortname: shortName })),
-  dictinputproduct: () =>
-    products.map(({ id, code, name, specs }) => ({
-      id,
-      code,
-      specno: specs[0]?.code ?? '',
-      name: name.zh,
-      ename: name.en,
+export default (store: Store): Area => {
+  const find = (name: unknown) =>
+    store.dictionaries.find((entry) => entry.name.toLowerCase() === `${name}`.toLowerCase())
+  const require = (name: string) => {
+    const found = find(name)
+    if (found) return found
+    throw new Refusal(404, { zh: `没有字典 ${name}`, en: `There is no dictionary ${name}` })
+  }
+
+  return {
+    'dictionary/list': call({ dict_name: 'list' }, ({ body }) =>
+      body.dict_name.flatMap((name) => find(name) ?? []).map(toListRow),
+    ),
+
+    'dictionary/get': call({ dict_name: 'list' }, ({ body }) =>
+      Object.fromEntries(
+        body.dict_name
+          .map((name) => require(`${name}`))
+          .filter(({ searched }) => !searched.length)
+          .map((entry) => [entry.name, toShortRows(entry)]),
+      ),
+    ),
+
+    'dictionary/get-full': call({ dict_name: 'text' }, ({ body }) => ({
+      data: require(body.dict_name).rows(),
     })),
+
+    'dictionary/fetch-data': call(
+      {
+        dict_name: 'text',
+        filter: 'text?',
+        extra: 'text?',
+        parent_id: 'integer?',
+        import_detail_id: 'integer?',
+        ...pageFields,
+      },
+      ({ body }) => {
+        const { rows, searched, filterField } = require(body.dict_name)
+        const parent = filterField.toLowerCase()
+        const below = rows().filter((row) => !body.parent_id || row[parent] === body.parent_id)
+        return pageRows(searchRows(below, body.filter ?? '', searched), body)
+      },
+    ),
+  }
 }
 
-export default (): Area => ({
-  'dictionary/fetch-data': call(
-    { dict_name: 'text', filter: 'text?', ...pageFields },
-    ({ body }) => {
-      const rows = longDictionaries[body.dict_name.toLowerCase()]?.()
-      if (!rows) {
-        throw new Refusal(404, {
-          zh: `没有字典 ${body.dict_name}`,
-          en: `There is no dictionary ${body.dict_name}`,
-        })
-      }
-      return pageRows(searchRows(rows, body.filter ?? '', Object.keys(rows[0] ?? {})), body)
-    },
-  ),
-})
+/** As the app keeps it of each dictionary. */
+function toListRow(entry: Dictionary) {
+  return {
+    dict_name: entry.name,
+    dict_cname: entry.caption,
+    table_name: entry.name.replace('Dict', 'T_'),
+    comm_dict: 1,
+    dict_type: 0,
+    key_field: entry.keyField,
+    value_field: entry.valueField,
+    filter_field: entry.filterField,
+    save_mode: Number(entry.savesKeys),
+    use_sysNo: Number(entry.searched.length > 0),
+    sys_no: 0,
+    now_version: entry.version,
+    edit_num: entry.version,
+  }
+}
+
+function toShortRows({ rows, ...entry }: Dictionary) {
+  return rows().map((row) => ({
+    key_field: row[entry.keyField.toLowerCase()],
+    value_field: row[entry.valueField.toLowerCase()],
+    filter_field: row[entry.filterField.toLowerCase()] ?? '',
+  }))
+}

@@ -2,18 +2,22 @@ import type { Text } from '../texts.ts'
 import { departments, positions } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
+import { makeForms } from './forms/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 
 /** The English of what the server itself sends in Chinese. */
 export const languagePack: Text[] = [
-  departments,
-  Object.values(positions),
-  countries,
-  currencies,
-  ports,
-  tradeTerms,
-  paymentTerms,
-  units,
-].flatMap((records) => records.map(({ name }) => name))
+  ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
+  ...[
+    departments,
+    Object.values(positions),
+    countries,
+    currencies,
+    ports,
+    tradeTerms,
+    paymentTerms,
+    units,
+  ].flatMap((records) => records.map(({ name }) => name)),
+]

@@ -1,4 +1,5 @@
 import { positions } from './company.ts'
+import { shortScheme } from './forms/index.ts'
 import type { RoleName } from './rights.ts'
 
 /** Every sample user signs in with it. */
@@ -22,6 +23,8 @@ export interface User {
   scope: (typeof managementScopes)[number]
   /** With the scopes `range` and `custom`: the codes of the managed users. */
   managed: string[]
+  /** The scheme of form layouts that the user works with; 0: none of his own. */
+  schemeId: number
 }
 
 const user = (
@@ -49,6 +52,8 @@ const user = (
     role,
     scope,
     managed,
+    // Those who look after single colleagues want short forms.
+    schemeId: managed.length ? shortScheme : 0,
   }
 }
 

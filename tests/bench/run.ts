@@ -83,7 +83,7 @@ async function measure<Result>(work: (page: Page) => Promise<Result>) {
   return result
 }
 
-const roads = []
+const roads: Awaited<ReturnType<typeof measureRoads>>[] = []
 for (let round = 0; round < 5; round += 1) roads.push(await measureRoads())
 const middle = (key: keyof (typeof roads)[number]) => median(roads.map((road) => road[key]))
 const kb = (bytes: number) => `${(bytes / 1024).toFixed(0)} kB`

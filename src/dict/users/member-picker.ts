@@ -1,6 +1,6 @@
 import { markRaw } from 'vue'
 import { Model } from '@/core/model'
-import type { PickOption } from '../pick-option'
+import type { PickOption } from '@/ui/sheets'
 import { loadOrganizationData, type OrganizationUnit, type OrganizationUser } from './organization'
 import { limitMembers, type MemberScope } from './member-scope'
 

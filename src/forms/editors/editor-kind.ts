@@ -56,7 +56,11 @@ function textKindOf(field: FormField): EditorKind {
   if (field.dataType === 'dtAutoNum') return 'autoNumber'
   if (field.fieldType !== 'ftString' || field.length >= MEMO_LENGTH) return 'memo'
   if (isSelect(field)) return 'select'
-  return field.editorType === 'etStrict' ? 'strict' : field.editorType === 'etMemo' ? 'memo' : 'text'
+  return field.editorType === 'etStrict'
+    ? 'strict'
+    : field.editorType === 'etMemo'
+      ? 'memo'
+      : 'text'
 }
 
 const isSelect = ({ editorType }: FormField) =>

@@ -1,4 +1,9 @@
-import { formatDateText, formatDateTimeText, formatTimeText, parseDateTimeValue } from '@/core/dates'
+import {
+  formatDateText,
+  formatDateTimeText,
+  formatTimeText,
+  parseDateTimeValue,
+} from '@/core/dates'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { FieldDefinition } from './definition'
@@ -9,6 +14,8 @@ type ValueKind = Pick<
   FieldDefinition,
   'field_name' | 'fieldType' | 'editorType' | 'dict_name' | 'precision'
 >
+
+type DateKind = Pick<FieldDefinition, 'editorType'>
 
 /** Dates up to here stand for none. */
 const earliestDate = new Date(1900, 0, 1)
@@ -45,14 +52,14 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
 }
 
 /** A date or time in the field's pattern; empty for what stands for none. */
-export function formatFieldDateValue(field: ValueKind, value: unknown): string {
+export function formatFieldDateValue(field: DateKind, value: unknown): string {
   const date = parseFieldDate(field, value)
   if (field.editorType === 'etDate') return formatDateText(date)
   if (field.editorType === 'etTime') return formatTimeText(date)
   return formatDateTimeText(date)
 }
 
-function parseFieldDate({ editorType }: ValueKind, value: unknown): Date | undefined {
+function parseFieldDate({ editorType }: DateKind, value: unknown): Date | undefined {
   let text = value
   if (typeof value === 'string') {
     // A day is a day, whatever zone stands behind its time.

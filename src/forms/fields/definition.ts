@@ -87,7 +87,8 @@ export class FieldDefinition extends Model {
       ? (sqlTypes[sqlType] ?? 'ftString')
       : (fieldTypes[typeNumber] ?? 'ftUnKnow')
     this.dataType = (sqlType && lookUp(fieldDataTypes, typeNumber)) || 'dtNone'
-    this.editorType = editorTypes.find((type) => map.editor_Type === `EditorType.${type}`) ?? 'etAuto'
+    this.editorType =
+      editorTypes.find((type) => map.editor_Type === `EditorType.${type}`) ?? 'etAuto'
     this.controlType = lookUp(controlTypes, read.number('control_type', 0)) ?? 'ctNone'
     this.control_string = read.text('control_string')
     this.length = read.number('length', 0)

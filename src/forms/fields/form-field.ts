@@ -2,7 +2,7 @@ import type { JsonMap } from '@/core/json'
 import { translateServerText } from '@/core/translations'
 import { splitMultiValue, type DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { PickOption } from '@/dict/pick-option'
+import type { PickOption } from '@/ui/sheets'
 import type { AutoNumberField } from '../auto-numbers/auto-number-field'
 import type { FormSetField } from '../layouts/form-layout'
 import type { RecordRowModel } from '../record-row/record-row-model'
@@ -184,7 +184,7 @@ export class FormField extends FieldDefinition {
   }
 
   /** Keeps the keys where this field keeps the captions of records. */
-  private get companion() {
+  private get companion(): FormField | undefined {
     return this.row?.findFormField(`_${this.field_name}`)
   }
 
@@ -198,6 +198,7 @@ export class FormField extends FieldDefinition {
     this.assigned = true
     this.typedText = undefined
     if (this.row) this.row.data[this.field_name] = value
+    this.autoNumber?.forgetAllocation()
   }
 
   private readRecordValue(value: unknown): FieldValue {

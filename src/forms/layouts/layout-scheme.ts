@@ -5,6 +5,7 @@ import {
   buildFormIdKey,
   deviceNumber,
   FormLayout,
+  parseFormSetFields,
   type FormLayoutRequest,
 } from './form-layout'
 import { LayoutStore, versionOf, type StoredLayout } from './layout-store'

@@ -32,7 +32,7 @@ export interface FormContent {
 export class RecordRowModel extends Model {
   fields: FormField[] = shallowReactive([])
   /** The record as the server sent it, with what was changed since. */
-  data: JsonMap = shallowReactive({})
+  data: JsonMap = shallowReactive<JsonMap>({})
   owner: RecordRowModel | undefined
   childRows: RecordRowModel[] = shallowReactive([])
   /** Whether also those messages show that concern fields nobody has touched. */
@@ -80,7 +80,7 @@ export class RecordRowModel extends Model {
   }
 
   /** In any letter case. */
-  findFormField(name: string | undefined) {
+  findFormField(name: string | undefined): FormField | undefined {
     return name ? this.fieldsByName.get(name.toLowerCase()) : undefined
   }
 
@@ -102,11 +102,13 @@ export class RecordRowModel extends Model {
   /** Prepares a new record. */
   async applyDefaultValues() {
     for (const field of this.fields) field.applyDefaultValue()
+    for (const { autoNumber } of this.fields) await autoNumber?.previewAutoNumber()
     await this.runHooks('defaults')
   }
 
   /** Answers whether the record may be saved. */
-  runBeforeSaveHooks() {
+  async runBeforeSaveHooks() {
+    for (const { autoNumber } of this.fields) await autoNumber?.fixAutoNumberBeforeSave()
     return this.runHooks('beforeSave')
   }
 
@@ -134,7 +136,7 @@ export class RecordRowModel extends Model {
   }
 
   announceChange(change: FieldChange) {
-    for (const listener of [...this.changeListeners]) listener(change)
+    for (const listener of this.changeListeners) listener(change)
   }
 
   /** What was chosen for the field's former value has lost its sense, step by step down. */
@@ -167,13 +169,12 @@ export class RecordRowModel extends Model {
       if (!field.is_custom || field.dataType !== 'dtAutoNum' || !field.control_string) continue
       const childNo = Number.parseInt(field.control_string.split('|').at(-1) ?? '', 10) || 0
       field.autoNumber = new AutoNumberField({ powerId: 0, childNo, field, row: this })
-      void field.autoNumber.loadAutoNumberRules()
     }
   }
 
   /** Runs the hooks one after another, up to the first that does not agree. */
   private async runHooks(kind: RowHookKind) {
-    for (const hook of [...this.hooks[kind]]) if (!(await hook(this))) return false
+    for (const hook of this.hooks[kind]) if (!(await hook(this))) return false
     return true
   }
 }

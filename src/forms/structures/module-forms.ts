@@ -81,7 +81,9 @@ export function collectFormLayoutRequests(form: JsonMap | undefined): FormLayout
     ...listOf(sub.customize_table).flatMap(({ id }) =>
       id ? [1, 2, 3, 4].map((n) => ({ form_id: Number(id) * 100 + n, form_type_ex: 2 })) : [],
     ),
-    ...listOf(sub.customize_form).flatMap(customFormIds).map((form_id) => ({ form_id, form_type_ex: 4 })),
+    ...listOf(sub.customize_form)
+      .flatMap(customFormIds)
+      .map((form_id) => ({ form_id, form_type_ex: 4 })),
   ].filter(({ form_id }) => form_id > 0)
 }
 

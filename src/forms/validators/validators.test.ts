@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  validateDecimalScale,
-  validateInteger32,
-  validateNumber,
-  validateRequired,
-} from './index'
+import { validateDecimalScale, validateInteger32, validateNumber, validateRequired } from './index'
 
 test.each([undefined, null, false, '', [], {}])('%j does not fill a required field', (value) => {
   expect(validateRequired(value)).toBe('common.field_required')

@@ -2,9 +2,11 @@ import type { Database, SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wa
 
 /** Where the database files lie. */
 export interface DatabaseFiles {
-  /** Must have answered before each use. */
+  /** Called when another page waits for the files and they should be released soon. */
+  onTurnOver: () => void
+  /** Makes sure that this page has the files; it must have answered before each use. */
   take(): Promise<void>
-  /** Lets others use the files; no database may be open any more. */
+  /** Lets other pages use the files; no database may be open any more. */
   release(): void
   open(path: string): Database
   remove(path: string): void
@@ -16,23 +18,30 @@ const TURN = 100
 /** What one operation may add: a database and its journals. */
 const SPARE_FILES = 4
 
-/** The browser's private files. Only one page can have them open, so the pages take turns. */
-export class SharedFiles implements DatabaseFiles {
+/** The browser's private files or, where it has none, files that live as long as the page. */
+export async function openDatabaseFiles(sqlite3: Sqlite3Static): Promise<DatabaseFiles> {
+  const available: Partial<Navigator> = globalThis.navigator ?? {}
+  if (!available.storage || !available.locks) return new MemoryFiles(sqlite3)
+  const files = new SharedFiles(sqlite3)
+  try {
+    await files.take()
+    return files
+  } catch (error) {
+    console.warn('No private files, the databases stay in memory', error)
+    return new MemoryFiles(sqlite3)
+  }
+}
+
+/** Only one page can have the private files open, so the pages take turns. */
+class SharedFiles implements DatabaseFiles {
+  onTurnOver = () => {}
   private pool: SAHPoolUtil | undefined
   private endTurn: (() => void) | undefined
   private turnStart = 0
   private readonly calls = new BroadcastChannel(POOL)
 
-  constructor(
-    private readonly sqlite3: Sqlite3Static,
-    private readonly onTurnOver: () => void,
-  ) {
+  constructor(private readonly sqlite3: Sqlite3Static) {
     this.calls.addEventListener('message', () => this.giveWay())
-  }
-
-  static get areSupported() {
-    const available: Partial<Navigator> = globalThis.navigator ?? {}
-    return !!available.storage && !!available.locks
   }
 
   async take() {
@@ -41,14 +50,16 @@ export class SharedFiles implements DatabaseFiles {
   }
 
   release() {
-    this.pool?.pauseVfs()
-    this.endTurn?.()
-    this.endTurn = undefined
+    try {
+      this.pool?.pauseVfs()
+    } finally {
+      this.endTurn?.()
+      this.endTurn = undefined
+    }
   }
 
-  open(path: string): Database {
-    if (!this.pool) throw new Error('The database files are not open')
-    return new this.pool.OpfsSAHPoolDb(path)
+  open(path: string) {
+    return new this.sqlite3.oo1.DB(path, 'c', POOL)
   }
 
   remove(path: string) {
@@ -80,18 +91,18 @@ export class SharedFiles implements DatabaseFiles {
       name: POOL,
       // Without it a failure deletes all databases.
       preserveOnInitFailure: true,
-      forceReinitIfPreviouslyFailed: true,
     }
     return this.sqlite3.installOpfsSAHPoolVfs(options)
   }
 
   private giveWay() {
-    if (this.endTurn) setTimeout(this.onTurnOver, this.turnStart + TURN - Date.now())
+    if (this.endTurn) setTimeout(() => this.onTurnOver(), this.turnStart + TURN - Date.now())
   }
 }
 
-/** For browsers without private files: the databases live as long as the page. */
-export class MemoryFiles implements DatabaseFiles {
+class MemoryFiles implements DatabaseFiles {
+  onTurnOver = () => {}
+
   constructor(private readonly sqlite3: Sqlite3Static) {}
 
   async take() {}

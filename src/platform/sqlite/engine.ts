@@ -1,5 +1,5 @@
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
-import { MemoryFiles, SharedFiles, type DatabaseFiles } from './database-files'
+import { openDatabaseFiles, type DatabaseFiles } from './database-files'
 
 export type SqlValue = string | number | null
 export type SqlRow = Record<string, SqlValue>
@@ -16,10 +16,16 @@ const DAMAGED = [11, 26]
 
 /** Runs the statements of all databases, one operation after the other. */
 export class SqliteEngine {
-  private readonly sqlite3 = sqlite3InitModule()
   private readonly connections = new Map<string, Database>()
-  private files: DatabaseFiles | undefined
   private last: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly files: DatabaseFiles) {
+    files.onTurnOver = () => void this.afterLast(async () => this.release())
+  }
+
+  static async start() {
+    return new SqliteEngine(await openDatabaseFiles(await sqlite3InitModule()))
+  }
 
   /** Opens a database at a version. A damaged file, or one of a later version, gives way to a new one. */
   open(name: string, version: number, upgrades: Record<number, string[]>) {
@@ -71,49 +77,34 @@ export class SqliteEngine {
   }
 
   private inTurn<Result>(operation: () => Result): Promise<Result> {
-    const result = this.last.then(async () => {
-      await this.takeFiles()
+    return this.afterLast(async () => {
+      await this.files.take()
       try {
         return operation()
       } catch (error) {
         if (!isIoError(error)) throw error
         // Some systems close the files of an app in the background.
         this.release()
-        await this.takeFiles()
+        await this.files.take()
         return operation()
       }
     })
-    this.last = result.catch(() => undefined)
-    return result
   }
 
-  private async takeFiles() {
-    if (this.files) return this.files.take()
-    const sqlite3 = await this.sqlite3
-    this.files = new MemoryFiles(sqlite3)
-    if (!SharedFiles.areSupported) return
-    const shared = new SharedFiles(sqlite3, () => {
-      this.last = this.last.then(() => this.release())
-    })
-    try {
-      await shared.take()
-      this.files = shared
-    } catch (error) {
-      console.warn('No private files, the databases stay in memory', error)
-    }
+  private afterLast<Result>(step: () => Promise<Result>): Promise<Result> {
+    const result = this.last.then(step)
+    this.last = result.catch(() => undefined)
+    return result
   }
 
   private release() {
     for (const database of this.connections.values()) database.close()
     this.connections.clear()
-    this.files?.release()
+    this.files.release()
   }
 
   private connect(name: string) {
-    const open = this.connections.get(name)
-    if (open) return open
-    if (!this.files) throw new Error('The database files are not open')
-    const database = this.files.open(pathOf(name))
+    const database = this.connections.get(name) ?? this.files.open(pathOf(name))
     this.connections.set(name, database)
     return database
   }
@@ -125,7 +116,7 @@ export class SqliteEngine {
 
   private discard(name: string) {
     this.disconnect(name)
-    this.files?.remove(pathOf(name))
+    this.files.remove(pathOf(name))
   }
 
   /** 0 for a new file, undefined for a damaged one. */

@@ -8,6 +8,8 @@ import { pages } from '@/ui/page-stack/pages'
 export interface PanelOptions {
   /** Also decides whether a sheet can be drawn down. */
   closeOnOutsideTap?: boolean
+  /** False for what has to be answered: neither the back key nor Escape takes it away. */
+  closeOnBack?: boolean
   /** CSS lengths; percentages are of the screen. Without a height the content decides. */
   height?: string
   maxHeight?: string
@@ -62,6 +64,7 @@ class PanelStack extends Model {
       }
       const release = backStack.open({
         leave() {
+          if (panel.options.closeOnBack === false) return false
           panel.close()
           return true
         },

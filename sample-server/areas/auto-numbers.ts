@@ -1,0 +1,34 @@
+import { call, Refusal, type Area } from '../calls.ts'
+import {
+  autoNumberConfigs,
+  autoNumberDictionaries,
+  productTypeConfig,
+} from '../data/auto-numbers.ts'
+
+export default (): Area => ({
+  'autonumber/list': call(
+    { power_type: 'integer', power_id: 'integer?', child_no: 'integer?' },
+    ({ body }) => (body.power_type === 0 ? autoNumberConfigs : [productTypeConfig]),
+  ),
+
+  'autonumber/dictionaries': call({}, () =>
+    autoNumberDictionaries.map(({ id, dict_type, name, c_name }) => ({
+      id,
+      dict_type,
+      name,
+      c_name,
+    })),
+  ),
+
+  'autonumber/dictionary-data': call(
+    { dict_type: 'integer', dict_id: 'integer', dict_name: 'text' },
+    ({ body }) => {
+      const found = autoNumberDictionaries.find(({ id }) => id === body.dict_id)
+      if (found) return found.entries
+      throw new Refusal(404, {
+        zh: `没有编号字典 ${body.dict_name}`,
+        en: `There is no dictionary ${body.dict_name} for numbers`,
+      })
+    },
+  ),
+})

@@ -1,0 +1,138 @@
+import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
+import { modules, type StoredForm } from '../data/forms/index.ts'
+import type { Store } from '../store.ts'
+
+const EVERYBODY = -1
+const PHONE = 0
+const TABLET = 1
+
+export default (store: Store): Area => {
+  const area: Area = {
+    'ui/form-set-change-default': call({ device_id: 'integer' }, () =>
+      formsOf(EVERYBODY).map(toVersion),
+    ),
+    'ui/form-set-default': call({ device_id: 'integer', form_id_list: 'list?' }, ({ body }) =>
+      select(formsOf(EVERYBODY), body.form_id_list).map((form) => toItem(form, body.device_id)),
+    ),
+    'ui/form-set-change': call(
+      { device_id: 'integer', form_id_list: 'list' },
+      ({ body, account }) =>
+        select(formsOf(account.user.schemeId), body.form_id_list).map(toVersion),
+    ),
+    'ui/form-set': call({ device_id: 'integer', form_id_list: 'list' }, ({ body, account }) =>
+      select(formsOf(account.user.schemeId), body.form_id_list).map((form) =>
+        toItem(form, body.device_id),
+      ),
+    ),
+    'customize/field-list': call({ field_list: 'list' }, () => []),
+  }
+
+  function formsOf(schemeId: number) {
+    return store.forms.filter((form) => form.schemeId === schemeId)
+  }
+
+  for (const { module, moduleId, main } of modules) {
+    const own = store.forms.filter(
+      (form) => form.moduleId === moduleId && form.schemeId === EVERYBODY,
+    )
+    const find = (name: unknown, style: unknown) =>
+      own.find((form) => form.name === name && form.style === style)
+
+    area[`${module}/structure`] = call({}, () => toStructure(main))
+    area[`${module}/field-list`] = call({ field_list: 'list' }, ({ body }) =>
+      body.field_list.filter(isMap).flatMap(({ name, style }) => {
+        const form = find(name, style)
+        return form ? { name, style, data: form.fields.map(toDefinition) } : []
+      }),
+    )
+    area[`${module}/field`] = call({ name: 'text', style: 'integer' }, ({ body }) => {
+      const form = find(body.name, body.style)
+      if (form) return form.fields.map(toDefinition)
+      throw new Refusal(404, {
+        zh: `没有表单 ${body.name}`,
+        en: `There is no form ${body.name}`,
+      })
+    })
+    area[`${module}/form-set`] = call({ form_id: 'integer' }, ({ body }) =>
+      own
+        .filter(({ id }) => id === body.form_id)
+        .flatMap((form) =>
+          [PHONE, TABLET].map((device) => ({
+            device_id: device,
+            screen: 0,
+            data: toItem(form, device).data,
+          })),
+        ),
+    )
+  }
+  return area
+}
+
+function select(forms: StoredForm[], wanted?: unknown[] | null) {
+  if (!wanted) return forms
+  const ids = new Set(wanted.filter(isMap).map(({ form_id }) => form_id))
+  return forms.filter(({ id }) => ids.has(id))
+}
+
+function toVersion({ id, moduleId, schemeId, style, version }: StoredForm) {
+  return {
+    scheme_id: schemeId,
+    form_type: style === 1 ? '04' : '02',
+    form_type_ex: 0,
+    module_id: moduleId,
+    form_id: id,
+    edit_num: version,
+  }
+}
+
+function toItem(form: StoredForm, device: number) {
+  const fields = form.fields.filter(({ definition }) => definition.is_visible !== false)
+  return {
+    form_id: form.id,
+    form_type_ex: 0,
+    data: fields.map((field, index) => toLayoutField(form, field, index, device)),
+  }
+}
+
+/** One field below the other on a phone, three in a row on a tablet. */
+function toLayoutField(form: StoredForm, field: Field, index: number, device: number) {
+  const { required, is_readonly, sys_type = '', dict_name = '' } = field.definition
+  const columns = device === TABLET ? 3 : 1
+  return {
+    scheme_id: form.schemeId,
+    form_id: form.id,
+    device_id: device,
+    tag: 0,
+    field_name: field.name,
+    field_caption: field.caption.zh,
+    field_type: sys_type,
+    dict_name,
+    width: 1,
+    height: 1,
+    row_id: Math.floor(index / columns),
+    col_id: index % columns,
+    row_num: 1,
+    col_num: 1,
+    form_type_ex: 0,
+    is_read_only: Number(is_readonly ?? false),
+    group_name: field.group,
+    is_must_input: Number(required ?? false),
+    is_over_view: 0,
+    sort_id: index + 1,
+  }
+}
+
+/** What a module's structure tells of a table and of those below it. */
+function toStructure({ name, caption, forms, sub }: FormGroup): object {
+  const idOf = (style: number) => forms.find((form) => form.style === style)?.id ?? 0
+  return {
+    name,
+    caption: caption.zh,
+    form_id: idOf(0),
+    form_id_edit: idOf(1),
+    form_id_detail: idOf(2),
+    form_id_detail_view: idOf(3),
+    sub: { fix_form: sub.map(toStructure), customize_table: [], customize_form: [] },
+  }
+}

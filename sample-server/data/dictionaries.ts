@@ -1,0 +1,230 @@
+import type { Text } from '../texts.ts'
+import { company, departments, positions } from './company.ts'
+import { countries } from './countries.ts'
+import { currencies } from './currencies.ts'
+import { customers } from './customers.ts'
+import { ports } from './ports.ts'
+import { products } from './products.ts'
+import { paymentTerms, tradeTerms } from './terms.ts'
+import { units } from './units.ts'
+import { users } from './users.ts'
+
+type Row = Record<string, string | number>
+
+export interface Dictionary {
+  name: string
+  caption: string
+  keyField: string
+  valueField: string
+  /** Names what an entry belongs to. */
+  filterField: string
+  /** Whether records keep the keys, and not what is shown. */
+  savesKeys: boolean
+  /** Too long for the app to hold: it searches these columns page by page. */
+  searched: string[]
+  version: number
+  /** The column names in lower case. */
+  rows: () => Row[]
+}
+
+const dictionary = (
+  name: string,
+  caption: string,
+  rows: () => Row[],
+  options: Partial<Dictionary> = {},
+): Dictionary => ({
+  name,
+  caption,
+  keyField: 'Code',
+  valueField: 'Name',
+  filterField: '',
+  savesKeys: true,
+  searched: [],
+  version: 1,
+  rows,
+  ...options,
+})
+
+/** A dictionary that is no more than a numbered or coded list. */
+const list = (name: string, caption: string, entries: Record<string, string>) =>
+  dictionary(name, caption, () =>
+    Object.entries(entries).map(([code, text]) => ({ code, name: text })),
+  )
+
+const named = (records: { code: string; name: Text }[]) => () =>
+  records.map(({ code, name }) => ({ code, name: name.zh }))
+
+/** Countries and ports show their code before a bar. */
+const withCode = (code: string, name: Text) => `${code}|${name.zh}`
+
+const records = { keyField: 'ID', valueField: 'Name', savesKeys: false }
+
+const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
+
+const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name, unit }]))
+
+/** Made anew for each server: a test may change them. */
+export const makeDictionaries = (): Dictionary[] => [
+  list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1' }),
+  list('DictModuleParameter', '模块参数', { 1: 'USD', 2: 'CNNGB' }),
+  list('DictModules', '模块', { 100: '客户', 501: '产品', 1700: '外销合同', 2101: '采购合同' }),
+  list('DictBoolean', '是否', { 1: '是', 0: '否' }),
+  list('DictApproveStatus', '审批状态', { 0: '草稿', 1: '待审', 2: '通过', 3: '退回' }),
+  list('DictExecStatus', '执行状态', { 0: '未执行', 1: '执行中', 2: '已完成', 3: '已终止' }),
+  list('DictStatus', '状态', { 0: '停用', 1: '启用' }),
+  list('DictCustType', '客户类型', {
+    importer: '进口商',
+    wholesaler: '批发商',
+    retailer: '零售商',
+    'chain store': '连锁店',
+    'online shop': '网店',
+  }),
+  list('DictPaymentType', '付款类型', { 101: '预付款', 201: '货款', 301: '运费', 302: '佣金' }),
+  list('DictColor', '颜色', { 1: '红色', 2: '蓝色', 3: '绿色', 4: '银色', 5: '黑色' }),
+  dictionary('DictCompany', '公司', () => [{ id: company.id, name: company.name.zh }], {
+    keyField: 'ID',
+  }),
+  dictionary(
+    'DictOrganize',
+    '组织机构',
+    () => [
+      { id: company.id, parentid: 0, organizetype: 0, organizename: company.name.zh },
+      ...departments.map(({ id, parentId, name }) => ({
+        id,
+        parentid: parentId,
+        organizetype: 1,
+        organizename: name.zh,
+      })),
+    ],
+    { keyField: 'ID', valueField: 'OrganizeName', filterField: 'ParentID' },
+  ),
+  dictionary(
+    'DictUser',
+    '用户',
+    () =>
+      users.map(({ id, code, name, englishName, departmentId, position }) => ({
+        id,
+        opcode: code,
+        opname: name,
+        opename: englishName,
+        organizeid: departmentId,
+        position: positions[position].id,
+        purviewfunc: 0,
+      })),
+    { keyField: 'OpCode', valueField: 'OpName', filterField: 'OrganizeID' },
+  ),
+  dictionary('DictCurrency', '币种', () =>
+    currencies.map(({ code, rate }) => ({ code, name: code, rate })),
+  ),
+  dictionary('DictCountry', '国家', () =>
+    countries.map(({ code, name }) => ({ code, name: withCode(code, name) })),
+  ),
+  dictionary(
+    'DictHaven',
+    '港口',
+    () =>
+      ports.map(({ code, name }) => ({
+        code,
+        name: withCode(code, name),
+        country: code.slice(0, 2),
+      })),
+    { filterField: 'Country' },
+  ),
+  dictionary('DictUnit', '单位', named(units)),
+  dictionary('DictPriceTerm', '价格条款', named(tradeTerms)),
+  dictionary(
+    'DictSettleMode',
+    '付款方式',
+    () => paymentTerms.map(({ id, name }) => ({ id, name: name.zh })),
+    { keyField: 'ID' },
+  ),
+  dictionary(
+    'DictTradeMark',
+    '品牌',
+    () => brands.map((brandname, index) => ({ id: index + 1, brandname })),
+    { keyField: 'ID', valueField: 'BrandName' },
+  ),
+  dictionary(
+    'DictHSCode',
+    '海关编码',
+    () =>
+      [...hsCodes].map(([hsno, { name, unit }]) => ({
+        hsno,
+        hsname: name.zh,
+        hsename: name.en,
+        hsunit: unit,
+        addrate: 13,
+        backrate: 13,
+      })),
+    { keyField: 'HSNo', valueField: 'HSNo', savesKeys: false },
+  ),
+  dictionary(
+    'DictCustFast',
+    '客户',
+    () =>
+      customers().map(({ id, code, name, shortName, country, currency }) => ({
+        id,
+        code,
+        name,
+        shortname: shortName,
+        country,
+        currency,
+      })),
+    { ...records, searched: ['code', 'name', 'shortname'] },
+  ),
+  dictionary(
+    'DictCustLinkerFast',
+    '客户联系人',
+    () =>
+      customers().flatMap(({ id: custid, contacts }) =>
+        contacts.map(({ id, name, phone, email, position }) => ({
+          id,
+          custid,
+          name,
+          tel: phone,
+          email,
+          position,
+        })),
+      ),
+    { ...records, filterField: 'CustID', searched: ['name', 'tel', 'email'] },
+  ),
+  dictionary(
+    'DictInputProduct',
+    '产品',
+    () =>
+      products.map(({ id, code, name, specs, unit, fobPrice }) => ({
+        id,
+        code,
+        specno: specs[0]?.code ?? '',
+        name: name.zh,
+        ename: name.en,
+        unit,
+        fobprice: fobPrice,
+      })),
+    { ...records, valueField: 'Code', searched: ['code', 'specno', 'name', 'ename'] },
+  ),
+  dictionary(
+    'DictInputSpec',
+    '产品规格',
+    () =>
+      products.flatMap(({ id, specs, name }) =>
+        specs.map((spec) => ({
+          productspecid: spec.id,
+          productid: id,
+          specno: spec.code,
+          barcode: spec.barCode,
+          goodsspec: spec.size,
+          goodscdesc: name.zh,
+          goodsedesc: name.en,
+          color: spec.colour.zh,
+        })),
+      ),
+    {
+      keyField: 'ProductSpecID',
+      valueField: 'SpecNo',
+      filterField: 'ProductID',
+      savesKeys: false,
+      searched: ['specno', 'barcode', 'goodscdesc', 'goodsedesc'],
+    },
+  ),
+]

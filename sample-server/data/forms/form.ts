@@ -1,0 +1,131 @@
+import type { Text } from '../../texts.ts'
+
+/** A field definition as the wire has it. */
+export interface FieldDefinition {
+  field_name: string
+  field_caption: string
+  dict_name: string
+  data_type: number
+  sys_type: string
+  editor_Type: string
+  length: number
+  precision: number
+  required: boolean
+  validation: string
+  default_value: string
+  is_readonly: boolean
+  is_visible: boolean
+  is_custom: boolean
+  control_type: number
+  control_string: string
+  parent_field_name: string
+  parent_dict_field_name: string
+  scheme_id: number
+}
+
+export interface Field {
+  name: string
+  caption: Text
+  /** The group of the layout that it stands in. */
+  group: string
+  definition: Partial<FieldDefinition>
+}
+
+type Options = Partial<FieldDefinition> & { group?: string }
+
+/** The columns of the server's database that a kind of field is kept in. */
+const kinds = {
+  text: { sys_type: 'nvarchar', data_type: 1, length: 100 },
+  memo: { sys_type: 'nvarchar(max)', data_type: 2 },
+  int: { sys_type: 'int', data_type: 3 },
+  decimal: { sys_type: 'decimal', data_type: 4, precision: 2 },
+  date: { sys_type: 'datetime', data_type: 5, control_type: 31 },
+  dateTime: { sys_type: 'datetime', data_type: 5, control_type: 40 },
+  flag: { sys_type: 'bit', data_type: 6 },
+  image: { sys_type: 'image', data_type: 7 },
+  user: { sys_type: 'nvarchar', data_type: 12 },
+} satisfies Record<string, Partial<FieldDefinition>>
+
+export const field = (
+  kind: keyof typeof kinds,
+  name: string,
+  zh: string,
+  en: string,
+  { group = '', ...options }: Options = {},
+): Field => ({ name, caption: { zh, en }, group, definition: { ...kinds[kind], ...options } })
+
+/** Chosen from a dictionary; the record keeps the key. */
+export const choice = (
+  name: string,
+  zh: string,
+  en: string,
+  dictionary: string,
+  options: Options = {},
+) => field('text', name, zh, en, { dict_name: dictionary, ...options })
+
+/** Chosen among records: the field keeps what is shown, and the one with the underscore the record's id. */
+export const record = (...choiceOfRecord: Parameters<typeof choice>) => {
+  const [name, zh, en] = choiceOfRecord
+  return [choice(...choiceOfRecord), field('int', `_${name}`, zh, en, { is_visible: false })]
+}
+
+export interface Form {
+  id: number
+  /** 0: to view, 1: to edit, 2 and 3: of a detail. */
+  style: number
+  fields: Field[]
+}
+
+/** A table of a module: the head of its bills, or what belongs to each of them. */
+export interface FormGroup {
+  name: string
+  caption: Text
+  forms: Form[]
+  sub: FormGroup[]
+}
+
+/** The view and the edit form of a table with the same fields. */
+export const formGroup = (
+  name: string,
+  caption: Text,
+  firstId: number,
+  fields: Field[],
+  sub: FormGroup[] = [],
+): FormGroup => ({
+  name,
+  caption,
+  forms: [0, 1].map((style) => ({ id: firstId + style, style, fields })),
+  sub,
+})
+
+export interface ModuleForms {
+  moduleId: number
+  /** The module's part of the paths. */
+  module: string
+  main: FormGroup
+}
+
+export function toDefinition({ name, caption, definition }: Field): FieldDefinition {
+  return {
+    field_name: name,
+    field_caption: caption.zh,
+    dict_name: '',
+    data_type: 0,
+    sys_type: '',
+    editor_Type: 'EditorType.etAuto',
+    length: 0,
+    precision: 0,
+    required: false,
+    validation: '',
+    default_value: '',
+    is_readonly: false,
+    is_visible: true,
+    is_custom: false,
+    control_type: 0,
+    control_string: '',
+    parent_field_name: '',
+    parent_dict_field_name: '',
+    scheme_id: -1,
+    ...definition,
+  }
+}

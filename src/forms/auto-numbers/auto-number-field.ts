@@ -1,0 +1,212 @@
+import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { session } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { FormField } from '../fields/form-field'
+import type { RecordRowModel } from '../record-row/record-row-model'
+import { loadAutoNumberConfig, type AutoNumberConfig, type AutoNumberRule } from './configs'
+import { chooseAutoNumberDictionaryValue } from './dictionaries'
+
+// The server reads these marks in what it is told of a number.
+const SERIAL = '\u0001'
+const SEPARATOR = '\u0003'
+const UNFINISHED = '\u0004'
+const TEMPLATE_END = '\u0005'
+
+/** Stands for the signed-in user in the rules. */
+const OPERATOR = 'opcode'
+
+export interface AutoNumberOptions {
+  /** The module whose numbers these are, or 0 for a field that the company added. */
+  powerId: number
+  childNo: number
+  field: FormField
+  row: RecordRowModel
+}
+
+/**
+ * Numbers the records of a form. The user sees asterisks in place of the serial number, which only the server can give;
+ * where they stand, and which series they belong to, it reads in a companion field.
+ */
+export class AutoNumberField extends Model {
+  /** What the page knows and the rules may ask for, by name. */
+  variables: () => Record<string, string> = () => ({})
+  private config: AutoNumberConfig | undefined
+  private readonly loaded: Promise<void>
+
+  constructor(private readonly options: AutoNumberOptions) {
+    super()
+    this.loaded = this.loadAutoNumberRules()
+  }
+
+  /** Whether the user may type a number. */
+  get allowsInput() {
+    const { field } = this.options
+    const isFixed = field.is_custom && field.controlType === 'ctAutoNumReadOnly'
+    return !field.is_readonly && !isFixed && !this.config?.onlyAuto
+  }
+
+  /** Whether the user may ask for a number. */
+  get canGenerate() {
+    return !this.options.field.is_readonly && !!this.config && this.config.createMode !== 'save'
+  }
+
+  /** Shows a new record's number as soon as it opens, where the rules say so. */
+  async previewAutoNumber() {
+    await this.loaded
+    if (this.config?.createMode !== 'insert' && !this.isGenerated) return
+    const { companion } = this
+    await this.tryToCompose(({ number, allocation }) => {
+      this.options.field.initialValue = number
+      if (companion) companion.initialValue = allocation
+    })
+  }
+
+  /** Numbers a new record that is being saved without one. */
+  async fixAutoNumberBeforeSave() {
+    await this.loaded
+    const { field, row } = this.options
+    if (this.config?.createMode !== 'save' || !row.isNew || field.value) return
+    await this.tryToCompose((composed) => this.take(composed))
+  }
+
+  /** The user asks for a number. */
+  async generateAutoNumber() {
+    const composed = this.canGenerate && (await this.compose())
+    if (composed) this.take(composed)
+  }
+
+  /** A number that came from elsewhere must reach the server as it is. */
+  forgetAllocation() {
+    if (this.companion?.value) this.companion.setFormFieldValue(undefined)
+  }
+
+  private async loadAutoNumberRules() {
+    const { powerId, childNo, field } = this.options
+    try {
+      this.config = await loadAutoNumberConfig(powerId, childNo, field.is_custom)
+    } catch (error) {
+      debugLog('loadAutoNumberRules: ', error)
+    }
+    if (this.config?.createMode === 'save' || this.isGenerated) field.is_readonly = true
+  }
+
+  private get isGenerated() {
+    const { field } = this.options
+    return field.is_custom && field.controlType === 'ctAutoNumAutoGen'
+  }
+
+  private get companion() {
+    const { field, row } = this.options
+    return row.findFormField((field.is_custom ? '_' : '__') + field.field_name)
+  }
+
+  /** Nobody is kept from opening or saving a record for want of a number. */
+  private async tryToCompose(take: (composed: ComposedNumber) => void) {
+    try {
+      const composed = await this.compose()
+      if (composed) take(composed)
+    } catch (error) {
+      debugLog('composeAutoNumber: ', error)
+    }
+  }
+
+  private take({ number, allocation }: ComposedNumber) {
+    this.options.field.setFormFieldValue(number)
+    this.companion?.setFormFieldValue(allocation)
+  }
+
+  /** Answers nothing when a part is missing that the user did not choose. */
+  private async compose(): Promise<ComposedNumber | undefined> {
+    const { powerId, childNo } = this.options
+    const rules = this.config?.rules ?? []
+    const parts: string[] = []
+    for (const rule of rules) {
+      const isChosen = rule.type === 'dictionary'
+      const text = isChosen ? await chooseAutoNumberDictionaryValue(rule) : this.partText(rule)
+      if (isChosen && !text) return undefined
+      parts.push(text ?? '')
+    }
+    const template = parts.join('')
+    if (!template) return undefined
+    const number = template.replaceAll(SERIAL, '').replaceAll(UNFINISHED, '')
+    const serial = rules.findLast(({ type }) => type === 'code')
+    if (!serial) return { number, allocation: undefined }
+
+    const start = template.indexOf(SERIAL)
+    const series = serial.relatedIds
+      .map((id) => rules.findIndex((rule) => rule.id === id && rule.type !== 'code'))
+      .filter((index) => index >= 0)
+    const allocation = [
+      powerId,
+      childNo,
+      start + 1,
+      template.indexOf(SERIAL, start + 1) - start - 1,
+      [powerId, childNo, ...series.map((index) => parts[index])].join(SEPARATOR),
+    ].join('\\')
+    const isUnfinished = template.includes(UNFINISHED)
+    const prefix = isUnfinished ? template.replaceAll(SERIAL, '') + TEMPLATE_END : ''
+    return { number, allocation: prefix + allocation }
+  }
+
+  private partText({ type, text, length }: AutoNumberRule): string {
+    switch (type) {
+      case 'fixed':
+        return text
+      case 'code':
+        return SERIAL + '*'.repeat(length) + SERIAL
+      case 'datetime':
+        return formatRuleDate(text, new Date())
+      case 'variant':
+        return this.variableText(text)
+      case 'field':
+        return this.fieldText(text)
+      default:
+        return ''
+    }
+  }
+
+  private variableText(name: string) {
+    const value = this.variables()[name] ?? ''
+    if (!equalsIgnoringCase(name, OPERATOR)) return value
+    const users = dictionaryCache.getCachedDictionary('DictUser')
+    return users?.getDictionaryKeyByValue(value) || session.userName
+  }
+
+  private fieldText(name: string) {
+    if (equalsIgnoringCase(name, OPERATOR)) return session.userName
+    let row: RecordRowModel | undefined = this.options.row
+    while (row && !row.findFormField(name)) row = row.owner
+    const field = row?.findFormField(name)
+    const text = textOf(field?.value).replace(/[\r\n]/g, '')
+    const isUnfinished =
+      row !== this.options.row && field?.dataType === 'dtAutoNum' && text.includes('*')
+    return isUnfinished ? UNFINISHED + text + UNFINISHED : text
+  }
+}
+
+interface ComposedNumber {
+  number: string
+  /** Tells the server where the serial number goes; undefined: there is none. */
+  allocation: string | undefined
+}
+
+/** In the rules "m" is the month and "n" the minute. */
+export function formatRuleDate(pattern: string, date: Date) {
+  const parts: Record<string, number> = {
+    y: date.getFullYear(),
+    m: date.getMonth() + 1,
+    d: date.getDate(),
+    h: date.getHours(),
+    n: date.getMinutes(),
+    s: date.getSeconds(),
+  }
+  return pattern.replace(/([ymdhns])\1*/gi, (letters, letter: string) => {
+    const digits = `${parts[letter.toLowerCase()]}`
+    // One or two letters stand for the last two digits of the year.
+    if (/^yy?$/i.test(letters)) return digits.slice(-2)
+    return digits.padStart(letters.length, '0')
+  })
+}

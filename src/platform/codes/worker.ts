@@ -1,0 +1,54 @@
+import { prepareZXingModule, readBarcodes, type Position } from 'zxing-wasm/reader'
+import engineAddress from 'zxing-wasm/reader/zxing_reader.wasm?url'
+
+export interface ReadCall {
+  picture: ImageBitmap
+  /** Gets the answer. */
+  port: MessagePort
+}
+
+export type ReadAnswer = { text: string | undefined } | { error: string }
+
+/** iPhones draw nothing on a larger canvas. */
+const longestSide = 4096
+
+const starting = prepareZXingModule({
+  overrides: { locateFile: () => engineAddress },
+  fireImmediately: true,
+})
+
+self.addEventListener('message', async ({ data: { picture, port } }: MessageEvent<ReadCall>) => {
+  const answer: ReadAnswer = await readCode(picture).then(
+    (text) => ({ text }),
+    (error: unknown) => ({ error: String(error) }),
+  )
+  port.postMessage(answer)
+})
+
+/** The text of the code nearest to the middle: a label often carries several. */
+async function readCode(picture: ImageBitmap) {
+  await starting
+  const pixels = pixelsOf(picture)
+  const codes = await readBarcodes(pixels, { textMode: 'Plain' })
+  const offset = ({ topLeft, bottomRight }: Position) =>
+    Math.hypot(
+      topLeft.x + bottomRight.x - pixels.width,
+      topLeft.y + bottomRight.y - pixels.height,
+    )
+  const [nearest] = codes.toSorted((a, b) => offset(a.position) - offset(b.position))
+  return nearest?.text
+}
+
+function pixelsOf(picture: ImageBitmap) {
+  const scale = Math.min(1, longestSide / Math.max(picture.width, picture.height))
+  const width = Math.ceil(picture.width * scale)
+  const height = Math.ceil(picture.height * scale)
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
+  if (!context) throw new Error('The picture is too large')
+  // What is transparent would turn black, and black codes with it.
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, width, height)
+  context.drawImage(picture, 0, 0, width, height)
+  picture.close()
+  return context.getImageData(0, 0, width, height)
+}

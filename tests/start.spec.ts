@@ -1,0 +1,128 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, signIn, test } from './app.ts'
+
+const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 375, height: 812 }, isMobile: true, hasTouch: true })
+
+  test('a new user agrees, reads the onboarding pages, signs in, comes back and signs out', async ({
+    page,
+    address,
+    erp,
+  }) => {
+    await page.goto(address)
+    const terms = page.getByRole('dialog')
+    await page.keyboard.press('Escape')
+    await page.goBack()
+    await expect(terms).toBeVisible()
+    await terms.getByRole('link', { name: '隐私政策' }).or(terms.getByText('《隐私政策》')).click()
+    await expect(page.frameLocator('iframe').getByRole('heading').first()).toBeVisible()
+    await page.goBack()
+    await terms.getByRole('button', { name: '同意并开始使用' }).click()
+
+    for (const name of ['模块齐全', '功能强大', '操作简便']) {
+      await page.getByRole('button', { name }).click()
+      await expect(page.getByRole('heading', { name })).toBeInViewport()
+    }
+    await page.getByRole('button', { name: '开始使用' }).click()
+
+    await page.getByRole('button', { name: '登录' }).click()
+    await expect(page.getByRole('alert')).toBeVisible()
+    expect(erp.requests.filter(({ path }) => path.endsWith('/login'))).toHaveLength(0)
+    await signIn(page)
+    for (const name of ['工作台', '模块', '消息', '我的'])
+      await expect(tab(page, name)).toBeVisible()
+
+    await page.reload()
+    await tab(page, '我的').click()
+    await expect(page.getByText('沈嘉宁 | demo')).toBeVisible()
+
+    await page.getByRole('button', { name: '设置' }).click()
+    await page.getByText('退出登录').click()
+    await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('demo')
+    await page.reload()
+    await expect(page.getByRole('button', { name: '登录' })).toBeVisible()
+  })
+
+  test('nothing readable of the session stays behind in the browser', async ({
+    page,
+    address,
+    erp,
+  }) => {
+    const lines: string[] = []
+    page.on('console', (message) => lines.push(message.text()))
+    await openApp(page, address)
+    await signIn(page)
+    await expect(tab(page, '我的')).toBeVisible()
+    const tokens = erp.store.tokens
+    expect(tokens.length).toBeGreaterThan(0)
+    const stored = await page.evaluate(async () => {
+      const texts = [JSON.stringify({ ...localStorage })]
+      const walk = async (folder: FileSystemDirectoryHandle) => {
+        for await (const entry of folder.values()) {
+          if (entry.kind === 'directory') await walk(entry as FileSystemDirectoryHandle)
+          else texts.push(await (await (entry as FileSystemFileHandle).getFile()).text())
+        }
+      }
+      await walk(await navigator.storage.getDirectory())
+      return texts
+    })
+    expect(stored.join('')).toContain('demo')
+    for (const token of tokens) {
+      expect(stored.join('')).not.toContain(token)
+      expect(lines.join('')).not.toContain(token)
+    }
+    expect(lines.join('')).not.toContain('demo123')
+  })
+
+  test('a server that fails is named once, and what was typed stays', async ({
+    page,
+    address,
+    erp,
+  }) => {
+    await openApp(page, address)
+    const failures = [
+      [{ status: 500, body: 'out of order' }, /500/],
+      [{ status: 200, body: '{"err_code": 0, "res' }, /./],
+      [{ hang: true }, /超时/],
+    ] as const
+    for (const [failure, message] of failures) {
+      erp.disturb('/app/v1/login', failure)
+      await signIn(page)
+      const toast = page.getByRole('alert').filter({ hasText: message })
+      await expect(toast).toBeVisible()
+      await expect(page.getByRole('textbox', { name: '密码' })).toHaveValue('demo123')
+      await toast.click()
+      await expect(toast).toBeHidden()
+      // More than three tries within a minute are refused before anything is sent.
+      await page.clock.install({ time: Date.now() + 120_000 })
+    }
+    erp.disturb('/app/v1/login')
+    await signIn(page)
+    await expect(tab(page, '我的')).toBeVisible()
+  })
+})
+
+test.describe('on a tablet', () => {
+  test.use({ viewport: { width: 1024, height: 768 }, hasTouch: true, locale: 'en-US' })
+
+  test('language and theme change at once and last', async ({ page, address }) => {
+    await openApp(page, address, { locale: 'en_US' })
+    await signIn(page)
+    await tab(page, 'Me').click()
+    await page.getByRole('button', { name: 'Settings' }).click()
+    await page.getByRole('button', { name: 'Theme' }).click()
+    await page.getByText('Dark', { exact: true }).click()
+    await expect(page.locator('html')).toHaveAttribute('data-theme', 'dark')
+    await page.goBack()
+    await page.getByRole('button', { name: 'Language' }).click()
+    await page.getByText('简体中文').or(page.getByText('中文')).first().click()
+    await page.getByRole('dialog').getByRole('button').last().click()
+    await expect(page.getByText('主题').first()).toBeAttached()
+    await page.reload()
+    await expect(tab(page, '工作台')).toBeVisible()
+    await expect(page.locator('html')).toHaveAttribute('data-theme', 'dark')
+    await expect(page.locator('html')).toHaveAttribute('lang', /^zh/)
+  })
+})
