@@ -1,7 +1,7 @@
 // Everything that must hold before a change lands, with one closing line that counts the tests.
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { spawnSync } from 'node:child_process'
-import { buildApp, findChromium, installPackages, root, run } from './prepare.mjs'
+import { buildApp, buildPage, findChromium, installPackages, root, run } from './prepare.mjs'
 
 const reports = `${root}.cache/reports`
 
@@ -38,6 +38,7 @@ const unit = runTests(
 
 const chromium = findChromium()
 await buildApp()
+buildPage('tests/gallery')
 const endToEnd = runTests(
   ['playwright', 'test'],
   `${reports}/end-to-end.json`,

@@ -13,6 +13,7 @@ test.describe('on a phone', () => {
   }) => {
     await page.goto(address)
     const terms = page.getByRole('dialog')
+    await expect(terms).toBeVisible()
     await page.keyboard.press('Escape')
     await page.goBack()
     await expect(terms).toBeVisible()
@@ -29,7 +30,7 @@ test.describe('on a phone', () => {
 
     await page.getByRole('button', { name: '登录' }).click()
     await expect(page.getByRole('alert')).toBeVisible()
-    expect(erp.requests.filter(({ path }) => path.endsWith('/login'))).toHaveLength(0)
+    expect(erp.requests.filter(({ path }) => path === 'login')).toHaveLength(0)
     await signIn(page)
     for (const name of ['工作台', '模块', '消息', '我的'])
       await expect(tab(page, name)).toBeVisible()
@@ -88,17 +89,17 @@ test.describe('on a phone', () => {
       [{ hang: true }, /超时/],
     ] as const
     for (const [failure, message] of failures) {
-      erp.disturb('/app/v1/login', failure)
+      erp.disturb('login', failure)
       await signIn(page)
       const toast = page.getByRole('alert').filter({ hasText: message })
       await expect(toast).toBeVisible()
       await expect(page.getByRole('textbox', { name: '密码' })).toHaveValue('demo123')
       await toast.click()
       await expect(toast).toBeHidden()
-      // More than three tries within a minute are refused before anything is sent.
-      await page.clock.install({ time: Date.now() + 120_000 })
     }
-    erp.disturb('/app/v1/login')
+    erp.disturb('login')
+    // More than three tries within a minute are refused before anything is sent.
+    await page.clock.setSystemTime(Date.now() + 120_000)
     await signIn(page)
     await expect(tab(page, '我的')).toBeVisible()
   })

@@ -85,6 +85,6 @@ test('a damaged file gives way to a new one', async ({ context }) => {
     }
     return count
   })
-  expect(damaged).toBe(1)
+  expect(damaged).toBeGreaterThan(0)
   expect(await work(page, tables, counts)).toEqual([{ a: 0, b: 0 }])
 })

@@ -25,6 +25,23 @@ export default (store: Store): Area => {
         toItem(form, body.device_id),
       ),
     ),
+    // 1 and 2 are the forms to look at, 4 the one to edit.
+    'ui/setting': call(
+      {
+        module_id: 'integer',
+        form_type: 'integer',
+        track_id: 'integer',
+        custom_id: 'integer?',
+        form_type_ex: 'integer?',
+      },
+      ({ body }) => {
+        const style = body.form_type === 4 ? 1 : 0
+        const form = formsOf(EVERYBODY).find(
+          (other) => other.moduleId === body.module_id && other.style === style,
+        )
+        return form ? onAllDevices(form) : []
+      },
+    ),
     'customize/field-list': call({ field_list: 'list' }, () => []),
   }
 
@@ -55,15 +72,7 @@ export default (store: Store): Area => {
       })
     })
     area[`${module}/form-set`] = call({ form_id: 'integer' }, ({ body }) =>
-      own
-        .filter(({ id }) => id === body.form_id)
-        .flatMap((form) =>
-          [PHONE, TABLET].map((device) => ({
-            device_id: device,
-            screen: 0,
-            data: toItem(form, device).data,
-          })),
-        ),
+      own.filter(({ id }) => id === body.form_id).flatMap(onAllDevices),
     )
   }
   return area
@@ -93,6 +102,14 @@ function toItem(form: StoredForm, device: number) {
     form_type_ex: 0,
     data: fields.map((field, index) => toLayoutField(form, field, index, device)),
   }
+}
+
+function onAllDevices(form: StoredForm) {
+  return [PHONE, TABLET].map((device_id) => ({
+    device_id,
+    screen: 0,
+    data: toItem(form, device_id).data,
+  }))
 }
 
 /** One field below the other on a phone, three in a row on a tablet. */

@@ -79,6 +79,7 @@ export const makeDictionaries = (): Dictionary[] => [
     'chain store': '连锁店',
     'online shop': '网店',
   }),
+  list('DictProductDir', '产品类型', { 1: '厨房用品', 2: '园艺用品' }),
   list('DictPaymentType', '付款类型', { 101: '预付款', 201: '货款', 301: '运费', 302: '佣金' }),
   list('DictColor', '颜色', { 1: '红色', 2: '蓝色', 3: '绿色', 4: '银色', 5: '黑色' }),
   dictionary('DictCompany', '公司', () => [{ id: company.id, name: company.name.zh }], {

@@ -2,6 +2,7 @@ import type { Text } from '../texts.ts'
 import { departments, positions } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
+import { groupNames } from './forms/form.ts'
 import { makeForms } from './forms/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
@@ -9,6 +10,7 @@ import { units } from './units.ts'
 
 /** The English of what the server itself sends in Chinese. */
 export const languagePack: Text[] = [
+  ...groupNames,
   ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
   ...[
     departments,

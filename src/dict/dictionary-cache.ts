@@ -3,6 +3,7 @@ import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { getPostData, getPostDataList, type PageCounts } from '@/core/requests'
 import { session } from '@/core/session'
+import { backgroundWrites, writeInBackground } from './background-writes'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
 import { DictionaryStore, parseItem } from './dictionary-store'
 
@@ -68,6 +69,7 @@ export class DictionaryCache {
   async refreshDictionaryList() {
     this.clear()
     this.store = new DictionaryStore(session.guid)
+    await backgroundWrites()
     const stored = await this.store.readStoredDictionaryDefinitions()
     this.versions = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry.edit_num]))
     try {
@@ -93,11 +95,10 @@ export class DictionaryCache {
   /** Makes sure that the dictionaries are here, as far as the server has them. */
   async loadDictionaries(names: readonly string[]) {
     const wanted = new Map(names.map((name) => [name.toLowerCase(), name]))
-    for (const key of this.definitions.keys()) wanted.delete(key)
-    wanted.delete('')
-    const missing = [...wanted].filter(([key]) => !this.loads.has(key))
-    if (missing.length) this.startLoad(missing.map(([, name]) => name))
-    await Promise.all([...wanted.keys()].map((key) => this.loads.get(key)))
+    const missing = [...wanted].filter(([key]) => key && !this.definitions.has(key))
+    const unasked = missing.filter(([key]) => !this.loads.has(key))
+    if (unasked.length) this.startLoad(unasked.map(([, name]) => name))
+    await Promise.all(missing.map(([key]) => this.loads.get(key)))
   }
 
   /** Loads the whole rows of the entries. */
@@ -203,7 +204,7 @@ async function fetchItems(
     if (!Array.isArray(rows)) continue
     definition.setItems(rows.filter(isJsonMap).map(parseItem))
     definitions.set(definition.dict_name.toLowerCase(), definition)
-    await store.storeDictionary(row, definition.items)
+    writeInBackground(() => store.storeDictionary(row, definition.items))
   }
 }
 

@@ -32,8 +32,8 @@ export class DictionaryStore {
 
   async readStoredDictionaryDefinitions() {
     const database = await this.list.getDatabase()
-    const rows = await database.query('select * from DictList where use_sysNo = 0')
-    return rows.map((row) => new DictionaryDefinition(row)).filter(({ dict_name }) => dict_name)
+    const rows = await database.query('select * from DictList')
+    return rows.map((row) => new DictionaryDefinition(row))
   }
 
   async readDictionaryItems(dictionaryName: string): Promise<DictionaryItem[]> {

@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { debugLog } from '@/core/log'
 import { session, signInSteps } from '@/core/session'
 import { locale } from '@/core/translations'
 
@@ -8,7 +9,13 @@ export function startForms() {
   watch(
     () => session.signedIn && locale.languageCode,
     async (language) => {
-      if (language === 'zh') await (await import('@/dict/system-options')).applyServerModuleNames()
+      if (language !== 'zh') return
+      try {
+        await (await import('@/dict/system-options')).applyServerModuleNames()
+      } catch (error) {
+        // The packaged names serve as well.
+        debugLog('applyServerModuleNames: ', error)
+      }
     },
   )
 }

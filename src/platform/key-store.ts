@@ -58,9 +58,12 @@ async function browserKey() {
     'encrypt',
     'decrypt',
   ])
-  // A browser that keeps nothing still signs in; the key then lives as long as the page.
-  if (!globalThis.indexedDB) return fresh
+  // In a browser that keeps nothing the key lives as long as the page.
+  return keptKey(fresh).catch(() => fresh)
+}
 
+/** The key that the browser keeps, which is the given one from now on if there was none. */
+async function keptKey(fresh: CryptoKey) {
   const opening = indexedDB.open('keys', 1)
   opening.addEventListener('upgradeneeded', () => opening.result.createObjectStore('keys'))
   const database = await settled(opening)

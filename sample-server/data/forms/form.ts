@@ -1,5 +1,21 @@
 import type { Text } from '../../texts.ts'
 
+/** The headings between the fields of a form. */
+export const groupNames: Text[] = [
+  { zh: '联系方式', en: 'Contact details' },
+  { zh: '交易条件', en: 'Terms of trade' },
+  { zh: '报关', en: 'Customs' },
+  { zh: '价格', en: 'Prices' },
+  { zh: '包装', en: 'Packing' },
+  { zh: '条款', en: 'Terms' },
+  { zh: '运输', en: 'Transport' },
+  { zh: '类型', en: 'Types' },
+  { zh: '列', en: 'Columns' },
+  { zh: '记录', en: 'Records' },
+  { zh: '控件', en: 'Controls' },
+  { zh: '错误', en: 'Mistakes' },
+]
+
 /** A field definition as the wire has it. */
 export interface FieldDefinition {
   field_name: string

@@ -3,6 +3,7 @@ import { deployment } from '@/core/deployment'
 import { initAppStore, settings } from '@/core/session'
 import { loadLocalization } from '@/core/translations'
 import { startCrashReports } from '@/platform/crash-reports'
+import { startForms } from '@/forms/start'
 import { preferences } from '@/platform/preferences'
 import { setPushAuthorisation } from '@/platform/push'
 import { backStack } from '@/ui/page-stack/back-stack'
@@ -28,6 +29,7 @@ export async function startApp() {
   pages.routes = routes
   pages.errorPage = errorPage
   backStack.start()
+  startForms()
   startLifecycle()
   logPageVisits()
   app.mount('#app')

@@ -4,6 +4,7 @@ import { Model } from '@/core/model'
 import type { PageCounts } from '@/core/requests'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache, isSearchedByServer } from '../dictionary-cache'
+import { loadPinyin } from '../pinyin'
 import { dictionaryColumns } from './columns'
 
 const MAX_PAGES = 1000
@@ -111,12 +112,14 @@ export class DictionaryPicker extends Model {
   }
 
   private async findItems(pageIndex: number, signal: AbortSignal) {
-    const { dictionary, filterRequired, filterValue, itemFilter, itemProvider } = this.options
+    const { dictionary, filterRequired, filterValue, extra, importDetailId } = this.options
     if (filterRequired && !filterValue) return []
     if (this.isPaged) {
       return dictionaryCache.fetchDictionaryPage(dictionary, {
-        ...this.options,
         search: this.searchText,
+        filterValue,
+        extra,
+        importDetailId,
         pageIndex,
         pageCounts: this.pageCounts,
         signal,
@@ -125,7 +128,7 @@ export class DictionaryPicker extends Model {
     // The columns of records stand in their whole rows.
     if (dictionaryColumns(dictionary.dict_name))
       await dictionaryCache.loadFullDictionary(dictionary)
-    const multiValue = this.options.multiValueFilter
+    const { itemFilter, itemProvider, multiValueFilter: multiValue } = this.options
     const offered =
       itemProvider?.() ?? dictionary.filterDictionaryItems(filterValue, { multiValue })
     const items = itemFilter ? offered.filter(itemFilter) : offered
@@ -138,11 +141,30 @@ export class DictionaryPicker extends Model {
   }
 }
 
-function searchItems(items: readonly DictionaryItem[], searchText: string, dictionaryName: string) {
+async function searchItems(
+  items: readonly DictionaryItem[],
+  searchText: string,
+  dictionaryName: string,
+) {
   const wanted = searchText.trim().toLowerCase()
   if (!wanted) return items
-  const isHsCode = dictionaryName.toLowerCase() === 'dicthscode'
-  const textsOf = ({ value, extra }: DictionaryItem) =>
-    isHsCode && extra ? [extra.hsno, extra.hsname, extra.hsename].map(textOf) : [value]
+  const textsOf =
+    dictionaryName.toLowerCase() === 'dicthscode'
+      ? await loadHsCodeTexts()
+      : ({ value }: DictionaryItem) => [value]
   return items.filter((item) => textsOf(item).some((text) => text.toLowerCase().includes(wanted)))
+}
+
+const hsCodeTexts = new WeakMap<DictionaryItem, string[]>()
+
+/** Goods are also found by the spelling of their Chinese names. */
+async function loadHsCodeTexts() {
+  const toPinyin = await loadPinyin()
+  return (item: DictionaryItem) => {
+    const { hsno, hsname, hsename } = item.extra ?? {}
+    const texts =
+      hsCodeTexts.get(item) ?? [hsno, hsname, hsename, toPinyin(textOf(hsname))].map(textOf)
+    hsCodeTexts.set(item, texts)
+    return texts
+  }
 }

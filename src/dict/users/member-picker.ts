@@ -33,8 +33,8 @@ export class MemberPicker extends Model {
   /** The companies with everybody who may be chosen and fits the search. */
   get organizations(): OrganizationNode[] {
     const wanted = this.searchText.trim().toLowerCase()
-    const found = this.members.filter(({ name, code, englishName }) =>
-      [name, code, englishName].some((text) => text.toLowerCase().includes(wanted)),
+    const found = this.members.filter(({ name, pinyin, code, englishName }) =>
+      [name, pinyin, code, englishName].some((text) => text.toLowerCase().includes(wanted)),
     )
     return buildOrganizationTree(this.units, found)
   }

@@ -1,6 +1,7 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { locale } from '@/core/translations'
 import { dictionaryCache } from '../dictionary-cache'
+import { loadPinyin } from '../pinyin'
 
 /** A company, or a department of it. */
 export interface OrganizationUnit {
@@ -14,6 +15,8 @@ export interface OrganizationUser {
   id: number
   code: string
   name: string
+  /** The name in Latin letters. */
+  pinyin: string
   englishName: string
   /** The id of the department. */
   organizationId: number
@@ -24,10 +27,16 @@ const kinds: Record<string, OrganizationUnit['kind']> = { 0: 'company', 1: 'depa
 
 /** The company's structure as pickers and the address book show it. */
 export async function loadOrganizationData() {
-  const [units, users] = await Promise.all([readRows('DictOrganize'), readRows('DictUser')])
+  const [units, users, toPinyin] = await Promise.all([
+    readRows('DictOrganize'),
+    readRows('DictUser'),
+    loadPinyin(),
+  ])
   return {
     units: units.flatMap(parseOrganizationUnit),
-    users: users.filter((row) => textOf(row.opcode)).map(parseOrganizationUser),
+    users: users
+      .filter(({ opcode }) => textOf(opcode))
+      .map((row) => ({ ...parseOrganizationUser(row), pinyin: toPinyin(textOf(row.opname)) })),
   }
 }
 
@@ -50,7 +59,7 @@ function parseOrganizationUnit(row: JsonMap): OrganizationUnit[] {
   return [{ id: Number(row.id), parentId: Number(row.parentid ?? 0), kind, name }]
 }
 
-function parseOrganizationUser(row: JsonMap): OrganizationUser {
+function parseOrganizationUser(row: JsonMap) {
   return {
     id: Number(row.id),
     code: textOf(row.opcode),

@@ -2,7 +2,6 @@ import { expiringCache } from '@/core/cache'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPostDataList } from '@/core/requests'
 import { translateKey } from '@/core/translations'
-import { openSelectionSheet } from '@/ui/sheets'
 import type { AutoNumberRule } from './configs'
 
 const CACHE_KEY = 'AutoNumberDictionary'
@@ -30,6 +29,8 @@ export async function chooseAutoNumberDictionaryValue({
     extra: isJsonMap(extra) ? extra : {},
   }))
   const title = translateKey('common.selecting') + name
+  // Only this part of the forms needs a screen.
+  const { openSelectionSheet } = await import('@/ui/sheets')
   const chosen = await openSelectionSheet(options, { title })
   return type === PUBLIC ? textOf(chosen?.extra?.[relatedField]) : chosen?.key
 }

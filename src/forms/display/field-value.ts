@@ -55,6 +55,11 @@ function captionsOf(dictionaryName: string, keys: string, { multiValue = false }
   const dictionary = dictionaryCache.getCachedDictionary(dictionaryName)
   if (!dictionary?.savesKeys || dictionary.usesSystemNumbers) return keys
   const parts = multiValue ? splitMultiValue(keys) : [keys]
-  const captions = parts.map((key) => dictionary.getDictionaryValueByKey(key))
+  const captions = parts.map(
+    (part) =>
+      dictionary.getDictionaryValueByKey(part) ??
+      // Of some fields the server sends the caption itself.
+      (dictionary.getDictionaryKeyByValue(part) === undefined ? undefined : part),
+  )
   return captions.filter((caption) => caption !== undefined).join(';')
 }

@@ -37,6 +37,8 @@ export class FormField extends FieldDefinition {
   openPicker: (() => void) | undefined
   /** A CSS colour. */
   valueColor = ''
+  /** Whether a search by this field looks for the very text. */
+  strictMatch = false
   autoNumber: AutoNumberField | undefined
 
   constructor(
@@ -71,7 +73,7 @@ export class FormField extends FieldDefinition {
 
   /** Shows the field as the layout wants it. */
   applyLayout(entry: FormSetField) {
-    this.field_caption = entry.field_caption || entry.field_name
+    this.field_caption = entry.field_caption || this.field_caption
     this.required = entry.is_must_input
     this.is_readonly ||= entry.is_read_only
   }
@@ -118,16 +120,21 @@ export class FormField extends FieldDefinition {
 
   /** What is chosen of the dictionary. */
   get selectedItems(): DictionaryItem[] {
-    const chosen = this.linkedField ?? this
-    return this.dictionary?.findSelectedItems(keysOf(chosen), keysOf(this.companion)) ?? []
+    const { dictionary, companion, linkedField } = this
+    // Where another field takes the keys, only they tell what is chosen.
+    const isLinked = dictionary?.savesKeys && !dictionary.usesSystemNumbers && linkedField
+    const kept = keysOf(isLinked || this)
+    return dictionary?.findSelectedItems(kept, keysOf(companion ?? linkedField)) ?? []
   }
 
   /** What the dictionary offers depends on it. */
   get parentFilter(): { required: boolean; value: string; multiValue: boolean } {
     const parent = this.row?.findFormField(this.parent_field_name)
+    // 0 is the key of no record.
+    const parentKeys = parent?.value === 0 ? '' : keysOf(parent)
     return {
       required: !!parent,
-      value: parent ? keysOf(parent) : this.filterValue,
+      value: parent ? parentKeys : this.filterValue,
       multiValue: parent?.editorType === 'etDictMulti',
     }
   }

@@ -1,6 +1,6 @@
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
 import { getPostData, getPostDataList } from '@/core/requests'
+import { writeInBackground } from '@/dict/background-writes'
 import {
   buildFormIdKey,
   deviceNumber,
@@ -101,9 +101,7 @@ export class LayoutScheme {
       this.addLayout(version, fields)
       loaded.push({ version, fields })
     }
-    await this.store
-      .storeLayouts(loaded)
-      .catch((error: unknown) => debugLog('storeLayouts: ', error))
+    writeInBackground(() => this.store.storeLayouts(loaded))
   }
 
   private addLayout(version: JsonMap, fields: readonly JsonMap[] = []) {

@@ -1,6 +1,7 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { getPostDataList } from '@/core/requests'
 import { session } from '@/core/session'
+import { backgroundWrites } from '@/dict/background-writes'
 import { FormLayout, parseFormSetFields, type FormLayoutRequest } from './form-layout'
 import { LayoutScheme } from './layout-scheme'
 
@@ -15,6 +16,7 @@ export class FormLayoutService {
   /** Starts anew with the signed-in user's layouts. */
   async loadAllFormLayouts() {
     this.clear()
+    await backgroundWrites()
     await this.defaults.loadAll()
   }
 

@@ -75,8 +75,12 @@ export class RecordRowModel extends Model {
 
   /** Takes up a record. Fields that it lacks keep their values. */
   applyFormData(data: JsonMap = {}) {
-    this.data = shallowReactive({ ...data })
-    for (const [name, value] of Object.entries(data)) this.findFormField(name)?.setFieldValue(value)
+    this.data = shallowReactive<JsonMap>({})
+    for (const [name, value] of Object.entries(data)) {
+      const field = this.findFormField(name)
+      field?.setFieldValue(value)
+      this.data[field?.field_name ?? name] = value
+    }
   }
 
   /** In any letter case. */
@@ -181,8 +185,8 @@ export class RecordRowModel extends Model {
 
 const nameKey = ({ field_name }: FormField) => field_name.toLowerCase()
 
-/** A field may name the one that keeps the key of its parent. */
-function dependsOn(field: FormField, parent: FormField) {
+/** A choice may also name the field that keeps the key of its parent. */
+function dependsOn({ dict_name, parent_field_name }: FormField, parent: FormField) {
   const name = nameKey(parent)
-  return [name, `_${name}`].includes(field.parent_field_name)
+  return !!dict_name && [name, `_${name}`].includes(parent_field_name)
 }

@@ -49,11 +49,12 @@ export class ModuleForms {
   }
 
   async preloadModuleFormDefinitions() {
-    const main = mainRequests(this.structure)
-    const fixed = [...main, ...collectFixFormRequests(this.structure?.sub)]
-    await formDefinitions.preloadFormDefinitions(fixed, this.fieldListPath)
-    const custom = [...main, ...collectCustomFormRequests(this.structure?.sub)]
-    await formDefinitions.preloadFormDefinitions(custom, CUSTOM_FIELDS_PATH)
+    const fixed = [...mainRequests(this.structure), ...collectFixFormRequests(this.structure?.sub)]
+    const custom = collectCustomFormRequests(this.structure?.sub)
+    await Promise.all([
+      formDefinitions.preloadFormDefinitions(fixed, this.fieldListPath),
+      formDefinitions.preloadFormDefinitions(custom, CUSTOM_FIELDS_PATH),
+    ])
   }
 
   collectFormLayoutRequests() {
@@ -109,7 +110,7 @@ export function collectCustomFormRequests(sub: unknown): FormDefinitionRequest[]
   ]
 }
 
-export function mainRequests(structure: JsonMap | undefined) {
+function mainRequests(structure: JsonMap | undefined) {
   return toRequests(textOf(structure?.name), [structure?.form_id, structure?.form_id_edit])
 }
 

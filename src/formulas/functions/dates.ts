@@ -70,8 +70,7 @@ const parts = new Map<string, (date: Date) => number | string>([
   ['WWW', weekOfYear],
   [
     'WW',
-    (date) =>
-      weekOfYear(date) - weekOfYear(new Date(date.getFullYear(), date.getMonth(), 1)) + 1,
+    (date) => weekOfYear(date) - weekOfYear(new Date(date.getFullYear(), date.getMonth(), 1)) + 1,
   ],
 ])
 

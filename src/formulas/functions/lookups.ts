@@ -4,46 +4,59 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readNumber, textOf, type FormulaValue } from '../language/values'
 import { fullTexts } from './texts'
 
+/** Nothing when the dictionary is not at hand. */
+function itemsOf(dictionary: string) {
+  return dictionaryCache.getCachedDictionary(dictionary)?.items ?? []
+}
+
 const indexes = new WeakMap<readonly DictionaryItem[], Map<string, DictionaryItem>>()
 
-/** The entries of a dictionary by their keys in lower case; the first of equal keys counts. */
-function entriesOf(dictionary: string) {
-  const items = dictionaryCache.getCachedDictionary(dictionary)?.items ?? []
-  const known = indexes.get(items)
-  if (known) return known
-  const index = new Map(items.toReversed().map((item) => [item.key.toLowerCase(), item]))
-  indexes.set(items, index)
-  return index
+/** Fields stand for their captions in a formula, and so an entry is also found by its caption. */
+function findItem(items: readonly DictionaryItem[], key: string) {
+  let index = indexes.get(items)
+  if (!index) {
+    // What is put in last counts: the keys before the captions, and the first of equal ones.
+    const reversed = items.toReversed()
+    index = new Map([
+      ...reversed.map((item) => [item.value.toLowerCase(), item] as const),
+      ...reversed.map((item) => [item.key.toLowerCase(), item] as const),
+    ])
+    indexes.set(items, index)
+  }
+  return index.get(key.toLowerCase())
 }
 
 function columnOf(item: DictionaryItem | undefined, column: string) {
   return plainText(item?.extra?.[column.toLowerCase()])
 }
 
-/** These look into the dictionaries that are at hand, and find nothing in the others. */
 export const lookupFunctions = {
   GETDICTVALUE(dictionary: FormulaValue, key: FormulaValue, column: FormulaValue) {
     const [name, wanted, field] = fullTexts(dictionary, key, column) ?? []
-    if (!name || !wanted || !field) return ''
-    return columnOf(entriesOf(name).get(wanted.toLowerCase()), field)
+    return name && wanted && field ? columnOf(findItem(itemsOf(name), wanted), field) : ''
   },
-  GETMULTIDICTVALUE(...args: [FormulaValue, FormulaValue, FormulaValue, FormulaValue]) {
-    const [name, keys, field, separator] = fullTexts(...args) ?? []
-    if (!name || !keys || !field || !separator) return ''
-    const entries = entriesOf(name)
-    const wanted = new Set(keys.toLowerCase().split(';'))
-    // In the order of the dictionary.
-    const found = [...entries.values()].toReversed().filter((item) => wanted.has(item.key.toLowerCase()))
-    return found.map((item) => columnOf(item, field)).filter(Boolean).join(separator)
+  /** In the order of the dictionary. */
+  GETMULTIDICTVALUE(
+    dictionary: FormulaValue,
+    keys: FormulaValue,
+    column: FormulaValue,
+    separator: FormulaValue,
+  ) {
+    const [name, wanted, field, between] = fullTexts(dictionary, keys, column, separator) ?? []
+    if (!name || !wanted || !field) return ''
+    const items = itemsOf(name)
+    const found = new Set(wanted.split(';').map((key) => findItem(items, key)))
+    const values = items.filter((item) => found.has(item)).map((item) => columnOf(item, field))
+    return values.filter(Boolean).join(between)
   },
 }
 
-export function readCachedOption(number: FormulaValue) {
-  if (number === null) return 0n
+/** A system option; its own number where the options are not at hand. */
+export function readCachedOption(option: FormulaValue) {
+  if (option === null) return 0n
   const options = dictionaryCache.getCachedDictionary('DictSysOption')
-  const key = textOf(number)
-  const value = readNumber(
-    options?.savesKeys ? (options.getDictionaryValueByKey(key) ?? '0') : key,
-  )
+  const key = textOf(option)
+  const text = options?.savesKeys ? (options.getDictionaryValueByKey(key) ?? '0') : key
+  const value = readNumber(text)
   return typeof value === 'bigint' ? value : 0n
 }

@@ -1,11 +1,5 @@
 import { replaceMatches } from '../language/patterns'
-import {
-  isNumber,
-  readNumber,
-  textOf,
-  unfit,
-  type FormulaValue,
-} from '../language/values'
+import { isNumber, readNumber, textOf, unfit, type FormulaValue } from '../language/values'
 import { toFixedText } from './numbers'
 import { pinyinInitial } from './pinyin'
 
@@ -54,6 +48,10 @@ export const textFunctions = {
     const whole = textOf(text)
     if (to < from || to > whole.length) throw unfit('SUBSTRING', text, start, length)
     return whole.slice(from, to)
+  },
+  SUBINDEX(find: FormulaValue, text: FormulaValue) {
+    const [part, whole] = fullTexts(find, text) ?? []
+    return part && whole ? BigInt(whole.indexOf(part) + 1) : 0n
   },
   SPLIT(text: FormulaValue, separator: FormulaValue, index: FormulaValue) {
     if (text === null || separator === null || index === null) return ''

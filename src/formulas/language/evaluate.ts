@@ -1,7 +1,13 @@
 import { debugLog } from '@/core/log'
 import { formulaFunctions } from '../functions'
 import { parseFormula, type Expression } from './parser'
-import { FormulaEvaluationError, textOf, type FormulaValue } from './values'
+import {
+  FormulaDesignError,
+  FormulaEvaluationError,
+  textOf,
+  unfit,
+  type FormulaValue,
+} from './values'
 
 export type Evaluate = () => FormulaValue
 
@@ -36,9 +42,9 @@ export function compileExpression(expression: Expression, scope: FormulaScope): 
   return forms.get(name)?.(...parts) ?? compileCall(name, parts)
 }
 
-function compileCall(name: string, args: Evaluate[]): Evaluate {
+export function compileCall(name: string, args: Evaluate[]): Evaluate {
   const found = formulaFunctions.get(name)
-  if (!found) throw new FormulaEvaluationError(`there is no function ${name}`)
+  if (!found) throw new FormulaDesignError(`there is no function ${name}`)
   const { arity = args.length, calculate, neutral } = found
   if (arity !== args.length) return () => neutral
   const [first, second] = args
@@ -74,7 +80,7 @@ const forms = new Map<string, Form>([
 
 function truthOf(evaluate: Evaluate): boolean {
   const value = evaluate()
-  if (typeof value !== 'boolean') throw new FormulaEvaluationError('a condition is no truth value')
+  if (typeof value !== 'boolean') throw unfit('AND, OR', value)
   return value
 }
 

@@ -14,9 +14,14 @@ export class FormulaDivisionByZeroError extends FormulaEvaluationError {
   override name = 'FormulaDivisionByZeroError'
 }
 
-/** Tells what an operator or a function was given and has no use for. */
+/** Its author has to mend the formula; the user can do nothing. */
+export class FormulaDesignError extends FormulaEvaluationError {
+  override name = 'FormulaDesignError'
+}
+
+/** An operator or a function can do nothing with what it was given. */
 export function unfit(name: string, ...operands: FormulaValue[]) {
-  return new FormulaEvaluationError(`${name} cannot take ${operands.map(textOf).join(', ')}`)
+  return new FormulaEvaluationError(`${name}: ${operands.map(textOf).join(', ')}`)
 }
 
 export function isNumber(value: FormulaValue): value is FormulaNumber {
@@ -57,6 +62,6 @@ export function toInteger(value: FormulaNumber, cut = Math.trunc): bigint {
 }
 
 export function validDate(date: Date): Date {
-  if (Number.isNaN(date.getTime())) throw new FormulaEvaluationError('no date is so far away')
+  if (Number.isNaN(date.getTime())) throw unfit('DATE', date)
   return date
 }

@@ -6,17 +6,21 @@ const pause = 60
 /** Reads bar and QR codes in a worker, which lives until the reader is closed. */
 export class CodeReader {
   private readonly worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
-  private readonly life = new AbortController()
+  /** Ends the calls that still wait for an answer. */
+  private readonly waiting = new Set<(reason: unknown) => void>()
+  private closed = false
 
   constructor() {
-    this.worker.addEventListener('error', ({ message }) => this.life.abort(new Error(message)))
+    this.worker.addEventListener('error', ({ message }) => this.close(message))
   }
 
-  /** Gives the text of each code that a running film shows, again and again while it is in sight. */
+  /** Gives the text of each code that a film shows, again and again while it is in sight. */
   async *readFilm(film: HTMLVideoElement): AsyncGenerator<string> {
-    while (!this.life.signal.aborted) {
+    while (!this.closed) {
       await new Promise((resolve) => film.requestVideoFrameCallback(resolve))
-      const text = await this.read(film)
+      // The first pictures of a camera cannot be copied yet.
+      const picture = await createImageBitmap(film).catch(() => undefined)
+      const text = picture && (await this.read(picture, { tryHarder: false }))
       if (text !== undefined) yield text
       await new Promise((resolve) => setTimeout(resolve, pause))
     }
@@ -24,30 +28,34 @@ export class CodeReader {
 
   /** The text of a code in a picture or a PDF document, or nothing. Fails when the file is neither. */
   async readBarcodeFromFile(file: File): Promise<string | undefined> {
-    if (!/\.pdf$/i.test(file.name)) return this.read(file)
+    if (!/\.pdf$/i.test(file.name))
+      return this.read(await createImageBitmap(file), { tryHarder: true })
     const { drawPages } = await import('./pdf-pages')
     for await (const page of drawPages(file)) {
-      const text = await this.read(page)
+      const text = await this.read(await createImageBitmap(page), { tryHarder: true })
       if (text !== undefined) return text
     }
     return undefined
   }
 
-  close() {
-    this.life.abort()
+  close(reason = 'The reader is closed') {
+    this.closed = true
     this.worker.terminate()
+    for (const stop of this.waiting) stop(new Error(reason))
   }
 
-  private async read(source: ImageBitmapSource) {
-    const picture = await createImageBitmap(source)
-    const { signal } = this.life
+  /** A film shows the code again in a moment; a still picture is worth four times the work. */
+  private async read(picture: ImageBitmap, { tryHarder }: { tryHarder: boolean }) {
+    if (this.closed) throw new Error('The reader is closed')
     const { port1, port2 } = new MessageChannel()
+    const call: ReadCall = { picture, tryHarder, port: port2 }
     const answer = await new Promise<ReadAnswer>((resolve, reject) => {
-      signal.throwIfAborted()
-      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-      port1.addEventListener('message', ({ data }) => resolve(data))
+      this.waiting.add(reject)
+      port1.addEventListener('message', ({ data }) => {
+        this.waiting.delete(reject)
+        resolve(data)
+      })
       port1.start()
-      const call: ReadCall = { picture, port: port2 }
       this.worker.postMessage(call, [picture, port2])
     })
     if ('error' in answer) throw new Error(answer.error)

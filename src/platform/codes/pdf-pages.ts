@@ -24,7 +24,7 @@ class Decoders {
 /** Draws the pages of a PDF document one after the other, as long as somebody asks for the next. */
 export async function* drawPages(file: Blob) {
   const port = new Worker()
-  const worker = new PDFWorker({ port })
+  const worker = PDFWorker.create({ port })
   const loading = getDocument({
     data: await file.arrayBuffer(),
     worker,

@@ -3,6 +3,7 @@ import engineAddress from 'zxing-wasm/reader/zxing_reader.wasm?url'
 
 export interface ReadCall {
   picture: ImageBitmap
+  tryHarder: boolean
   /** Gets the answer. */
   port: MessagePort
 }
@@ -17,24 +18,22 @@ const starting = prepareZXingModule({
   fireImmediately: true,
 })
 
-self.addEventListener('message', async ({ data: { picture, port } }: MessageEvent<ReadCall>) => {
-  const answer: ReadAnswer = await readCode(picture).then(
+self.addEventListener('message', async ({ data }: MessageEvent<ReadCall>) => {
+  const answer: ReadAnswer = await readCode(data).then(
     (text) => ({ text }),
     (error: unknown) => ({ error: String(error) }),
   )
-  port.postMessage(answer)
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a port leads to no window
+  data.port.postMessage(answer)
 })
 
 /** The text of the code nearest to the middle: a label often carries several. */
-async function readCode(picture: ImageBitmap) {
+async function readCode({ picture, tryHarder }: ReadCall) {
   await starting
   const pixels = pixelsOf(picture)
-  const codes = await readBarcodes(pixels, { textMode: 'Plain' })
+  const codes = await readBarcodes(pixels, { textMode: 'Plain', tryHarder })
   const offset = ({ topLeft, bottomRight }: Position) =>
-    Math.hypot(
-      topLeft.x + bottomRight.x - pixels.width,
-      topLeft.y + bottomRight.y - pixels.height,
-    )
+    Math.hypot(topLeft.x + bottomRight.x - pixels.width, topLeft.y + bottomRight.y - pixels.height)
   const [nearest] = codes.toSorted((a, b) => offset(a.position) - offset(b.position))
   return nearest?.text
 }

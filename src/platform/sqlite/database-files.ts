@@ -63,8 +63,7 @@ class SharedFiles implements DatabaseFiles {
   }
 
   remove(path: string) {
-    this.pool?.unlink(path)
-    this.pool?.unlink(`${path}-journal`)
+    for (const file of [path, `${path}-journal`, `${path}-wal`]) this.pool?.unlink(file)
   }
 
   private async startTurn() {

@@ -11,6 +11,9 @@ export interface EngineCall {
   args: unknown[]
 }
 
+/** With a log beside the file a change costs a tenth, and a crash still leaves whole transactions. */
+const FAST_AND_SAFE =
+  'pragma locking_mode = exclusive; pragma journal_mode = wal; pragma synchronous = normal'
 const IO_ERROR = 10
 const DAMAGED = [11, 26]
 
@@ -104,8 +107,11 @@ export class SqliteEngine {
   }
 
   private connect(name: string) {
-    const database = this.connections.get(name) ?? this.files.open(pathOf(name))
+    const open = this.connections.get(name)
+    if (open) return open
+    const database = this.files.open(pathOf(name))
     this.connections.set(name, database)
+    database.exec(FAST_AND_SAFE)
     return database
   }
 

@@ -31,7 +31,8 @@ export function createOptionTreeNode(values: Partial<OptionTreeNode>): OptionTre
 export function parseOptionTreeNode(map: unknown): OptionTreeNode {
   if (!isJsonMap(map)) throw new TypeError('an option is no map')
   const { name = null, value = null, extra = null, children } = map
-  if (name !== null && typeof name !== 'string') throw new TypeError('the name of an option is no text')
+  if (name !== null && typeof name !== 'string')
+    throw new TypeError('the name of an option is no text')
   if (children != null && !Array.isArray(children)) {
     throw new TypeError('the children of an option are no list')
   }

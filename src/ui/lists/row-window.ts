@@ -1,5 +1,5 @@
 import { onMounted, onUnmounted, onUpdated, shallowRef, watch, type Ref } from 'vue'
-import { RowHeights } from '@/ui/sheets/row-heights'
+import { RowHeights } from './row-heights'
 
 /** Enough for the first screen; how many fit shows when they are drawn. */
 const firstRows = 20
@@ -45,12 +45,9 @@ export function useRowWindow(body: Ref<HTMLElement | null>, count: () => number)
     const top = screenTop(body.value, scroller)
     const firstSeen = heights.rowAt(top)
     const before = heights.topOf(firstSeen)
-    const { first } = drawn.value
     const changed = heights.measure(
-      Array.from(body.value.children, (row, index) => [
-        first + index,
-        row.getBoundingClientRect().height,
-      ]),
+      drawn.value.first,
+      Array.from(body.value.children, (row) => row.getBoundingClientRect().height),
     )
     if (!changed) return
     // Rows above the screen that are higher than assumed must not push down what one reads.

@@ -1,5 +1,6 @@
 // What can only be measured in a browser and needs no screen of the app.
 import { closeLocalDatabase, LocalTable } from '@/core/database'
+import { scrollList } from './scroll-list'
 
 const columns = 'key_field text, value_field text, sort_id integer, filter_field text'
 
@@ -27,6 +28,6 @@ async function storeDictionary(count: number) {
   return { written, read }
 }
 
-const measurements = { storeDictionary }
+const measurements = { scrollList, storeDictionary }
 export type Measurements = typeof measurements
 Object.assign(window, { measurements })

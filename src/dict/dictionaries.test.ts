@@ -1,0 +1,224 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { computed } from 'vue'
+import { deleteLocalDatabaseFile } from '@/core/database'
+import { serverList } from '@/core/servers'
+import { login, session, startSignedInSession } from '@/core/session'
+import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { dictionaryCache } from './dictionary-cache'
+import { DictionaryPicker } from './picker/dictionary-picker'
+import { readModuleParameter, readSystemOption } from './system-options'
+import {
+  MemberPicker,
+  type MemberPickerOptions,
+  type OrganizationNode,
+} from './users/member-picker'
+
+let server: SampleServer
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+})
+afterAll(() => server.close())
+
+async function signIn(userName = 'demo') {
+  await login('demo123', userName)
+  await startSignedInSession()
+  await dictionaryCache.refreshDictionaryList()
+}
+
+const requestsTo = (path: string) =>
+  server.requests.filter((request) => request.path === path).map(({ body }) => body)
+
+const stored = (name: string) => {
+  const found = server.store.dictionaries.find((dictionary) => dictionary.name === name)
+  if (!found) throw new Error(name)
+  return found
+}
+
+async function openDictionary(name: string, options = {}) {
+  const dictionary = await dictionaryCache.loadDictionary(name)
+  if (!dictionary) throw new Error(name)
+  const picker = new DictionaryPicker({ dictionary, ...options })
+  await picker.start()
+  return picker
+}
+
+async function openUsers(options: MemberPickerOptions, userName?: string) {
+  await signIn(userName)
+  const picker = new MemberPicker(options)
+  await picker.load()
+  return picker
+}
+
+describe('the dictionaries on the device', () => {
+  beforeEach(async () => {
+    await signIn()
+    await dictionaryCache.loadDictionaries(['dictcurrency', 'DictUnit', 'DICTUNIT', ''])
+    server.requests.length = 0
+  })
+  afterEach(() => deleteLocalDatabaseFile(session.guid))
+
+  it('are fetched again after a restart only when their version has moved', async () => {
+    const unit = stored('DictUnit')
+    unit.version += 1
+    unit.rows = () => [{ code: 'NEW', name: '新单位' }]
+    await dictionaryCache.refreshDictionaryList()
+    expect(requestsTo('dictionary/get')).toEqual([{ dict_name: ['DictUnit'] }])
+    expect(dictionaryCache.getCachedDictionary('dictUnit')?.items).toEqual([
+      { key: 'NEW', value: '新单位', filter: '' },
+    ])
+    const currencies = dictionaryCache.getCachedDictionary('DictCurrency')
+    expect(currencies?.getDictionaryValueByKey('USD')).toBe('USD')
+  })
+
+  it('are shown as soon as they are here', async () => {
+    const caption = computed(() =>
+      dictionaryCache.getCachedDictionary('DictStatus2')?.getDictionaryValueByKey('1'),
+    )
+    expect(caption.value).toBeUndefined()
+    server.store.dictionaries.push({ ...stored('DictStatus'), name: 'DictStatus2' })
+    await dictionaryCache.loadDictionary('DictStatus2')
+    expect(caption.value).toBe('启用')
+  })
+
+  it('are asked for once, by however many', async () => {
+    const names = ['DictColor', 'DictNowhere']
+    await Promise.all(
+      [names, names, ['dictcolor']].map((wanted) => dictionaryCache.loadDictionaries(wanted)),
+    )
+    await dictionaryCache.loadDictionaries(names)
+    expect(requestsTo('dictionary/list')).toEqual([{ dict_name: names }])
+  })
+
+  it.each([
+    ['the list', 'dictionary/list'],
+    ['the entries', 'dictionary/get'],
+  ])('are not taken for loaded when %s did not come', async (_, path) => {
+    server.disturb(path, { status: 500 })
+    await expect(dictionaryCache.loadDictionary('DictHaven')).rejects.toThrow()
+    server.disturb(path)
+    await dictionaryCache.refreshDictionaryList()
+    const ports = await dictionaryCache.loadDictionary('DictHaven')
+    expect(
+      ports?.filterDictionaryItems('de;NL', { multiValue: true }).map(({ key }) => key),
+    ).toEqual(['DEHAM', 'DEBRV', 'NLRTM'])
+  })
+})
+
+it('reads the numbered settings', async () => {
+  await signIn()
+  expect([await readSystemOption(12), await readSystemOption(999)]).toEqual([2, 0])
+  expect([await readModuleParameter(1), await readModuleParameter(999)]).toEqual(['USD', ''])
+})
+
+describe('the picker of a dictionary', () => {
+  beforeEach(() => signIn())
+
+  it('pages through what the server finds among 20,000 customers', async () => {
+    const picker = await openDictionary('DictCustFast')
+    expect([picker.items.length, picker.allLoaded]).toEqual([100, false])
+    await picker.searchDictionary('GARDEN')
+    await picker.loadMore()
+    expect(picker.items).toHaveLength(200)
+    expect(new Set(picker.items.map(({ key }) => key)).size).toBe(200)
+    expect(picker.items.every(({ value }) => value.includes('Garden'))).toBe(true)
+    await picker.searchDictionary('C00042')
+    await picker.loadMore()
+    expect(picker.items).toMatchObject([{ key: '42', extra: { code: 'C00042' } }])
+  })
+
+  it('shows the answer to the latest search, and goes on after a failed one', async () => {
+    const picker = await openDictionary('DictCustFast')
+    server.disturb('dictionary/fetch-data', { delay: 100 })
+    const slow = picker.searchDictionary('Garden')
+    await vi.waitFor(() =>
+      expect(requestsTo('dictionary/fetch-data').at(-1)).toMatchObject({ filter: 'Garden' }),
+    )
+    server.disturb('dictionary/fetch-data')
+    await picker.searchDictionary('C00042')
+    await slow
+    expect([picker.items.length, picker.loading]).toEqual([1, false])
+
+    server.disturb('dictionary/fetch-data', { status: 500 })
+    await picker.searchDictionary('C00043')
+    expect([picker.items.length, picker.loadError]).toEqual([1, expect.any(Error)])
+    server.disturb('dictionary/fetch-data')
+    await picker.searchDictionary('C00043')
+    expect([picker.items[0]?.key, picker.loadError]).toEqual(['43', undefined])
+  })
+
+  it('searches what is held here, and keeps a choice that the search hides', async () => {
+    const dictionary = await dictionaryCache.loadDictionary('DictHaven')
+    const selection = dictionary?.findSelectedItems('NLRTM;DEHAM;XX')
+    const picker = await openDictionary('DictHaven', {
+      selection,
+      multiple: true,
+      filterValue: 'DE',
+    })
+    expect(picker.items.map(({ key }) => key)).toEqual(['DEHAM', 'DEBRV'])
+    await picker.searchDictionary('debrv')
+    picker.selectAll()
+    expect(picker.selection.map(({ key }) => key)).toEqual(['NLRTM', 'DEHAM', 'DEBRV'])
+    picker.invertSelection()
+    expect(picker.selection.map(({ key }) => key)).toEqual(['NLRTM', 'DEHAM'])
+  })
+
+  it('finds goods by the spelling of their Chinese names', async () => {
+    const picker = await openDictionary('DictHSCode')
+    await picker.searchDictionary('saShuiQi')
+    expect(picker.items.map(({ extra }) => extra?.hsname)).toEqual(['夜航草坪洒水器'])
+  })
+
+  it('offers nothing until the field is filled that its entries belong to', async () => {
+    const contacts = { filterRequired: true }
+    expect((await openDictionary('DictCustLinkerFast', contacts)).items).toEqual([])
+    const { items } = await openDictionary('DictCustLinkerFast', { ...contacts, filterValue: '42' })
+    expect(items.map(({ extra }) => extra?.custid)).toEqual(items.map(() => 42))
+    expect(items.length).toBeGreaterThan(0)
+  })
+})
+
+describe('the picker of users', () => {
+  const codesIn = (nodes: readonly OrganizationNode[]): string[] =>
+    nodes.flatMap(({ members, departments }) => [
+      ...members.map(({ code }) => code),
+      ...codesIn(departments),
+    ])
+
+  it.each<[string, MemberPickerOptions, string[]]>([
+    ['demo', { scopeType: 'ctUser', scopeText: 'linyue;XUHAN' }, ['linyue', 'xuhan']],
+    ['demo', { scopeType: 'ctDepartment', scopeText: '11' }, ['warehouse', 'zhaogang']],
+    ['demo', { scopeType: 'ctPosition', scopeText: '1;12' }, ['boss', 'hejia']],
+    ['linyue', { scopeType: 'managed', scopeText: '|1700' }, ['linyue', 'xuhan', 'fangzhi']],
+    ['linyue', { scopeType: 'managed', scopeText: '|6371' }, ['linyue']],
+    ['xuhan', { scopeType: 'managed', scopeText: '|1700' }, ['xuhan']],
+    [
+      'linyue',
+      { scopeType: 'ctModuleManaged', scopeText: 'x|1700', excludeSelf: true },
+      ['xuhan', 'fangzhi'],
+    ],
+    ['demo', { scopeType: 'ctAuthUser', scopeText: 'x|320201' }, ['boss', 'accountant', 'yeqing']],
+  ])('offers %s with %j only %j', async (userName, options, codes) => {
+    expect(codesIn((await openUsers(options, userName)).organizations)).toEqual(codes)
+  })
+
+  it('chooses whole departments, and finds users by any of their names', async () => {
+    const picker = await openUsers({ multiple: true, selection: [{ key: 'XUHAN', text: '徐涵' }] })
+    const sales = picker.organizations[0]?.departments.find(({ name }) => name === '业务中心')
+    if (!sales) throw new Error('no sales centre')
+    expect(picker.isAllSelected(sales)).toBe(false)
+    picker.toggleNode(sales)
+    expect([picker.selection.length, picker.isAllSelected(sales)]).toEqual([10, true])
+
+    for (const text of ['linyue', '林悦', 'JOY', ' LinYue ']) {
+      picker.searchText = text
+      expect(codesIn(picker.organizations)).toEqual(['linyue'])
+    }
+    const [linyue] = picker.organizations[0]?.departments[0]?.departments[0]?.members ?? []
+    if (linyue) picker.toggleMember(linyue)
+    picker.searchText = ''
+    expect([picker.selection.length, picker.isAllSelected(sales)]).toEqual([9, false])
+  })
+})

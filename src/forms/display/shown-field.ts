@@ -1,0 +1,60 @@
+import type { JsonMap } from '@/core/json'
+import { translateServerText } from '@/core/translations'
+import type { FormField } from '../fields/form-field'
+import type { FormSetField } from '../layouts/form-layout'
+import { formatFieldValueForDisplay, formatLayoutFieldValue } from './field-value'
+
+/** Changes what is shown of a value, to hide a part of it for example; undefined shows nothing. */
+export type TextRewriter = (text: string, fieldName: string, data: JsonMap) => string | undefined
+
+export interface RecordView {
+  /** The record, its keys in lower case. */
+  data: JsonMap
+  /** The fields of its table; what they don't tell stands in the layout. */
+  fields?: readonly FormField[]
+  rewrite?: TextRewriter
+}
+
+export interface ShownField {
+  name: string
+  caption: string
+  text: string
+}
+
+/** What a layout's place shows of a record. */
+export function showLayoutField(
+  { data, fields = [], rewrite }: RecordView,
+  entry: FormSetField,
+): ShownField {
+  const name = entry.field_name
+  const value = data[name]
+  const text = fields.length
+    ? formatFieldValueForDisplay(findByName(fields, name), value)
+    : formatLayoutFieldValue(entry, value)
+  return {
+    name,
+    caption: translateServerText(entry.field_caption || name),
+    text: rewriteText({ data, rewrite }, name, text),
+  }
+}
+
+/** The same for a field that no layout places. */
+export function showField({ data, rewrite }: RecordView, field: FormField): ShownField {
+  const name = field.field_name.toLowerCase()
+  const text = formatFieldValueForDisplay(field, data[name])
+  return { name, caption: field.label, text: rewriteText({ data, rewrite }, name, text) }
+}
+
+function rewriteText({ data, rewrite }: RecordView, name: string, text: string) {
+  return text && rewrite ? (rewrite(text, name, data) ?? '') : text
+}
+
+/** Lists ask for the same fields with every row. */
+const maps = new WeakMap<readonly FormField[], Map<string, FormField>>()
+
+export function findByName(fields: readonly FormField[], name: string) {
+  const map =
+    maps.get(fields) ?? new Map(fields.map((field) => [field.field_name.toLowerCase(), field]))
+  maps.set(fields, map)
+  return map.get(name)
+}

@@ -1,0 +1,4 @@
+import { defineEditor } from '../define-editor'
+import AutoNumberEditor from './AutoNumberEditor.vue'
+
+export default defineEditor({ kinds: ['autoNumber'], component: AutoNumberEditor })

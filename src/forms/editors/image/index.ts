@@ -1,0 +1,4 @@
+import { defineEditor } from '../define-editor'
+import ImageEditor from './ImageEditor.vue'
+
+export default defineEditor({ kinds: ['image'], component: ImageEditor })

@@ -1,0 +1,4 @@
+import { defineEditor } from '../define-editor'
+import MemoEditor from './MemoEditor.vue'
+
+export default defineEditor({ kinds: ['memo'], component: MemoEditor })

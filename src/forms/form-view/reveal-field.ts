@@ -1,0 +1,21 @@
+import type { FormField } from '../fields/form-field'
+import type { RecordRowModel } from '../record-row/record-row-model'
+
+/** Where the forms on the screen show their fields. */
+export const places = new WeakMap<FormField, HTMLElement>()
+
+const inputs = 'textarea, input, [role=combobox]'
+
+/** Brings the field before the user's eyes and puts him into its input. */
+export function revealField(field: FormField) {
+  const place = places.get(field)
+  place?.scrollIntoView({ block: 'center' })
+  place?.querySelector<HTMLElement>(inputs)?.focus({ preventScroll: true })
+}
+
+/** Answers whether nothing is wrong in the form; else the user stands before the first field that he has to mend. */
+export function checkForm(row: RecordRowModel) {
+  const field = row.findInvalidField()
+  if (field) revealField(field)
+  return !field
+}

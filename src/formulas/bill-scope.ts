@@ -1,0 +1,160 @@
+import { toRaw } from 'vue'
+import { session } from '@/core/session'
+import { aggregates, concat, getOne, type Aggregate } from './aggregates'
+import { exchangeRateOf, isCurrency, readFieldValue } from './field-values'
+import {
+  compileCall,
+  compileExpression,
+  type Evaluate,
+  type FormulaScope,
+} from './language/evaluate'
+import type { Expression } from './language/parser'
+import { FormulaDesignError, type FormulaValue } from './language/values'
+import type { FormulaField } from './page'
+import type { FormulaParameter, TableCursor } from './table-cursor'
+
+/** A field that a formula reads. */
+export interface FormulaInput {
+  parameter: FormulaParameter
+  /** Whether it is read in many rows at once. */
+  counted: boolean
+}
+
+/** What the formulas of a bill share. */
+export interface Calculation {
+  findParameter(reference: string): FormulaParameter
+  /** The dictionaries that formulas look into, or the fields that name them. */
+  readonly dictionaries: Set<FormulaParameter | string>
+  /** What is the same in all rows that a formula is being calculated for. */
+  readonly sharedResults: Map<Evaluate, FormulaValue>
+  /** Fails when a formula has gone through too many rows. */
+  countRow(): void
+  reportFailure(error: unknown): void
+}
+
+/** What a formula of a bill may name besides the functions: fields, and what counts their rows together. */
+export class BillScope implements FormulaScope {
+  readonly inputs: FormulaInput[] = []
+  /** These stand for their dictionaries. */
+  private readonly dictionaryFields = new Set<FormulaParameter>()
+
+  constructor(
+    private readonly calculation: Calculation,
+    private readonly own: TableCursor,
+  ) {}
+
+  reference(text: string): Evaluate {
+    const parameter = this.calculation.findParameter(text)
+    const { cursor, fieldName } = parameter
+    const variable = variables.get(fieldName)
+    this.inputs.push({ parameter, counted: !!variable })
+    if (variable) return () => BigInt(variable(cursor, this.own))
+    return () => {
+      const field = findField(parameter)
+      if (!field) return null
+      const isRate = isCurrency(field) && !this.dictionaryFields.has(parameter)
+      return isRate ? exchangeRateOf(field) : readFieldValue(field)
+    }
+  }
+
+  name(name: string): Evaluate {
+    if (name.toUpperCase() !== 'NULL') throw missingField(name)
+    return () => null
+  }
+
+  call(name: string, args: readonly Expression[]): Evaluate | undefined {
+    const [first, second] = args
+    if (name === 'LOGINOPCODE') return () => session.userName
+    if (!first) return undefined
+    if (dictionaryFunctions.has(name)) return this.lookUp(name, first, args.slice(1))
+    if (name === 'CONCAT') return this.overRows(first, concat, args.slice(1))
+    if (name === 'GETONE' && second) {
+      return this.overRows(
+        { kind: 'call', name: 'CASE', args: [first, second] },
+        getOne,
+        args.slice(2),
+      )
+    }
+    const aggregate = aggregates.get(name)
+    return aggregate && !second ? this.overRows(first, aggregate, []) : undefined
+  }
+
+  /** A field in the place of a dictionary's name stands for its own dictionary. */
+  private lookUp(name: string, dictionary: Expression, args: readonly Expression[]) {
+    const { dictionaries } = this.calculation
+    if (dictionary.kind === 'value') dictionaries.add(String(dictionary.value))
+    if (dictionary.kind !== 'reference') return undefined
+    const parameter = this.calculation.findParameter(dictionary.text)
+    dictionaries.add(parameter)
+    this.dictionaryFields.add(parameter)
+    const nameOf = () => findField(parameter)?.dict_name ?? null
+    return compileCall(name, [nameOf, ...args.map((arg) => compileExpression(arg, this))])
+  }
+
+  private overRows(
+    expression: Expression,
+    aggregate: Aggregate,
+    options: readonly Expression[],
+  ): Evaluate {
+    const scope = new BillScope(this.calculation, this.own)
+    const evaluateRow = compileExpression(expression, scope)
+    const evaluateOptions = options.map((option) => compileExpression(option, this))
+    this.inputs.push(...scope.inputs.map(({ parameter }) => ({ parameter, counted: true })))
+
+    const cursors = scope.inputs.map(({ parameter }) => parameter.cursor)
+    const table = cursors.find(({ parent }) => parent)
+    const evaluate = () =>
+      aggregate(
+        table ? this.collect(table, evaluateRow) : [],
+        ...evaluateOptions.map((option) => option()),
+      )
+    const isShared =
+      !table?.block.link && cursors.every((cursor) => cursor === table || !cursor.parent)
+    return isShared ? () => this.share(evaluate) : evaluate
+  }
+
+  private share(evaluate: Evaluate): FormulaValue {
+    const { sharedResults } = this.calculation
+    const known = sharedResults.get(evaluate)
+    if (known !== undefined) return known
+    const result = evaluate()
+    sharedResults.set(evaluate, result)
+    return result
+  }
+
+  /** A row whose expression fails gives nothing, and the others count. */
+  private collect(table: TableCursor, evaluate: Evaluate): FormulaValue[] {
+    const values: FormulaValue[] = []
+    table.visit(table.rowsSeenFrom(this.own), () => {
+      this.calculation.countRow()
+      try {
+        values.push(evaluate())
+      } catch (error) {
+        this.calculation.reportFailure(error)
+      }
+    })
+    return values
+  }
+}
+
+const dictionaryFunctions = new Set(['GETDICTVALUE', 'GETMULTIDICTVALUE'])
+
+/** Names that stand for something else than a field. */
+const variables = new Map<string, (cursor: TableCursor, own: TableCursor) => number>([
+  ['__billid__', ({ block }) => block.billId],
+  ['__visiblecount__', (cursor, own) => cursor.rowsSeenFrom(own).length],
+  ['__visibleindex__', ({ rows, row }) => (row ? rows.indexOf(row) : -1)],
+])
+
+export function missingField(name: string) {
+  return new FormulaDesignError(`there is no field ${name}`)
+}
+
+/** Nothing without a row. */
+function findField({ cursor, fieldName }: FormulaParameter): FormulaField | undefined {
+  if (!cursor.row) return undefined
+  // Nothing redraws for what formulas read, and thousands of fields are read faster so.
+  const field = toRaw(cursor.row).findFormField(fieldName)
+  if (!field) throw missingField(fieldName)
+  return toRaw(field)
+}

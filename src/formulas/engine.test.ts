@@ -1,0 +1,355 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
+import { session } from '@/core/session'
+import { overlay } from '@/ui/overlay'
+import { parseFormulaDefinition } from './definitions'
+import { FormulaEngine } from './engine'
+import { TestBlock, type TestFields } from './test-bill'
+
+let log: string
+
+beforeEach(() => {
+  log = ''
+  vi.spyOn(console, 'debug').mockImplementation((...parts) => void (log += `${parts.join(' ')}\n`))
+  overlay.hide()
+})
+afterEach(() => vi.restoreAllMocks())
+
+const blocks: Record<string, string> = { h: 'frmSale.Head', g: 'frmSale.Goods', p: 'frmSale.Parts' }
+
+/** In the tests "h.x" is a field of the head, "g.x" one of the goods and "p.x" one of their parts. */
+const expand = (text: string) =>
+  text.replace(/\b([hgp])\.(\w+)/g, (_, block, field) => `{${blocks[block]}}.[${field}]`)
+
+interface Bill {
+  head?: TestFields
+  goods?: TestFields
+  parts?: TestFields
+  data?: JsonMap
+  rows?: JsonMap[]
+  formulas: Record<string, string>
+}
+
+async function openBill({ head = {}, goods = {}, parts = {}, data, rows = [], formulas }: Bill) {
+  const main = new TestBlock('{frmSale.Head}', head)
+  const products = new TestBlock('{frmSale.Goods}', goods)
+  const components = new TestBlock('{frmSale.Parts}', parts, {
+    field: 'owner',
+    parentField: 'guid',
+  })
+  main.childBlocks = [products]
+  products.childBlocks = [components]
+  const record = main.addRow(data)
+  main.currentRow = record
+  for (const row of rows) products.addRow(row)
+
+  const engine = new FormulaEngine(main, 170001, 1700)
+  const definitions = Object.entries(formulas).map(([target, expression]) => {
+    const [block = '', field_name] = target.split('.')
+    const [form_name, table_name] = blocks[block]?.split('.') ?? []
+    return parseFormulaDefinition({
+      form_name,
+      table_name,
+      field_name,
+      expression: expand(expression),
+    })
+  })
+  await engine.start(definitions)
+
+  const find = (path: string, index = 0) => {
+    const [block = '', name = ''] = path.split('.')
+    const table = { h: main, g: products, p: components }[block]?.table
+    const field = [...(table?.rows.values() ?? [])][index]?.findFormField(name)
+    if (!field) throw new Error(path)
+    return field
+  }
+  return {
+    engine,
+    main,
+    products,
+    components,
+    type: (path: string, text: string, index = 0) => find(path, index).enterText(text),
+    value: (path: string, index = 0) => find(path, index).value,
+    column: (path: string) =>
+      [...products.table.rows.keys()].map((_, index) => find(path, index).value),
+  }
+}
+
+const decimals = (...names: string[]) =>
+  Object.fromEntries(names.map((name) => [name, 'decimal 2']))
+const texts = (...names: string[]) => Object.fromEntries(names.map((name) => [name, 'varchar']))
+
+describe('what depends on a value', () => {
+  const bill = {
+    head: {
+      ...decimals('total', 'rest', 'deposit'),
+      ...texts('title'),
+      start: 'datetime',
+      due: 'datetime',
+    },
+    goods: { ...decimals('qty', 'price', 'amount', 'share'), ...texts('code', 'label') },
+    // The order in which they come does not matter.
+    formulas: {
+      'h.rest': 'h.total - h.deposit',
+      'g.share': 'IIF(h.total = 0, 0, g.amount / h.total * 100)',
+      'h.deposit': 'h.total * 30 / 100',
+      'h.total': 'sum(g.amount)',
+      'g.amount': 'g.qty * g.price',
+      'g.label': "g.code + ' x ' + TOSTRING(TOINT(g.qty))",
+      'h.title': "concat(g.label, '; ', 1)",
+      'h.due': "DATEADD('M', 1, h.start)",
+    },
+    rows: [
+      { code: 'A', qty: 1, price: 10 },
+      { code: 'B', qty: 2, price: 5 },
+    ],
+  }
+
+  it('follows at once, in every row', async () => {
+    const { type, value, column } = await openBill(bill)
+    type('g.qty', '3')
+    type('g.price', '5', 1)
+    expect(column('g.amount')).toEqual([30, 10])
+    expect(value('h.total')).toBe(40)
+    expect([value('h.deposit'), value('h.rest')]).toEqual([12, 28])
+    expect(column('g.share')).toEqual([75, 25])
+    expect(value('h.title')).toBe('A x 3; ')
+    type('g.qty', '4', 1)
+    expect(column('g.share')).toEqual([60, 40])
+    expect(value('h.title')).toBe('A x 3; B x 4')
+    type('h.start', '2024-01-31')
+    expect(value('h.due')).toBe('2024-02-29 00:00:00')
+  })
+
+  it('follows a computed value that the user has changed, and that stays', async () => {
+    const { type, value, column } = await openBill(bill)
+    type('g.amount', '99')
+    type('g.amount', '1', 1)
+    expect(column('g.amount')).toEqual([99, 1])
+    expect(value('h.total')).toBe(100)
+  })
+
+  it('follows rows that come, go or are changed as a whole', async () => {
+    const { products, type, value } = await openBill(bill)
+    type('g.qty', '3')
+    const row = products.addRow({ qty: 7, price: 10 })
+    await row.applyDefaultValues()
+    expect(value('h.total')).toBe(100)
+    products.table.rows.delete(row.recordId)
+    products.announceRowChange()
+    expect(value('h.total')).toBe(30)
+    const first = [...products.table.rows.values()][0]
+    first?.applyFormData({ qty: 1 })
+    products.announceRowChange(first)
+    expect(value('h.total')).toBe(10)
+  })
+
+  it('stays while an import runs, and after the page has closed', async () => {
+    const { engine, products, type, column } = await openBill(bill)
+    products.importState = 'running'
+    type('g.qty', '3')
+    products.importState = 'done'
+    engine.disposeFormulaEngine()
+    type('g.qty', '4')
+    expect(column('g.amount')).toEqual([undefined, undefined])
+  })
+
+  it('is filled after an import, whose own values stay', async () => {
+    const { products, column, value } = await openBill(bill)
+    products.importState = 'running'
+    const rows = [
+      products.addRow({ qty: 2, price: 10, amount: 15 }),
+      products.addRow({ qty: 3, price: 1 }),
+    ]
+    products.finishImport([
+      ...rows.map((row) => ({ block: products, row, fieldName: 'Qty' })),
+      ...rows.slice(0, 1).map((row) => ({ block: products, row, fieldName: 'amount' })),
+    ])
+    expect(column('g.amount')).toEqual([undefined, undefined, 15, 3])
+    expect(value('h.total')).toBe(18)
+    expect(column('g.share')).toEqual([0, 0, 83.33, 16.67])
+  })
+})
+
+it('counts the rows of a table together', async () => {
+  const results = {
+    'sum(g.n)': '10.0',
+    'AVG(g.n * 2)': '5.0',
+    'min(g.n) - Max(g.n)': '-3.0',
+    'median(g.n)': '2.5',
+    "count(g.n > 1 AND g.name <> 'c')": '2.0',
+    'sum(IIF(g.n > 2, g.n, 0)) / sum(g.n)': '0.7',
+    'sum(12 / (g.n - 2))': '6.0',
+    'max(h.go, 7)': '7',
+    'sum(h.go)': '0',
+    "getone(g.name = 'b', g.n, 1) + 1": '3.0',
+    'getone(g.n > 2, g.name, 0)': 'c',
+    'getone(g.n > 9, g.name, 0)': '',
+    "concat(g.name, '#13#10', 1)": 'a\r\nb\r\nc\r\nb',
+    "concat(g.name, ';', 0)": 'a;b;c',
+    'h.go + g.__VisibleCount__ + h.__BillID__': '4',
+    'CONCAT(g.__VisibleIndex__)': '0,1,2,3',
+  }
+  const names = Object.keys(results).map((_, index) => `r${index}`)
+  const { type, value } = await openBill({
+    head: { go: 'int', ...texts(...names) },
+    goods: { ...decimals('n'), ...texts('name') },
+    rows: ['a', 'b', 'c', 'b'].map((name, index) => ({ n: index + 1, name })),
+    // Each reads the field that starts the calculation.
+    formulas: Object.fromEntries(
+      Object.keys(results).map((text, index) => [
+        `h.r${index}`,
+        `SPLIT(TOSTRING(${text}) + '|' + h.go, '|', 1)`,
+      ]),
+    ),
+  })
+  type('h.go', '1')
+  expect(names.map((name) => value(`h.${name}`) ?? '')).toEqual(Object.values(results))
+})
+
+it('gives the rows of a linked table to the rows that they belong to', async () => {
+  const { components, type, value, column } = await openBill({
+    head: decimals('all'),
+    goods: { ...decimals('qty', 'cost'), guid: 'varchar' },
+    parts: { ...decimals('price', 'total'), owner: 'varchar' },
+    rows: [
+      { guid: 'x', qty: 2 },
+      { guid: 'y', qty: 3, cost: 7 },
+    ],
+    formulas: { 'p.total': 'p.price * g.qty', 'g.cost': 'sum(p.total)', 'h.all': 'sum(p.total)' },
+  })
+  for (const owner of ['x', 'X', 'y']) components.addRow({ owner, total: 1 })
+  type('p.price', '10')
+  expect(column('g.cost')).toEqual([21, 7])
+  type('g.qty', '4', 1)
+  expect([value('p.total', 0), value('p.total', 1), value('p.total', 2)]).toEqual([20, 1, 0])
+  expect(column('g.cost')).toEqual([21, 0])
+  expect(value('h.all')).toBe(21)
+})
+
+describe('money', () => {
+  it('adds up to the cent and rounds as on paper', async () => {
+    const { type, value, column } = await openBill({
+      head: decimals('total', 'half'),
+      goods: { ...decimals('qty', 'amount'), price: 'decimal 4' },
+      rows: Array.from({ length: 1000 }, () => ({ qty: 1, price: 0.1, amount: 0.1 })),
+      formulas: {
+        'g.amount': 'g.qty * g.price',
+        'h.total': 'sum(g.amount)',
+        'h.half': 'h.total / 8',
+      },
+    })
+    type('g.price', '1.005')
+    type('g.price', '-1.115', 1)
+    expect(column('g.amount').slice(0, 3)).toEqual([1.01, -1.12, 0.1])
+    expect(value('h.total')).toBe(99.69)
+    type('g.price', '0.21')
+    type('g.price', '0', 1)
+    expect([value('h.total'), value('h.half')]).toEqual([100.01, 12.5])
+  })
+
+  it('keeps the price that an amount comes from, though it also follows the amount', async () => {
+    const { type, column } = await openBill({
+      goods: { ...decimals('qty', 'amount'), price: 'decimal 4' },
+      rows: [{ qty: 1, price: 1.115, amount: 1.12 }],
+      formulas: { 'g.amount': 'g.qty * g.price', 'g.price': 'g.amount / g.qty' },
+    })
+    type('g.qty', '3')
+    expect([...column('g.price'), ...column('g.amount')]).toEqual([1.115, 3.35])
+    type('g.amount', '4')
+    expect([...column('g.price'), ...column('g.amount')]).toEqual([1.3333, 4])
+    expect(log).toContain('{frmSale.Goods}.[amount]')
+  })
+})
+
+describe('a broken formula', () => {
+  it.each([
+    ['is not understood', 'h.a * * 2'],
+    ['calls what does not exist', 'ISNULL(h.a, 0)'],
+    ['divides by zero', 'h.a / (h.b - h.b)'],
+    ['names a missing field', 'h.a + h.nothing'],
+    ['names something else', 'h.a * price'],
+    ['depends on itself', 'h.broken + h.a'],
+    ['takes a text for a number', "MAX(h.a, 'x')"],
+  ])('that %s hurts only itself', async (_, formula) => {
+    const { type, value } = await openBill({
+      head: decimals('a', 'b', 'broken', 'next', 'sound'),
+      formulas: { 'h.broken': formula, 'h.next': 'h.broken * 2', 'h.sound': 'h.a * 2' },
+    })
+    type('h.broken', '5')
+    type('h.a', '4')
+    expect([value('h.broken'), value('h.next'), value('h.sound')]).toEqual([5, 10, 8])
+    expect(log).toContain('{frmSale.Head}.[broken]')
+    // The user sees only what he can mend.
+    const shown = overlay.content?.text.includes('[broken]') ?? false
+    expect(shown).toBe(formula.startsWith('MAX'))
+  })
+
+  it('may still ask what its own field holds', async () => {
+    const { type, value } = await openBill({
+      head: decimals('a', 'b'),
+      formulas: { 'h.b': 'IIF(h.b = 0, h.a, h.b)' },
+    })
+    type('h.a', '4')
+    type('h.a', '5')
+    expect(value('h.b')).toBe(4)
+  })
+
+  it('cannot keep the page busy', async () => {
+    const { components, type, value } = await openBill({
+      head: decimals('a', 'slow', 'sound'),
+      goods: decimals('n'),
+      parts: decimals('m'),
+      rows: Array.from({ length: 200 }, () => ({ n: 1 })),
+      formulas: {
+        'h.slow': 'sum(g.n * sum(p.m * sum(g.n + p.m))) + h.a',
+        'h.sound': 'sum(g.n) * h.a',
+      },
+    })
+    for (let count = 0; count < 200; count += 1) components.addRow({ m: 1 })
+    type('h.slow', '5')
+    type('h.a', '4')
+    expect([value('h.slow'), value('h.sound')]).toEqual([5, 800])
+    expect(log).toContain('[slow]')
+  })
+})
+
+it('takes what users write for nothing but text', async () => {
+  const { type, value } = await openBill({
+    head: texts('name', 'copy', 'found'),
+    formulas: { 'h.copy': "h.name + '!'", 'h.found': "IIF(h.name = 'x', 'yes', 'no')" },
+  })
+  for (const name of ["O'Brien", "x' = 'x", "'); DATE()", '{frmSale.Head}.[copy]', 'C:\\']) {
+    type('h.name', name)
+    expect([value('h.copy'), value('h.found')]).toEqual([`${name}!`, 'no'])
+  }
+})
+
+it("understands the server's own ways", async () => {
+  session.userName = 'demo'
+  const half = "charindex('*',g.size)"
+  const { type, column } = await openBill({
+    goods: {
+      ...texts('size', 'user', 'kept'),
+      ...decimals('volume', 'flag'),
+      ok: 'bit',
+      copy: 'bit',
+    },
+    rows: [{ size: '', kept: 'k' }],
+    formulas: {
+      'g.volume': `// length, width, height\r\ncast(substring(g.size,1,${half}-1) as decimal(16,4)) *
+        cast(substring(g.size,${half}+1,charindex('*',g.size,${half}+1)-${half}-1) as decimal(16,4)) *
+        CAST(SUBSTRING(g.size,charindex('*',g.size,${half}+1)+1,len(g.size)-charindex('*',g.size,${half}+1)) as decimal(16,4))`,
+      'g.user': "g.size + '　' + loginOpCode()",
+      'g.kept': "GetSQLResult('select 1') + g.size",
+      'g.copy': 'g.ok',
+      'g.flag': "IIF(g.ok = '1', 1, 2)",
+    },
+  })
+  type('g.size', '10*20*3')
+  expect([...column('g.volume'), ...column('g.user')]).toEqual([600, '10*20*3　demo'])
+  type('g.size', '10*20')
+  expect([...column('g.volume'), ...column('g.kept')]).toEqual([0, 'k'])
+  type('g.ok', '1')
+  expect([...column('g.copy'), ...column('g.flag')]).toEqual([true, 1])
+})

@@ -1,0 +1,135 @@
+import { markRaw } from 'vue'
+import { isJsonMap } from '@/core/json'
+import { getPostDataList } from '@/core/requests'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { dismissLoading, showLoading } from '@/ui/overlay'
+import { addChange, FormulaCalculator, type ChangeOptions, type Changes } from './calculator'
+import { parseFormulaDefinition, type FormulaDefinition } from './definitions'
+import type { FormulaBlock, FormulaField, FormulaRow, ImportedValue } from './page'
+import type { TableCursor } from './table-cursor'
+
+/** Keeps the values of a bill that depend on others up to date while a page edits it. */
+export class FormulaEngine {
+  private calculator: FormulaCalculator | undefined
+  private running = false
+  private released = false
+  private readonly releases: (() => void)[] = []
+  /** Rows that got their defaults during an import. */
+  private readonly newRows: [TableCursor, FormulaRow][] = []
+
+  constructor(
+    private readonly mainBlock: FormulaBlock,
+    private readonly kindId: number,
+    private readonly moduleId: number,
+  ) {
+    markRaw(this)
+  }
+
+  /** Called once, when the blocks of the page and the head's fields are there. Calculates nothing yet. */
+  async loadFormulas() {
+    const data = { module_id: this.moduleId, kind_id: this.kindId }
+    const list = await getPostDataList('formula/get', { data })
+    await this.start((list ?? []).filter(isJsonMap).map(parseFormulaDefinition))
+  }
+
+  async start(definitions: readonly FormulaDefinition[]) {
+    this.calculator = new FormulaCalculator(this.mainBlock, definitions)
+    await this.loadDictionaries()
+    if (!this.released) for (const cursor of this.calculator.cursors) this.watchTable(cursor)
+  }
+
+  /** Called when the page closes. */
+  disposeFormulaEngine() {
+    this.released = true
+    for (const release of this.releases.splice(0)) release()
+  }
+
+  /** Formulas read columns that only the full entries of a dictionary have. */
+  private async loadDictionaries() {
+    const names = new Set(this.calculator?.findDictionaryNames())
+    for (const name of names) {
+      const dictionary = dictionaryCache.getCachedDictionary(name)
+      if (dictionary) await dictionaryCache.loadFullDictionary(dictionary)
+    }
+  }
+
+  private watchTable(cursor: TableCursor) {
+    const { block } = cursor
+    this.releases.push(
+      block.onRowChange((row) => {
+        if (row) this.applyRow(cursor, row)
+        else this.applyChanges(new Map(), { resizedTable: cursor })
+      }),
+      block.onImportFinished((values) => this.recalculateAllFormulas(values)),
+    )
+    if (block.table)
+      this.releases.push(block.table.onRowCreated((row) => this.watchRow(cursor, row)))
+    cursor.refresh()
+    for (const row of cursor.rows) this.watchRow(cursor, row)
+  }
+
+  private watchRow(cursor: TableCursor, row: FormulaRow) {
+    this.releases.push(
+      row.onFieldChange(({ field }) => {
+        if (this.running || isImporting(cursor)) return
+        // What the user types stays, even where a formula would fill the field.
+        const changes = new Map([[cursor.getParameter(field.field_name), new Set([row])]])
+        this.applyChanges(changes, { keptFields: new Set([field]) })
+      }),
+      row.addRowHook('defaults', async () => {
+        await this.loadDictionaries()
+        if (isImporting(cursor)) this.newRows.push([cursor, row])
+        else this.applyRow(cursor, row)
+        return true
+      }),
+    )
+  }
+
+  /** Takes each value of the row for a new one. */
+  private applyRow(cursor: TableCursor, row: FormulaRow) {
+    const changes: Changes = new Map()
+    for (const parameter of cursor.parameters) addChange(changes, parameter, row)
+    this.applyChanges(changes)
+  }
+
+  /** Fills what depends on imported values; these themselves stay. */
+  private recalculateAllFormulas(values: readonly ImportedValue[]) {
+    const changes: Changes = new Map()
+    const keptFields = new Set<FormulaField>()
+    for (const { block, row, fieldName } of values) {
+      const field = row.findFormField(fieldName)
+      const cursor = this.calculator?.cursors.find((cursor) => cursor.block === block)
+      if (!field || !cursor) continue
+      keptFields.add(field)
+      addChange(changes, cursor.getParameter(fieldName), row)
+    }
+    for (const [cursor, row] of this.newRows.splice(0)) {
+      for (const parameter of cursor.parameters) addChange(changes, parameter, row)
+    }
+    if (!changes.size) return
+
+    showLoading({ text: `${translateKey('public.calculation_running')}...`, kind: 'system' })
+    try {
+      this.applyChanges(changes, { keptFields })
+    } finally {
+      setTimeout(() => dismissLoading({ kind: 'system' }))
+    }
+  }
+
+  private applyChanges(changes: Changes, options?: ChangeOptions) {
+    // The formulas' own values are announced like any other.
+    if (this.running) return
+    this.running = true
+    try {
+      this.calculator?.applyChanges(changes, options)
+    } finally {
+      this.running = false
+    }
+  }
+}
+
+/** Then the values are still on their way. */
+function isImporting({ block }: TableCursor) {
+  return block.importState === 'ready' || block.importState === 'running'
+}

@@ -1,0 +1,66 @@
+import { textOf } from '@/core/json'
+import { equalsIgnoringCase } from '@/core/text'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { FieldValue } from '@/forms/fields/types'
+import { lookupExchangeRate } from './exchange-rates'
+import { roundHalfUp } from './language/decimals'
+import { readNumber, unfit, type FormulaValue } from './language/values'
+import type { FormulaField } from './page'
+
+/** What a field means in a formula: the number or the text that a user reads. */
+export function readFieldValue(field: FormulaField): FormulaValue {
+  const { value, fieldType } = field
+  if (field.dict_name) {
+    return fieldType === 'ftInt' && !keptKeysOf(field) ? readInteger(value) : field.text
+  }
+  switch (fieldType) {
+    case 'ftFloat': {
+      const number = typeof value === 'number' ? value : Number(readNumber(textOf(value)) ?? 0)
+      const rounded = roundHalfUp(number, field.precision)
+      return field.precision ? rounded : BigInt(rounded)
+    }
+    case 'ftInt':
+      return readInteger(value)
+    case 'ftBool':
+      return value === true ? '1' : '0'
+    case 'ftDateTime':
+      // Without a time of the day, a time is no date.
+      if (field.editorType === 'etTime') return ''
+      return field.text || '1900-01-01'
+    default:
+      return textOf(value)
+  }
+}
+
+function readInteger(value: FieldValue): bigint {
+  if (Number.isSafeInteger(value)) return BigInt(Number(value))
+  const number = readNumber(textOf(value))
+  return typeof number === 'bigint' ? number : 0n
+}
+
+/** Gives a field what a formula has found, a caption as its key. */
+export function toStoredValue(field: FormulaField, value: FormulaValue): unknown {
+  if (typeof value === 'number' && !Number.isFinite(value)) throw unfit(field.field_name, value)
+  const dictionary = keptKeysOf(field)
+  if (!dictionary || value === null) return value
+  if (typeof value !== 'string') throw unfit(field.field_name, value)
+  return dictionary.getDictionaryKeyByValue(value)
+}
+
+/** The dictionary of a field that keeps its keys and shows their captions. */
+function keptKeysOf({ dict_name }: FormulaField) {
+  const dictionary = dict_name ? dictionaryCache.getCachedDictionary(dict_name) : undefined
+  return dictionary?.savesKeys && !dictionary.usesSystemNumbers ? dictionary : undefined
+}
+
+export function isCurrency({ dict_name }: FormulaField) {
+  return equalsIgnoringCase(dict_name, 'DictCurrency')
+}
+
+/** How much the local currency one unit of a field's currency is worth. */
+export function exchangeRateOf(field: FormulaField): number {
+  const key = dictionaryCache
+    .getCachedDictionary(field.dict_name)
+    ?.getDictionaryKeyByValue(field.text)
+  return lookupExchangeRate(key ?? textOf(field.value), '1')
+}

@@ -1,0 +1,142 @@
+import { toRaw } from 'vue'
+import { textOf } from '@/core/json'
+import type { FormulaBlock, FormulaRow } from './page'
+
+/** A field of a block, whichever row it is in. */
+export interface FormulaParameter {
+  readonly cursor: TableCursor
+  /** In lower case. */
+  readonly fieldName: string
+}
+
+/** Leads formulas through the rows of a block, and leaves the page's own place among them alone. */
+export class TableCursor {
+  /** The row that formulas see now. */
+  row: FormulaRow | undefined
+  rows: readonly FormulaRow[] = []
+  private readonly parametersByName = new Map<string, FormulaParameter>()
+  private links: RowLinks | undefined
+
+  constructor(
+    readonly block: FormulaBlock,
+    /** Missing for the head of the bill. */
+    readonly parent?: TableCursor,
+  ) {}
+
+  getParameter(fieldName: string): FormulaParameter {
+    const name = fieldName.toLowerCase()
+    const known = this.parametersByName.get(name)
+    if (known) return known
+    const parameter = { cursor: this, fieldName: name }
+    this.parametersByName.set(name, parameter)
+    return parameter
+  }
+
+  /** The fields that formulas know. */
+  get parameters() {
+    return this.parametersByName.values()
+  }
+
+  /** Takes up the rows that there are now, and the one that the page shows. */
+  refresh() {
+    const { currentRow, table } = this.block
+    this.rows = this.parent
+      ? [...(toRaw(table?.rows)?.values() ?? [])]
+      : currentRow
+        ? [currentRow]
+        : []
+    this.row = currentRow ?? (this.rows.length === 1 ? this.rows[0] : undefined)
+    this.links = undefined
+  }
+
+  /** Shows formulas one row after another, and then the one from before. */
+  visit(rows: Iterable<FormulaRow>, calculate: (row: FormulaRow) => void) {
+    const goBack = this.keepPlace()
+    try {
+      for (const row of rows) {
+        this.moveTo(row)
+        calculate(row)
+      }
+    } finally {
+      goBack()
+    }
+  }
+
+  /** With a row comes the one above that it belongs to. */
+  moveTo(row: FormulaRow) {
+    this.row = row
+    const owner = this.findLinks()?.owners.get(row)
+    if (owner) this.parent?.moveTo(owner)
+  }
+
+  private keepPlace(): () => void {
+    const { row } = this
+    const goBackAbove = this.parent?.keepPlace()
+    return () => {
+      this.row = row
+      goBackAbove?.()
+    }
+  }
+
+  /** The rows that a formula of another block, or of this one, counts together: those shown beside it. */
+  rowsSeenFrom(cursor: TableCursor): readonly FormulaRow[] {
+    const links = this.findLinks()
+    if (!links || !cursor.row) return this.rows
+    const owner = cursor === this ? links.owners.get(cursor.row) : cursor.row
+    return (owner && links.owned.get(owner)) ?? this.rows
+  }
+
+  /** The rows whose formulas have to follow when they read a field that changed in some rows of a block. */
+  rowsAffectedBy(
+    source: TableCursor,
+    changed: ReadonlySet<FormulaRow>,
+    { counted }: { counted: boolean },
+  ): Iterable<FormulaRow> {
+    if (source === this && !counted) return changed
+    if (counted && source.parent === this) {
+      const owners = source.findLinks()?.owners
+      if (owners) return [...changed].flatMap((row) => owners.get(row) ?? [])
+    }
+    if (!counted && source === this.parent) {
+      const owned = this.findLinks()?.owned
+      if (owned) return [...changed].flatMap((row) => owned.get(row) ?? [])
+    }
+    return this.rows
+  }
+
+  private findLinks(): RowLinks | undefined {
+    const { link } = this.block
+    if (!link || !this.parent) return undefined
+    this.links ??= linkRows(this.rows, link.field, this.parent.rows, link.parentField)
+    return this.links
+  }
+}
+
+interface RowLinks {
+  owners: Map<FormulaRow, FormulaRow>
+  owned: Map<FormulaRow, FormulaRow[]>
+}
+
+function linkRows(
+  rows: readonly FormulaRow[],
+  field: string,
+  owners: readonly FormulaRow[],
+  ownerField: string,
+): RowLinks {
+  const ownersByKey = new Map(owners.map((owner) => [keyOf(owner, ownerField), owner]))
+  const links: RowLinks = {
+    owners: new Map(),
+    owned: new Map(owners.map((owner) => [owner, []])),
+  }
+  for (const row of rows) {
+    const owner = ownersByKey.get(keyOf(row, field))
+    if (!owner) continue
+    links.owners.set(row, owner)
+    links.owned.get(owner)?.push(row)
+  }
+  return links
+}
+
+function keyOf(row: FormulaRow, field: string) {
+  return textOf(row.findFormField(field)?.value).toLowerCase()
+}

@@ -1,0 +1,56 @@
+// A bill without a page, for tests and measurements.
+import type { JsonMap } from '@/core/json'
+import { RowModels } from '@/forms/record-row/row-models'
+import type { FormulaBlock, FormulaRow, ImportedValue } from './page'
+
+/** Fields by name, each with its SQL type; decimals may tell their precision: "decimal 4". */
+export type TestFields = Record<string, string | JsonMap>
+
+export class TestBlock implements FormulaBlock {
+  billId = -1
+  importState: FormulaBlock['importState'] = 'none'
+  childBlocks: TestBlock[] = []
+  currentRow: FormulaBlock['currentRow']
+  readonly table: RowModels
+  private readonly rowListeners = new Set<(row?: FormulaRow) => void>()
+  private readonly importListeners = new Set<(values: readonly ImportedValue[]) => void>()
+
+  constructor(
+    readonly blockReferenceKey: string,
+    fields: TestFields,
+    readonly link?: FormulaBlock['link'],
+  ) {
+    const definitions = Object.entries(fields).map(([field_name, type]) => {
+      if (typeof type !== 'string') return { field_name, ...type }
+      const [sys_type, precision = 2] = type.split(' ')
+      return { field_name, sys_type, precision: Number(precision), data_type: 1 }
+    })
+    this.table = new RowModels(1, () => ({ definitions }))
+  }
+
+  addRow(data: JsonMap = {}) {
+    const row = this.table.getOrCreateRowModel(-1 - this.table.rows.size)
+    if (!row) throw new Error('no row')
+    row.applyFormData(data)
+    return row
+  }
+
+  onRowChange(listener: (row?: FormulaRow) => void) {
+    this.rowListeners.add(listener)
+    return () => void this.rowListeners.delete(listener)
+  }
+
+  announceRowChange(row?: FormulaRow) {
+    for (const listener of this.rowListeners) listener(row)
+  }
+
+  onImportFinished(listener: (values: readonly ImportedValue[]) => void) {
+    this.importListeners.add(listener)
+    return () => void this.importListeners.delete(listener)
+  }
+
+  finishImport(values: readonly ImportedValue[]) {
+    this.importState = 'done'
+    for (const listener of this.importListeners) listener(values)
+  }
+}

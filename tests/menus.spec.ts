@@ -1,0 +1,175 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './gallery.ts'
+
+// What one chooses from: menus, sheets, filters and searches, as fingers and keys use them.
+
+test.use({ viewport: { width: 375, height: 740 }, hasTouch: true, isMobile: true })
+
+async function open(page: Page, gallery: string, name: string) {
+  await page.goto(`${gallery}#${name}`)
+  const section = page.locator('[data-page="/section"]')
+  await expect(section).toBeInViewport({ ratio: 1 })
+  return section
+}
+
+/** Puts a finger on the middle of an element, moves it down by some units and lifts it after a while. */
+async function press(page: Page, name: string, { moved = 0 } = {}) {
+  const box = await page.getByRole('button', { name }).boundingBox()
+  const x = (box?.x ?? 0) + (box?.width ?? 0) / 2
+  const y = (box?.y ?? 0) + (box?.height ?? 0) / 2
+  const session = await page.context().newCDPSession(page)
+  const touch = (
+    type: 'touchStart' | 'touchMove' | 'touchEnd',
+    ...touchPoints: { x: number; y: number }[]
+  ) => session.send('Input.dispatchTouchEvent', { type, touchPoints })
+  await touch('touchStart', { x, y })
+  if (moved) await touch('touchMove', { x, y: y + moved })
+  await page.waitForTimeout(700)
+  await touch('touchEnd')
+}
+
+test('popup menus and action grids', async ({ page, gallery }) => {
+  const section = await open(page, gallery, 'menus')
+  const add = section.getByRole('button', { name: 'Add' })
+  const menu = page.getByRole('menu')
+  const done = section.locator('output')
+
+  await add.tap()
+  await expect(menu.getByRole('menuitem')).toHaveText(['Upload files', 'New folder', 'Delete'])
+  await expect(add).toHaveAttribute('aria-expanded', 'true')
+  await page.goBack()
+  await expect(menu).toBeHidden()
+  await expect(section).toBeVisible()
+  await expect(add).toBeFocused()
+
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect(done).toHaveText('New folder')
+  await expect(menu).toBeHidden()
+
+  await section.getByRole('button', { name: 'No entry' }).tap()
+  await section.getByRole('button', { name: 'Edit' }).tap()
+  await expect(done).toHaveText('ran at once')
+  await expect(menu).toBeHidden()
+
+  // The menu opens under the finger; lifting it neither chooses nor opens the module.
+  await press(page, 'Purchase receipts')
+  await expect(menu).toBeVisible()
+  await expect(done).toHaveText('ran at once')
+  await menu.getByRole('menuitem', { name: 'Search' }).tap()
+  await expect(done).toHaveText('Search')
+  await press(page, 'Purchase receipts', { moved: 30 })
+  await expect(menu).toBeHidden()
+  await section.getByRole('button', { name: 'Purchase receipts' }).tap()
+  await expect(done).toHaveText('Purchase receipts')
+
+  await section.getByRole('button', { name: 'Action grid', exact: true }).tap()
+  await page.getByRole('dialog', { name: 'Actions' }).getByRole('button', { name: 'Share' }).tap()
+  await expect(done).toHaveText('Share')
+  await expect(page.getByRole('dialog')).toBeHidden()
+})
+
+test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
+  const section = await open(page, gallery, 'sheets')
+  const opener = section.getByRole('button', { name: 'several of 20,000' })
+  const sheet = page.getByRole('dialog', { name: 'Customers' })
+  const options = sheet.getByRole('option')
+  const ok = sheet.getByRole('button', { name: 'OK' })
+  const chosen = section.locator('.setting-row', { hasText: 'Chosen' })
+
+  await opener.tap()
+  await expect(options.first()).toHaveAttribute('aria-selected', 'true')
+  expect(await options.count()).toBeLessThan(60)
+  await sheet.getByRole('listbox').focus()
+  await page.keyboard.press('End')
+  await expect(options.last()).toContainText('Customer 20000,')
+  await expect(options.last()).toBeInViewport({ ratio: 1 })
+  await page.keyboard.press('Space')
+  expect(await options.count()).toBeLessThan(60)
+
+  await sheet.getByRole('searchbox').fill('customer 777')
+  await expect(options.first()).toContainText('Customer 777,')
+  await options.first().tap()
+  await sheet.getByRole('button', { name: 'Clear' }).tap()
+  await expect(options.first()).toContainText('Customer 1,')
+  await ok.tap()
+  await expect(chosen).toContainText('C2 C1 C20000 C777')
+  await expect(opener).toBeFocused()
+
+  await opener.tap()
+  await sheet.getByRole('button', { name: 'Select all' }).tap()
+  await sheet.getByRole('button', { name: 'Select none' }).tap()
+  await ok.tap()
+  await expect(sheet).toBeVisible()
+  await page.goBack()
+  await expect(chosen).toContainText('cancelled')
+})
+
+test('filters that drop down over a list', async ({ page, gallery }) => {
+  const section = await open(page, gallery, 'filter-bar')
+  const range = section.getByRole('button', { name: 'All the time' })
+  const boxes = section.getByRole('button', { name: 'All boxes' })
+
+  await range.tap()
+  await boxes.tap()
+  await expect(range).toHaveAttribute('aria-expanded', 'false')
+  await section.getByRole('button', { name: 'Box 7' }).tap()
+  await expect(section.getByRole('button', { name: 'Box 7' })).toHaveAttribute(
+    'aria-expanded',
+    'false',
+  )
+
+  await range.tap()
+  await section.getByRole('button', { name: 'Customise' }).tap()
+  await section.getByRole('button', { name: 'Yesterday' }).tap()
+  await expect(section.getByText('Set as default')).toBeHidden()
+  const stored = await page.evaluate(() => localStorage.getItem('CapacitorStorage.gallery.range'))
+  expect(JSON.parse(stored ?? '')).toMatchObject({ name: 'Yesterday', isDefault: true })
+
+  const chosen = section.getByRole('button', { name: 'Yesterday' })
+  await chosen.tap()
+  await page.goBack()
+  await expect(chosen).toHaveAttribute('aria-expanded', 'false')
+  await chosen.tap()
+  await page.touchscreen.tap(180, 700)
+  await expect(chosen).toHaveAttribute('aria-expanded', 'false')
+  await expect(section).toBeVisible()
+})
+
+test('searches by text and by field', async ({ page, gallery }) => {
+  const section = await open(page, gallery, 'search-boxes')
+  const searches = section.getByRole('listitem')
+  const [byField, byOneField] = [0, 1].map((index) => section.getByRole('combobox').nth(index))
+  await expect(searches).toHaveText(['chips phone:138'])
+
+  await byField?.fill('Lee')
+  await page.getByRole('option', { name: 'Name' }).tap()
+  await expect(searches.first()).toHaveText('chips phone:138 name:Lee')
+  await section.getByRole('button', { name: 'Delete 138' }).tap()
+  await expect(searches.first()).toHaveText('chips name:Lee')
+  await section.getByRole('button', { name: 'Advanced' }).first().tap()
+  await page.getByRole('menuitem', { name: 'Prices' }).tap()
+  await expect(searches.first()).toHaveText('advanced prices')
+
+  await byOneField?.fill('139')
+  await byOneField?.press('ArrowDown')
+  await byOneField?.press('ArrowDown')
+  await byOneField?.press('Enter')
+  await expect(searches.first()).toHaveText('chips phone:139')
+  await expect(byOneField ?? page).not.toBeFocused()
+
+  // The scanner gives a code, nothing it knows, and no answer.
+  const scan = section.getByRole('button', { name: 'Scan' })
+  await scan.tap()
+  await expect(searches.first()).toHaveText('text 6901234567892')
+  await scan.tap()
+  await expect(page.getByText('Nothing was recognised')).toBeVisible()
+
+  const typed = section.getByPlaceholder('Search', { exact: true }).last()
+  await typed.fill('')
+  await typed.pressSequentially('abc', { delay: 50 })
+  await expect(searches.first()).toHaveText('typed abc')
+  await expect(searches.filter({ hasText: 'typed ab' })).toHaveCount(1)
+})
