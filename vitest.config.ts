@@ -6,6 +6,7 @@ export default mergeConfig(
   defineConfig({
     test: {
       include: ['{src,host,sample-server}/**/*.test.ts'],
+      silent: 'passed-only',
       setupFiles: ['host/unit-test-setup.ts'],
       server: { deps: { inline: ['vant'] } },
     },

@@ -8,12 +8,11 @@ const { compileExpression } = await import('@/formulas/language/evaluate')
 const { parseFormula } = await import('@/formulas/language/parser')
 const { parseFormulaDefinition } = await import('@/formulas/definitions')
 const { FormulaEngine } = await import('@/formulas/engine')
-const { TestBlock } = await import('@/formulas/test-bill')
+const { defineFormulas, fieldsOfType, TestBlock } = await import('@/formulas/test-bill')
 
-const values: Record<string, number | string> = {
-  ...{ qty: 12, price: 1.15, rate: 6.87, discount: 5, depth: 52.5, width: 40, height: 38.5 },
-  ...{ boxes: 7, perbox: 24, code: 'SC-2024-0815' },
-}
+const numbers = { qty: 12, price: 1.15, rate: 6.87, discount: 5, boxes: 7, perbox: 24 }
+const sizes = { depth: 52.5, width: 40, height: 38.5 }
+const values: Record<string, number | string> = { ...numbers, ...sizes, code: 'SC-2024-0815' }
 
 const expressions = [
   'qty * price',
@@ -95,7 +94,6 @@ for (const [name, parse] of Object.entries(languages)) {
   console.log(name.padEnd(32), parsing.toFixed(2).padStart(6), evaluating.toFixed(2).padStart(10))
 }
 
-// In the contract's formulas "h.x" is a field of its head and "g.x" one of its products.
 const formulas: Record<string, string> = {
   'g.amount': 'ROUND(g.qty * g.price, 2)',
   'g.net': 'g.amount * (1 - g.discount / 100)',
@@ -130,45 +128,34 @@ const formulas: Record<string, string> = {
 }
 
 const ROWS = 500
-const productOf = (index: number) => ({
-  ...{ qty: 10 + index, price: 1.25 + index / 100, discount: 0, perbox: 12, boxgross: 12.5 },
-  ...{ length: 50, width: 40, height: 30, boxnet: 11, purchase: 4.2, code: `ab${index}` },
-})
-
-/** Fields that no formula reads are there as well. */
-function fieldsOf(block: string, inputs: string[]) {
-  const filled = Object.keys(formulas).flatMap((target) =>
-    target.startsWith(block) ? target.slice(2) : [],
-  )
-  const others = Array.from({ length: 30 }, (_, index) => `other${index}`)
-  return Object.fromEntries(
-    [...inputs, ...filled, ...others].map((name) => [
-      name,
-      { code: 'varchar', label: 'varchar', signed: 'datetime', due: 'datetime' }[name] ??
-        'decimal 4',
-    ]),
-  )
+const sameInAll = { discount: 0, perbox: 12, boxgross: 12.5, boxnet: 11, purchase: 4.2 }
+const productOf = (index: number) => {
+  const own = { qty: 10 + index, price: 1.25 + index / 100, code: `ab${index}` }
+  return { ...sameInAll, ...own, length: 50, width: 40, height: 30 }
 }
 
-const keys: Record<string, string> = { h: 'Head', g: 'Products' }
-const products = new TestBlock('{frmSale.Products}', fieldsOf('g', Object.keys(productOf(0))))
-const contract = new TestBlock('{frmSale.Head}', fieldsOf('h', ['rate', 'freight', 'signed']))
-contract.childBlocks = [products]
+/** Fields that no formula knows are there as well. */
+function fieldsOf(block: string, inputs: string[]) {
+  const filled = Object.keys(formulas).filter((target) => target.startsWith(block))
+  const others = Array.from({ length: 30 }, (_, index) => `other${index}`)
+  return {
+    ...fieldsOfType('decimal 4', [
+      ...inputs,
+      ...filled.map((target) => target.slice(2)),
+      ...others,
+    ]),
+    ...fieldsOfType('varchar', ['code', 'label']),
+    ...fieldsOfType('datetime', ['signed', 'due']),
+  }
+}
+
+const goods = new TestBlock('g', fieldsOf('g', Object.keys(productOf(0))))
+const contract = new TestBlock('h', fieldsOf('h', ['rate', 'freight']))
+contract.childBlocks = [goods]
 const head = contract.addRow({ rate: 7, freight: 1000, signed: '2024-01-01' })
 contract.currentRow = head
-await new FormulaEngine(contract, 170001, 1700).start(
-  Object.entries(formulas).map(([target, text]) =>
-    parseFormulaDefinition({
-      form_name: 'frmSale',
-      table_name: keys[target.charAt(0)],
-      field_name: target.slice(2),
-      expression: text.replace(
-        /\b([hg])\.(\w+)/g,
-        (_, block, name) => `{frmSale.${keys[block]}}.[${name}]`,
-      ),
-    }),
-  ),
-)
+const engine = new FormulaEngine(contract, 170001, 1700)
+await engine.start(defineFormulas(formulas).map(parseFormulaDefinition))
 
 // Counted in whole cents, so that no rounding can hide.
 const totalCents = Array.from({ length: ROWS }, (_, index) => (10 + index) * (125 + index)).reduce(
@@ -178,18 +165,18 @@ const checkTotal = (cents: number) =>
   check('total', head.findFormField('total')?.value, cents / 100)
 
 const imports = Array.from({ length: 10 }, () => {
-  products.table.rows.clear()
-  products.importState = 'running'
+  goods.table.rows.clear()
+  goods.importState = 'running'
   const values = Array.from({ length: ROWS }, (_, index) => {
-    const row = products.addRow(productOf(index))
-    return Object.keys(productOf(index)).map((fieldName) => ({ block: products, row, fieldName }))
+    const row = goods.addRow(productOf(index))
+    return Object.keys(productOf(index)).map((fieldName) => ({ block: goods, row, fieldName }))
   }).flat()
-  const time = timeOf(() => products.finishImport(values))
+  const time = timeOf(() => goods.finishImport(values))
   checkTotal(totalCents)
   return time
 })
 
-const rows = [...products.table.rows.values()]
+const rows = [...goods.table.rows.values()]
 let cents = totalCents
 const changes = rows.slice(0, 100).map((row, index) => {
   const time = timeOf(() => row.findFormField('price')?.enterText('2'))

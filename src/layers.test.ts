@@ -24,7 +24,9 @@ const height = (area: string) => layers.findIndex((layer) => layer.includes(area
 it('each folder imports only from those below it', () => {
   const wrong = globSync('src/*/**/*.{ts,vue}', { ignore: '**/*.test.ts' }).flatMap((file) => {
     const area = file.split('/')[1] ?? ''
-    const imported = [...readFileSync(file, 'utf8').matchAll(/['"]@\/([\w-]+)/g)].map(([, to]) => to)
+    const imported = [...readFileSync(file, 'utf8').matchAll(/['"]@\/([\w-]+)/g)].map(
+      ([, to]) => to,
+    )
     return imported
       .filter((to = '') => to !== area && height(to) >= height(area))
       .map((to) => `${file} imports ${to}`)

@@ -2,13 +2,16 @@
 import { fileURLToPath } from 'node:url'
 import { test as base } from '@playwright/test'
 import { startHost } from '../host/server.ts'
+import type { PresetServer } from '../src/platform/preset-servers.ts'
 
-/** `gallery`: its address; with "#menus" behind it, that section opens at once. */
-export const test = base.extend<{ gallery: string }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads the names of what a fixture needs.
-  gallery: async ({}, use) => {
+/**
+ * `gallery`: its address; with "#menus" behind it, that section opens at once. `servers`: what a section can sign in to.
+ */
+export const test = base.extend<{ servers: PresetServer[]; gallery: string }>({
+  servers: [],
+  gallery: async ({ servers }, use) => {
     const root = fileURLToPath(new URL('../.cache/tests/gallery', import.meta.url))
-    const host = await startHost({ port: 0, root })
+    const host = await startHost({ port: 0, root, servers })
     await use(`http://127.0.0.1:${host.port}`)
     await host.close()
   },

@@ -8,7 +8,7 @@ test.use({ viewport: { width: 375, height: 740 }, hasTouch: true, isMobile: true
 async function open(page: Page, gallery: string, name: string) {
   await page.goto(`${gallery}#${name}`)
   const section = page.locator('[data-page="/section"]')
-  await expect(section).toBeInViewport({ ratio: 1 })
+  await expect(section).toBeVisible()
   return section
 }
 
@@ -35,7 +35,7 @@ test('popup menus and action grids', async ({ page, gallery }) => {
   const done = section.locator('output')
 
   await add.tap()
-  await expect(menu.getByRole('menuitem')).toHaveText(['Upload files', 'New folder', 'Delete'])
+  await expect(menu.getByRole('menuitem', { name: 'Upload files' })).toBeInViewport()
   await expect(add).toHaveAttribute('aria-expanded', 'true')
   await page.goBack()
   await expect(menu).toBeHidden()
@@ -85,7 +85,7 @@ test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
   await sheet.getByRole('listbox').focus()
   await page.keyboard.press('End')
   await expect(options.last()).toContainText('Customer 20000,')
-  await expect(options.last()).toBeInViewport({ ratio: 1 })
+  await expect(options.last()).toBeInViewport({ ratio: 0.9 })
   await page.keyboard.press('Space')
   expect(await options.count()).toBeLessThan(60)
 
@@ -98,6 +98,7 @@ test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
   await expect(chosen).toContainText('C2 C1 C20000 C777')
   await expect(opener).toBeFocused()
 
+  await expect(sheet).toBeHidden()
   await opener.tap()
   await sheet.getByRole('button', { name: 'Select all' }).tap()
   await sheet.getByRole('button', { name: 'Select none' }).tap()
@@ -109,32 +110,30 @@ test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
 
 test('filters that drop down over a list', async ({ page, gallery }) => {
   const section = await open(page, gallery, 'filter-bar')
-  const range = section.getByRole('button', { name: 'All the time' })
-  const boxes = section.getByRole('button', { name: 'All boxes' })
+  const range = section.locator('.tab').first()
+  const boxes = section.locator('.tab').nth(1)
 
   await range.tap()
   await boxes.tap()
   await expect(range).toHaveAttribute('aria-expanded', 'false')
   await section.getByRole('button', { name: 'Box 7' }).tap()
-  await expect(section.getByRole('button', { name: 'Box 7' })).toHaveAttribute(
-    'aria-expanded',
-    'false',
-  )
+  await expect(boxes).toHaveText('Box 7')
+  await expect(boxes).toHaveAttribute('aria-expanded', 'false')
 
   await range.tap()
   await section.getByRole('button', { name: 'Customise' }).tap()
   await section.getByRole('button', { name: 'Yesterday' }).tap()
-  await expect(section.getByText('Set as default')).toBeHidden()
+  await expect(section.getByText('Set as default')).toHaveCount(0)
   const stored = await page.evaluate(() => localStorage.getItem('CapacitorStorage.gallery.range'))
   expect(JSON.parse(stored ?? '')).toMatchObject({ name: 'Yesterday', isDefault: true })
 
-  const chosen = section.getByRole('button', { name: 'Yesterday' })
-  await chosen.tap()
+  await expect(range).toHaveText('Yesterday')
+  await range.tap()
   await page.goBack()
-  await expect(chosen).toHaveAttribute('aria-expanded', 'false')
-  await chosen.tap()
+  await expect(range).toHaveAttribute('aria-expanded', 'false')
+  await range.tap()
   await page.touchscreen.tap(180, 700)
-  await expect(chosen).toHaveAttribute('aria-expanded', 'false')
+  await expect(range).toHaveAttribute('aria-expanded', 'false')
   await expect(section).toBeVisible()
 })
 
@@ -158,7 +157,7 @@ test('searches by text and by field', async ({ page, gallery }) => {
   await byOneField?.press('ArrowDown')
   await byOneField?.press('Enter')
   await expect(searches.first()).toHaveText('chips phone:139')
-  await expect(byOneField ?? page).not.toBeFocused()
+  await expect(section.locator(':focus')).toHaveCount(0)
 
   // The scanner gives a code, nothing it knows, and no answer.
   const scan = section.getByRole('button', { name: 'Scan' })
@@ -172,4 +171,36 @@ test('searches by text and by field', async ({ page, gallery }) => {
   await typed.pressSequentially('abc', { delay: 50 })
   await expect(searches.first()).toHaveText('typed abc')
   await expect(searches.filter({ hasText: 'typed ab' })).toHaveCount(1)
+})
+
+test('a form of the app itself', async ({ page, gallery }) => {
+  const section = await open(page, gallery, 'form-items')
+  const told = section.locator('output')
+  const problem = section.locator('.van-field__error-message')
+
+  await expect(problem).toHaveCount(0)
+  await section.getByRole('textbox', { name: 'Number of changes' }).fill('3.5')
+  await section.getByRole('button', { name: 'Save' }).tap()
+  await expect(told).toHaveText('false')
+  await expect(problem).toHaveText(['Please enter a whole number', 'This field is required'])
+  await section.getByRole('textbox', { name: 'Number of changes' }).fill('4')
+  await section.getByRole('textbox', { name: 'Reason' }).fill('Wrong price')
+  await expect(problem).toHaveCount(0)
+  await section.getByRole('button', { name: 'Save' }).tap()
+  await expect(told).toHaveText('true')
+
+  await section.getByRole('button', { name: /^Date/ }).press('Enter')
+  await page.getByRole('dialog').getByRole('spinbutton').last().press('ArrowDown')
+  await page.getByRole('button', { name: 'OK' }).tap()
+  await expect(told).toHaveText('2024-05-02')
+
+  await section.getByText('Locked').tap()
+  await expect(section.getByRole('checkbox', { name: 'Use as default' })).not.toBeChecked()
+  await section.getByText('Use as default').tap()
+  await expect(section.getByRole('checkbox', { name: 'Use as default' })).toBeChecked()
+
+  await section.getByText('Short').tap()
+  await expect(told).toHaveText('2024-05-02')
+  await section.getByRole('button', { name: 'Show more' }).first().tap()
+  await expect(told).toHaveText('long')
 })

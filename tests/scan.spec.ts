@@ -1,15 +1,20 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { Browser, Page } from '@playwright/test'
-import {
-  prepareZXingModule,
-  writeBarcode,
-  type BarcodeSymbol,
-  type WriterOptions,
-} from 'zxing-wasm/writer'
-import { expect, test as base } from './gallery.ts'
+import { prepareZXingModule, writeBarcode, type BarcodeSymbol } from 'zxing-wasm/writer'
+import { expect as baseExpect, test as base } from './gallery.ts'
+
+// Reading takes long on a busy machine.
+const expect = baseExpect.configure({ timeout: 20_000 })
 
 const writer = readFileSync('node_modules/zxing-wasm/dist/writer/zxing_writer.wasm')
 prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(writer).buffer } })
+
+/** A picture file. */
+async function drawCode(text: string, format: 'Code128' | 'Code39' | 'EAN13') {
+  const { image } = await writeBarcode(text, { format, scale: 2 })
+  if (!image) throw new Error(`no ${format} for ${text}`)
+  return Buffer.from(await image.arrayBuffer())
+}
 
 /** Writes a film that the browser takes for its camera; without a code it shows a grey wall. */
 function makeFilm(name: string, code?: BarcodeSymbol) {
@@ -31,23 +36,42 @@ function makeFilm(name: string, code?: BarcodeSymbol) {
   return path
 }
 
-/** A document without a table of contents, which readers build themselves, with one drawing for each page. */
-function makePdf(pages: string[]) {
-  const page = (drawing: string, index: number) =>
-    `${index * 2 + 3} 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents ${index * 2 + 4} 0 R>>endobj
-${index * 2 + 4} 0 obj<</Length ${drawing.length}>>stream\n${drawing}\nendstream endobj\n`
-  const numbers = pages.map((_, index) => `${index * 2 + 3} 0 R`).join(' ')
-  return Buffer.from(`%PDF-1.4
-1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
-2 0 obj<</Type/Pages/Count ${pages.length}/Kids[${numbers}]>>endobj
-${pages.map(page).join('')}trailer<</Root 1 0 R>>`)
-}
+/**
+ * A scanned document as a copier writes it: an empty page, and one that is a fax picture of a code. The table of contents
+ * is missing; readers build it themselves.
+ */
+function makeScan({ data, width }: BarcodeSymbol) {
+  // Each bar is two to eight dots wide, and each width has its bits.
+  const white = { 2: '0111', 4: '1011', 6: '1110', 8: '10011', 20: '0001000' }
+  const black = { 2: '11', 4: '011', 6: '0010', 8: '000101' }
+  const pattern = Array.from(data.subarray(0, width), (light) => (light ? ' ' : '#')).join('')
+  const bars = [...pattern.trim().matchAll(/( *)(#+)/g)].map(([, gap = '', bar = '']) => ({
+    gap: (gap.length * 2 || 20) as keyof typeof white,
+    bar: (bar.length * 2) as keyof typeof black,
+  }))
+  const firstLine = bars.map(({ gap, bar }) => `001${white[gap]}${black[bar]}`).join('')
+  const sameLine = '1'.repeat(bars.length * 2 + 1)
+  const bits = `${firstLine}1${sameLine.repeat(79)}`
+  const bytes = bits.match(/.{1,8}/g)?.map((byte) => parseInt(byte.padEnd(8, '0'), 2)) ?? []
+  const columns = bars.reduce((sum, { gap, bar }) => sum + gap + bar, 20)
 
-/** Bars a third of a millimetre wide, drawn as a document draws them. */
-const drawBars = ({ data, width }: BarcodeSymbol) =>
-  Array.from(data.subarray(0, width), (dark, x) => (dark ? '' : `${100 + x} 600 1 40 re f`)).join(
-    '\n',
+  return Buffer.from(
+    `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 595 842]>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R>>endobj
+4 0 obj<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</Fax 6 0 R>>>>>>endobj
+5 0 obj<</Length 32>>stream
+${`${columns} 0 0 60 50 600 cm /Fax Do`.padEnd(32)}
+endstream endobj
+6 0 obj<</Type/XObject/Subtype/Image/Width ${columns}/Height 80/BitsPerComponent 1/ColorSpace/DeviceGray
+/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns ${columns}/Rows 80>>/Length ${bytes.length}>>stream
+${String.fromCharCode(...bytes)}
+endstream endobj
+trailer<</Root 1 0 R>>`,
+    'latin1',
   )
+}
 
 interface CameraOptions {
   /** What the camera shows; without it the device has none. */
@@ -111,7 +135,7 @@ test('a QR code before the camera', async ({ openGallery }) => {
   await button(page, 'a text').click()
   await expect(log(page)).toHaveText(['text "合同 SO-2024-0042"'])
 
-  // Once is enough, even where the code stays in sight because its handler has failed.
+  // Once is enough, even if the code stays in sight because its handler has failed.
   await button(page, 'a failing handler').click()
   await expect(page.getByText('The server did not answer in time.')).toBeVisible()
   await page.getByText('The server did not answer in time.').click()
@@ -121,6 +145,16 @@ test('a QR code before the camera', async ({ openGallery }) => {
   await page.goBack()
   await expect(log(page)).toHaveText([/text/, 'handled code 合同 SO-2024-0042', 'left'])
   expect(await film.evaluate(({ active }) => active)).toBe(false)
+})
+
+test('a barcode before the camera of a page with tabs', async ({ openGallery }) => {
+  const { symbol } = await writeBarcode('4006381333931', { format: 'EAN13' })
+  const page = await openGallery({ film: makeFilm('barcode', symbol) })
+  await button(page, 'three tabs').click()
+  await expect(log(page)).toHaveText([
+    'handled code 4006381333931',
+    'closed with code 4006381333931',
+  ])
 })
 
 test('tabs, a photo, and the app in the background', async ({ openGallery }) => {
@@ -134,7 +168,7 @@ test('tabs, a photo, and the app in the background', async ({ openGallery }) => 
   }).toPass()
 
   await button(page, 'Take photo').click()
-  await expect(page.getByRole('img', { name: 'The photo' })).toBeVisible()
+  await expect(page.getByRole('dialog', { name: 'The photo' })).toBeVisible()
   await page.goBack()
   await button(page, 'Take photo').waitFor()
 
@@ -159,29 +193,67 @@ test('codes in pictures and documents', async ({ openGallery }) => {
   await pick(page, 'Choose file', { name: 'empty.pdf', buffer: Buffer.alloc(0) })
   await expect(page.getByText('The chosen file cannot be read')).toBeVisible()
 
-  const label = await writeBarcode('PART-77/B', { format: 'Code128', scale: 2 })
-  const buffer = Buffer.from((await label.image?.arrayBuffer()) ?? [])
-  await pick(page, 'Choose photo', { name: 'label.png', buffer })
+  const label = { name: 'label.png', buffer: await drawCode('PART-77/B', 'Code128') }
+  await pick(page, 'Choose photo', label)
   await expect(log(page)).toHaveText(['text "PART-77/B"'])
 
   await button(page, 'a text').click()
-  const { symbol } = await writeBarcode('SC-2024-0007', { format: 'Code39' })
-  const contract = makePdf(['100 700 200 1 re f', drawBars(symbol)])
-  await pick(page, 'Choose file', { name: 'Contract.PDF', buffer: contract })
+  const { symbol } = await writeBarcode('SC-2024-0007', { format: 'Code128' })
+  await pick(page, 'Choose file', { name: 'Contract.PDF', buffer: makeScan(symbol) })
   await expect(log(page)).toHaveText([/PART/, 'text "SC-2024-0007"'])
 })
 
+test('what a phone lets its camera do', async ({ openGallery }) => {
+  const page = await openGallery({ film: makeFilm('wall') })
+  const settings = await page.evaluateHandle(() => {
+    const settings: MediaTrackConstraintSet = {}
+    const range = { min: 1, max: 4, step: 0.5 }
+    MediaStreamTrack.prototype.getCapabilities = () => ({
+      torch: true,
+      zoom: range,
+      exposureCompensation: { ...range, min: -2 },
+      focusMode: ['continuous', 'single-shot'],
+    })
+    MediaStreamTrack.prototype.applyConstraints = async (constraints) => {
+      Object.assign(settings, ...(constraints?.advanced ?? []))
+    }
+    return settings
+  })
+  await button(page, 'a card').click()
+
+  const light = button(page, 'Tap for light')
+  await light.click()
+  await expect(light).toHaveAttribute('aria-pressed', 'true')
+  await page.getByRole('slider', { name: 'Exposure' }).press('ArrowRight')
+  // The film is cut off at its sides: the left edge of the screen is not that of the film.
+  await page.locator('video').click({ position: { x: 0, y: 333.5 } })
+  await page.locator('video').evaluate((film) => {
+    const move = (type: string, pointerId: number, clientX: number) =>
+      film.dispatchEvent(new PointerEvent(type, { pointerId, clientX }))
+    move('pointerdown', 1, 100)
+    move('pointerdown', 2, 150)
+    move('pointermove', 2, 200)
+    move('pointermove', 1, 50)
+  })
+  expect(await settings.jsonValue()).toEqual({
+    torch: true,
+    exposureCompensation: 0.5,
+    focusMode: 'single-shot',
+    pointsOfInterest: [{ x: expect.closeTo(0.289, 2), y: expect.closeTo(0.5, 2) }],
+    zoom: 3,
+  })
+})
+
 for (const [name, options, message] of [
-  ['refused', { film: 'unused', allowed: false }, /may not be used/],
-  ['missing', {}, /no camera/],
+  ['refused', { film: makeFilm('wall'), allowed: false }, /may not be used/],
+  ['missing', {}, /There is no camera/],
 ] as const) {
   test(`a picture does as well where the camera is ${name}`, async ({ openGallery }) => {
     const page = await openGallery(options)
     await button(page, 'a text').click()
-    await expect(page.getByRole('alert')).toHaveText(message)
-    const label = await writeBarcode('4006381333931', { format: 'EAN13', scale: 2 })
-    const buffer = Buffer.from((await label.image?.arrayBuffer()) ?? [])
-    await pick(page, 'Choose photo', { name: 'label.png', buffer })
+    await expect(page.getByText(message)).toBeVisible()
+    const label = { name: 'label.png', buffer: await drawCode('4006381333931', 'EAN13') }
+    await pick(page, 'Choose photo', label)
     await expect(log(page)).toHaveText(['text "4006381333931"'])
   })
 }

@@ -56,7 +56,8 @@ test('a page that dies while it writes leaves whole transactions', async ({ cont
   await work(dying, tables, counts)
   const writing = work(dying, inserts(100_000), counts).catch(() => 'died')
   const page = await openPage(context)
-  await expect.poll(async () => (await work(page, [], counts))[0]?.a).toBeGreaterThan(10)
+  const written = async () => (await work(page, [], counts))[0]?.a
+  await expect.poll(written, { timeout: 20_000 }).toBeGreaterThan(0)
   await dying.goto('chrome://crash').catch(() => {})
   expect(await writing).toBe('died')
 

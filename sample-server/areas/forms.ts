@@ -100,7 +100,11 @@ function toItem(form: StoredForm, device: number) {
   return {
     form_id: form.id,
     form_type_ex: 0,
-    data: fields.map((field, index) => toLayoutField(form, field, index, device)),
+    data: fields.map((field, index) => ({
+      ...toLayoutField(form, field, index),
+      ...placeOf(field, fields, device),
+      device_id: device,
+    })),
   }
 }
 
@@ -112,14 +116,20 @@ function onAllDevices(form: StoredForm) {
   }))
 }
 
-/** One field below the other on a phone, three in a row on a tablet. */
-function toLayoutField(form: StoredForm, field: Field, index: number, device: number) {
-  const { required, is_readonly, sys_type = '', dict_name = '' } = field.definition
+/** One field below the other on a phone, three in a row on a tablet. Each group begins a row. */
+function placeOf(field: Field, fields: Field[], device: number) {
   const columns = device === TABLET ? 3 : 1
+  const group = fields.filter((other) => other.group === field.group)
+  const firstRow = 100 * fields.findIndex((other) => other.group === field.group)
+  const index = group.indexOf(field)
+  return { row_id: firstRow + Math.floor(index / columns), col_id: index % columns }
+}
+
+function toLayoutField(form: StoredForm, field: Field, index: number) {
+  const { required, is_readonly, sys_type = '', dict_name = '' } = field.definition
   return {
     scheme_id: form.schemeId,
     form_id: form.id,
-    device_id: device,
     tag: 0,
     field_name: field.name,
     field_caption: field.caption.zh,
@@ -127,8 +137,6 @@ function toLayoutField(form: StoredForm, field: Field, index: number, device: nu
     dict_name,
     width: 1,
     height: 1,
-    row_id: Math.floor(index / columns),
-    col_id: index % columns,
     row_num: 1,
     col_num: 1,
     form_type_ex: 0,

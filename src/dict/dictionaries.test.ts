@@ -4,6 +4,7 @@ import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList } from '@/core/servers'
 import { login, session, startSignedInSession } from '@/core/session'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { backgroundWrites } from './background-writes'
 import { dictionaryCache } from './dictionary-cache'
 import { DictionaryPicker } from './picker/dictionary-picker'
 import { readModuleParameter, readSystemOption } from './system-options'
@@ -58,7 +59,10 @@ describe('the dictionaries on the device', () => {
     await dictionaryCache.loadDictionaries(['dictcurrency', 'DictUnit', 'DICTUNIT', ''])
     server.requests.length = 0
   })
-  afterEach(() => deleteLocalDatabaseFile(session.guid))
+  afterEach(async () => {
+    await backgroundWrites()
+    await deleteLocalDatabaseFile(session.guid)
+  })
 
   it('are fetched again after a restart only when their version has moved', async () => {
     const unit = stored('DictUnit')

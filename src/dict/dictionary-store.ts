@@ -1,7 +1,7 @@
-import { LocalTable } from '@/core/database'
 import { textOf, type JsonMap } from '@/core/json'
-import { quoteName, type SqlRow } from '@/platform/sqlite'
+import { quoteName } from '@/platform/sqlite'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
+import { ServerTable } from './server-table'
 
 const listColumns = {
   dict_name: 'text',
@@ -17,53 +17,53 @@ const listColumns = {
   sys_no: 'integer',
   now_version: 'integer',
   filter_field: 'text',
-}
+} as const
 
-const itemColumns = 'key_field text, value_field text, sort_id integer, filter_field text'
+const itemColumns = {
+  key_field: 'text',
+  value_field: 'text',
+  sort_id: 'integer',
+  filter_field: 'text',
+} as const
 
 /** The dictionaries that this device keeps of one server. */
 export class DictionaryStore {
-  private readonly list: LocalTable
+  private readonly list: ServerTable
 
   constructor(private readonly guid: string) {
-    const columns = Object.entries(listColumns).map((column) => column.join(' '))
-    this.list = new LocalTable('DictList', columns.join(', '), guid)
+    this.list = new ServerTable('DictList', listColumns, guid)
   }
 
   async readStoredDictionaryDefinitions() {
-    const database = await this.list.getDatabase()
-    const rows = await database.query('select * from DictList')
-    return rows.map((row) => new DictionaryDefinition(row))
+    return (await this.list.readRows()).map((row) => new DictionaryDefinition(row))
   }
 
   async readDictionaryItems(dictionaryName: string): Promise<DictionaryItem[]> {
-    const database = await this.itemTable(dictionaryName).getDatabase()
-    const rows = await database.query(`select * from ${quoteName(dictionaryName)} order by _id`)
-    return rows.map(parseItem)
+    return (await this.itemTable(dictionaryName).readRows()).map(parseItem)
   }
 
-  /** The definition is written last: it vouches for the entries being complete. */
   async storeDictionary(definition: JsonMap, items: readonly DictionaryItem[]) {
     const name = textOf(definition.dict_name)
     const table = this.itemTable(name)
-    const list = await this.list.getDatabase()
-    const database = await table.getDatabase()
-    await list.run('delete from DictList where dict_name = ? collate nocase', [name])
-    await table.clearLocalTable()
-    await database.insertRows(
-      name,
-      items.map((item, sort_id) => ({
-        key_field: item.key,
-        value_field: item.value,
-        filter_field: item.filter,
-        sort_id,
-      })),
-    )
-    await list.insertRows('DictList', [toListRow(definition)])
+    await table.getDatabase()
+    const database = await this.list.getDatabase()
+    await database.batch([
+      ['delete from DictList where dict_name = ? collate nocase', [name]],
+      [`delete from ${quoteName(name)}`],
+      table.insertion(
+        items.map(({ key, value, filter }, sort_id) => ({
+          key_field: key,
+          value_field: value,
+          filter_field: filter,
+          sort_id,
+        })),
+      ),
+      this.list.insertion([definition]),
+    ])
   }
 
   private itemTable(dictionaryName: string) {
-    return new LocalTable(dictionaryName, itemColumns, this.guid)
+    return new ServerTable(dictionaryName, itemColumns, this.guid)
   }
 }
 
@@ -74,13 +74,4 @@ export function parseItem(row: JsonMap): DictionaryItem {
     value: textOf(row.value_field),
     filter: textOf(row.filter_field),
   }
-}
-
-function toListRow(definition: JsonMap): SqlRow {
-  return Object.fromEntries(
-    Object.entries(listColumns).map(([name, type]) => {
-      const text = textOf(definition[name])
-      return [name, type === 'text' ? text : Number(text) || 0]
-    }),
-  )
 }

@@ -3,6 +3,7 @@ import { deleteLocalDatabaseFile } from '@/core/database'
 import { isJsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { login, session, signInSteps, signOut, startSignedInSession } from '@/core/session'
+import { backgroundWrites } from '@/dict/background-writes'
 import { screenSize } from '@/ui/theme/screen-size'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { AutoNumberField } from './auto-numbers/auto-number-field'
@@ -10,6 +11,8 @@ import { formatFieldValueForDisplay } from './display/field-value'
 import { editorKindOf } from './editors/editor-kind'
 import { fetchModuleLayout, fetchTrackingLayout, formLayoutService } from './layouts/layout-service'
 import { RecordRowModel } from './record-row/record-row-model'
+import { nextDetailRowId, RowModels } from './record-row/row-models'
+import { installUnitConversion } from './record-row/unit-conversion'
 import { loadDefinitions } from './sign-in'
 import { formDefinitions } from './structures/form-definitions'
 import { collectFormLayoutRequests, ModuleForms } from './structures/module-forms'
@@ -76,7 +79,10 @@ const numberField = (row: RecordRowModel, name: string, powerId: number) => {
 
 describe('the layouts', () => {
   beforeEach(() => signIn())
-  afterEach(() => deleteLocalDatabaseFile(session.guid))
+  afterEach(async () => {
+    await backgroundWrites()
+    await deleteLocalDatabaseFile(session.guid)
+  })
 
   it('are all fetched at first, and later only where their version has moved', async () => {
     expect(askedForms()).toEqual([
@@ -102,6 +108,7 @@ describe('the layouts', () => {
   })
 
   it('are fetched anew after a first time that failed', async () => {
+    await backgroundWrites()
     await deleteLocalDatabaseFile(session.guid)
     server.disturb('ui/form-set-default', { status: 500 })
     await expect(signIn()).rejects.toThrow()
@@ -249,6 +256,31 @@ describe('a form', () => {
     expect([field(row, 'isactive').value, field(row, 'credit').value]).toEqual([true, 500])
     expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
   })
+})
+
+it('keeps the standard unit of goods in step with what the user enters', async () => {
+  await signIn()
+  const row = await openForm(1700, 'sale', { detail: true })
+  installUnitConversion(row, { unit: 'GoodsUnit', quantity: 'GoodsNum' })
+  await row.applyDefaultValues()
+  await row.runBeforeSaveHooks()
+  expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
+  field(row, 'goodsunit').applyDictionarySelection([{ key: 'SET', value: '套', filter: '' }])
+  field(row, 'goodsnum').enterText('1,200')
+  const values = ['stdunit', 'stdnum', 'unitrate'].map((name) => field(row, name).value)
+  expect(values).toEqual(['SET', 1200, 1])
+})
+
+it('makes each record of a table once, and none that was deleted', () => {
+  const rows = new RowModels(1, () => ({ definitions: [{ field_name: 'a', data_type: 1 }] }))
+  const created = vi.fn()
+  rows.onRowCreated(created)
+  rows.deletedIds.add(7)
+  const row = rows.getOrCreateRowModel(nextDetailRowId([5, -1, -3]))
+  expect([row?.recordId, row?.fields.length]).toEqual([-4, 1])
+  expect(rows.getOrCreateRowModel(-4)).toBe(row)
+  expect([rows.getOrCreateRowModel(0), rows.getOrCreateRowModel(7)]).toEqual([undefined, undefined])
+  expect(created).toHaveBeenCalledOnce()
 })
 
 describe('automatic numbers', () => {

@@ -153,8 +153,7 @@ export function missingField(name: string) {
 /** Nothing without a row. */
 function findField({ cursor, fieldName }: FormulaParameter): FormulaField | undefined {
   if (!cursor.row) return undefined
-  // Nothing redraws for what formulas read, and thousands of fields are read faster so.
-  const field = toRaw(cursor.row).findFormField(fieldName)
+  const field = cursor.row.findFormField(fieldName)
   if (!field) throw missingField(fieldName)
   return toRaw(field)
 }

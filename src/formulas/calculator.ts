@@ -6,6 +6,7 @@ import { showErrorToast } from '@/ui/overlay'
 import { BillScope, missingField, type Calculation, type FormulaInput } from './bill-scope'
 import type { FormulaDefinition } from './definitions'
 import { toStoredValue } from './field-values'
+import { roundHalfUp } from './language/decimals'
 import { compileExpression, type Evaluate } from './language/evaluate'
 import { parseFormula } from './language/parser'
 import {
@@ -120,28 +121,26 @@ export class FormulaCalculator implements Calculation {
   }
 
   /** Nothing for a formula that is not for this page, or that nobody could calculate. */
-  private prepareFormula({
-    targetReference,
-    hasTable,
-    text,
-  }: FormulaDefinition): Formula | undefined {
-    const references = [
-      ...(text.match(/\{[^\]]*\]/g) ?? []),
-      ...(hasTable ? [targetReference] : []),
-    ]
-    if (!text || !references.every((reference) => this.findCursor(reference))) return undefined
-    const fieldName = fieldNameOf(targetReference)
-    const cursor = hasTable ? this.findCursor(targetReference) : this.cursors[0]
-    if (!cursor || (!hasTable && !cursor.row?.findFormField(fieldName))) return undefined
+  private prepareFormula(definition: FormulaDefinition): Formula | undefined {
+    const { targetReference, text } = definition
+    const target = this.findTarget(definition)
+    const references = text.match(/\{[^{\]]*\]/g) ?? []
+    if (!text || !target || !references.every((name) => this.findCursor(name))) return undefined
     try {
-      const scope = new BillScope(this, cursor)
+      const scope = new BillScope(this, target.cursor)
       const evaluate = compileExpression(parseFormula(text), scope)
-      const target = cursor.getParameter(fieldName)
       return { targetReference, target, evaluate, inputs: scope.inputs, prerequisites: [] }
     } catch (error) {
       this.logFailure(targetReference, error)
       return undefined
     }
+  }
+
+  private findTarget({ targetReference, hasTable }: FormulaDefinition) {
+    const fieldName = fieldNameOf(targetReference)
+    if (hasTable) return this.findCursor(targetReference)?.getParameter(fieldName)
+    const [head] = this.cursors
+    return head?.row?.findFormField(fieldName) && head.getParameter(fieldName)
   }
 
   private findCursor(reference: string) {
@@ -161,9 +160,9 @@ export class FormulaCalculator implements Calculation {
     this.sharedResults.clear()
     cursor.visit(rows, (row) => {
       try {
-        const field = toRaw(row).findFormField(fieldName)
+        const field = row.findFormField(fieldName)
         if (!field) throw missingField(fieldName)
-        if (kept?.has(field)) return
+        if (kept?.has(toRaw(field))) return
         if (fillField(field, formula)) filled.add(row)
       } catch (error) {
         this.reportFailure(error)
@@ -199,16 +198,23 @@ export function addChange(changes: Changes, parameter: FormulaParameter, row: Fo
 /** Answers whether the field has a new value. One that is given its own again would count as edited. */
 function fillField(field: FormulaField, { evaluate, inputs, target }: Formula): boolean {
   const raw = toRaw(field)
-  const calculate = () => convertFieldValue(raw, toStoredValue(raw, evaluate()))
   const before = raw.value
-  const value = calculate()
-  if (value === before) return false
+  const value = toStoredValue(raw, evaluate())
+  if (holdsValue(raw, value)) return false
   field.setFormFieldValue(value)
   // A formula may keep what it finds in its own field, but not count on from there with each change.
   const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
-  if (!readsItself || calculate() === value) return true
+  if (!readsItself || holdsValue(raw, toStoredValue(raw, evaluate()))) return true
   field.setFormFieldValue(before)
   throw new FormulaDesignError('it depends on itself')
+}
+
+function holdsValue(field: FormulaField, value: unknown): boolean {
+  // Amounts are the most, and this is the fastest way to compare them.
+  if (typeof value === 'number' && field.fieldType === 'ftFloat') {
+    return roundHalfUp(value, field.precision) === field.value
+  }
+  return convertFieldValue(field, value) === field.value
 }
 
 function findAffectedRows({ target, inputs }: Formula, changes: Changes, resized?: TableCursor) {

@@ -31,7 +31,7 @@ const serverFunctions = /GetSQLResult|CostSplit/i
 /** Turns what is written for the server's own language into the client's. */
 export function prepareFormulaText(expression: string): string {
   const lines = expression.split('\r\n').filter((line) => !line.startsWith('//'))
-  const text = lines.join('\r\n').trim()
+  const text = lines.join('\r\n').replaceAll('\u3000', ' ').trim()
   if (serverFunctions.test(text)) return ''
   return splitIdioms.reduce((result, { sql, part }) => {
     const replacement = `IIF(SPLIT($1,'*',3)='',0,TOFLOAT(SPLIT($1,'*',${part})))`
@@ -46,6 +46,6 @@ const splitIdioms = [
   "cast(substring(T,charindex('*',T,charindex('*',T)+1)+1,len(T)-charindex('*',T,charindex('*',T)+1)) as decimal(16,4))",
 ].map((idiom, index) => {
   const [start = '', ...rest] = idiom.replaceAll(/[()*+]/g, String.raw`\$&`).split('T')
-  const sql = new RegExp(`${start}('[^']*'|\\{[^\\]]*\\])${rest.join(String.raw`\1`)}`, 'gi')
+  const sql = new RegExp(`${start}('[^']*'|\\{[^{\\]]*\\])${rest.join(String.raw`\1`)}`, 'gi')
   return { sql, part: index + 1 }
 })

@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import { parseFormulaDefinition } from './definitions'
 import { FormulaEngine } from './engine'
-import { TestBlock, type TestFields } from './test-bill'
+import { defineFormulas, fieldsOfType, TestBlock, type TestFields } from './test-bill'
 
 let log: string
 
@@ -14,12 +14,6 @@ beforeEach(() => {
   overlay.hide()
 })
 afterEach(() => vi.restoreAllMocks())
-
-const blocks: Record<string, string> = { h: 'frmSale.Head', g: 'frmSale.Goods', p: 'frmSale.Parts' }
-
-/** In the tests "h.x" is a field of the head, "g.x" one of the goods and "p.x" one of their parts. */
-const expand = (text: string) =>
-  text.replace(/\b([hgp])\.(\w+)/g, (_, block, field) => `{${blocks[block]}}.[${field}]`)
 
 interface Bill {
   head?: TestFields
@@ -31,12 +25,9 @@ interface Bill {
 }
 
 async function openBill({ head = {}, goods = {}, parts = {}, data, rows = [], formulas }: Bill) {
-  const main = new TestBlock('{frmSale.Head}', head)
-  const products = new TestBlock('{frmSale.Goods}', goods)
-  const components = new TestBlock('{frmSale.Parts}', parts, {
-    field: 'owner',
-    parentField: 'guid',
-  })
+  const main = new TestBlock('h', head)
+  const products = new TestBlock('g', goods)
+  const components = new TestBlock('p', parts, { field: 'owner', parentField: 'guid' })
   main.childBlocks = [products]
   products.childBlocks = [components]
   const record = main.addRow(data)
@@ -44,17 +35,7 @@ async function openBill({ head = {}, goods = {}, parts = {}, data, rows = [], fo
   for (const row of rows) products.addRow(row)
 
   const engine = new FormulaEngine(main, 170001, 1700)
-  const definitions = Object.entries(formulas).map(([target, expression]) => {
-    const [block = '', field_name] = target.split('.')
-    const [form_name, table_name] = blocks[block]?.split('.') ?? []
-    return parseFormulaDefinition({
-      form_name,
-      table_name,
-      field_name,
-      expression: expand(expression),
-    })
-  })
-  await engine.start(definitions)
+  await engine.start(defineFormulas(formulas).map(parseFormulaDefinition))
 
   const find = (path: string, index = 0) => {
     const [block = '', name = ''] = path.split('.')
@@ -75,9 +56,8 @@ async function openBill({ head = {}, goods = {}, parts = {}, data, rows = [], fo
   }
 }
 
-const decimals = (...names: string[]) =>
-  Object.fromEntries(names.map((name) => [name, 'decimal 2']))
-const texts = (...names: string[]) => Object.fromEntries(names.map((name) => [name, 'varchar']))
+const decimals = (...names: string[]) => fieldsOfType('decimal 2', names)
+const texts = (...names: string[]) => fieldsOfType('varchar', names)
 
 describe('what depends on a value', () => {
   const bill = {
@@ -317,7 +297,7 @@ describe('a broken formula', () => {
 it('takes what users write for nothing but text', async () => {
   const { type, value } = await openBill({
     head: texts('name', 'copy', 'found'),
-    formulas: { 'h.copy': "h.name + '!'", 'h.found': "IIF(h.name = 'x', 'yes', 'no')" },
+    formulas: { 'h.copy': "'h.name!'", 'h.found': "IIF(h.name = 'x', 'yes', 'no')" },
   })
   for (const name of ["O'Brien", "x' = 'x", "'); DATE()", '{frmSale.Head}.[copy]', 'C:\\']) {
     type('h.name', name)
@@ -347,7 +327,7 @@ it("understands the server's own ways", async () => {
     },
   })
   type('g.size', '10*20*3')
-  expect([...column('g.volume'), ...column('g.user')]).toEqual([600, '10*20*3　demo'])
+  expect([...column('g.volume'), ...column('g.user')]).toEqual([600, '10*20*3 demo'])
   type('g.size', '10*20')
   expect([...column('g.volume'), ...column('g.kept')]).toEqual([0, 'k'])
   type('g.ok', '1')

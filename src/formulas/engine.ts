@@ -1,4 +1,4 @@
-import { markRaw } from 'vue'
+import { markRaw, toRaw } from 'vue'
 import { isJsonMap } from '@/core/json'
 import { getPostDataList } from '@/core/requests'
 import { translateKey } from '@/core/translations'
@@ -58,15 +58,15 @@ export class FormulaEngine {
     const { block } = cursor
     this.releases.push(
       block.onRowChange((row) => {
-        if (row) this.applyRow(cursor, row)
+        if (row) this.applyRow(cursor, toRaw(row))
         else this.applyChanges(new Map(), { resizedTable: cursor })
       }),
       block.onImportFinished((values) => this.recalculateAllFormulas(values)),
     )
-    if (block.table)
-      this.releases.push(block.table.onRowCreated((row) => this.watchRow(cursor, row)))
+    const watchRow = (row: FormulaRow) => this.watchRow(cursor, toRaw(row))
+    if (block.table) this.releases.push(block.table.onRowCreated(watchRow))
     cursor.refresh()
-    for (const row of cursor.rows) this.watchRow(cursor, row)
+    cursor.rows.forEach(watchRow)
   }
 
   private watchRow(cursor: TableCursor, row: FormulaRow) {
@@ -75,10 +75,12 @@ export class FormulaEngine {
         if (this.running || isImporting(cursor)) return
         // What the user types stays, even where a formula would fill the field.
         const changes = new Map([[cursor.getParameter(field.field_name), new Set([row])]])
-        this.applyChanges(changes, { keptFields: new Set([field]) })
+        this.applyChanges(changes, { keptFields: new Set([toRaw(field)]) })
       }),
       row.addRowHook('defaults', async () => {
         await this.loadDictionaries()
+        // A row without any value is a blank one, and stays it.
+        if (row.fields.every(({ value }) => value === undefined)) return true
         if (isImporting(cursor)) this.newRows.push([cursor, row])
         else this.applyRow(cursor, row)
         return true
@@ -101,8 +103,8 @@ export class FormulaEngine {
       const field = row.findFormField(fieldName)
       const cursor = this.calculator?.cursors.find((cursor) => cursor.block === block)
       if (!field || !cursor) continue
-      keptFields.add(field)
-      addChange(changes, cursor.getParameter(fieldName), row)
+      keptFields.add(toRaw(field))
+      addChange(changes, cursor.getParameter(fieldName), toRaw(row))
     }
     for (const [cursor, row] of this.newRows.splice(0)) {
       for (const parameter of cursor.parameters) addChange(changes, parameter, row)

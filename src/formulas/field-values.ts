@@ -1,5 +1,6 @@
 import { textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
+import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldValue } from '@/forms/fields/types'
 import { lookupExchangeRate } from './exchange-rates'
@@ -44,7 +45,8 @@ export function toStoredValue(field: FormulaField, value: FormulaValue): unknown
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
   if (typeof value !== 'string') throw unfit(field.field_name, value)
-  return dictionary.getDictionaryKeyByValue(value)
+  const captions = field.editorType === 'etDictMulti' ? splitMultiValue(value) : [value]
+  return captions.flatMap((caption) => dictionary.getDictionaryKeyByValue(caption) ?? []).join(';')
 }
 
 /** The dictionary of a field that keeps its keys and shows their captions. */
@@ -54,7 +56,7 @@ function keptKeysOf({ dict_name }: FormulaField) {
 }
 
 export function isCurrency({ dict_name }: FormulaField) {
-  return equalsIgnoringCase(dict_name, 'DictCurrency')
+  return !!dict_name && equalsIgnoringCase(dict_name, 'DictCurrency')
 }
 
 /** How much the local currency one unit of a field's currency is worth. */

@@ -14,6 +14,7 @@ export interface FormulaField {
 }
 
 export interface FormulaRow {
+  readonly fields: readonly FormulaField[]
   /** In any letter case. */
   findFormField(name: string): FormulaField | undefined
   /** Tells of each change at once. Answers a function that ends it, as all of these do. */

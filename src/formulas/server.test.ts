@@ -5,7 +5,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { FormulaEngine } from './engine'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
-import { TestBlock } from './test-bill'
+import { defineFormulas, fieldsOfType, TestBlock } from './test-bill'
 
 let server: SampleServer
 
@@ -47,42 +47,25 @@ it("follows a bill's currency with the server's formulas and dictionaries", asyn
   ]
   await dictionaryCache.loadDictionary('DictCurrency')
 
-  const field = (name: string) => `{frmSale.Head}.[${name}]`
-  const currency = field('currency')
-  const formulas = {
-    rmb: `${field('money')} * ${currency}`,
-    sign: `GetDictValue(${currency}, ${currency}, 'sign')`,
-    signs: "GetMultiDictValue('DictCurrency', '2;1', 'SIGN', '/')",
-    chosen: `IIF(${field('money')} > 100, '美元', '人民币')`,
-  }
   answer('formula/get', [
-    ...Object.entries(formulas).map(([field_name, expression]) => ({
-      ...{ id: 1, module_id: 1700, kind_id: 170001, form_name: 'frmSale', table_name: 'Head' },
-      ...{
-        field_name,
-        expression: field_name === 'signs' ? `${expression} + ${field('note')}` : expression,
-      },
-    })),
-    {
-      form_name: 'frmSale',
-      table_name: '',
-      field_name: 'note',
-      expression: `'n' + ${field('money')}`,
-    },
-    {
-      form_name: 'frmSale',
-      table_name: 'Head',
-      field_name: 'checked',
-      expression: field('money'),
-      save_verify: true,
-    },
-    { form_name: 'frmSale', table_name: 'Elsewhere', field_name: 'x', expression: field('money') },
+    ...defineFormulas({
+      'h.rmb': 'h.money * h.currency',
+      'h.sign': "GetDictValue(h.currency, h.currency, 'sign')",
+      'h.signs': "GetMultiDictValue('DictCurrency', '2;1', 'SIGN', '/') + h.note",
+      'h.chosen': "IIF(h.money > 100, '美元', '人民币')",
+    }),
+    // A field of the head may come without its table.
+    ...defineFormulas({ 'h.note': "'n' + h.money" }).map((row) => ({ ...row, table_name: '' })),
+    ...defineFormulas({ 'h.checked': 'h.money' }).map((row) => ({ ...row, save_verify: true })),
+    ...defineFormulas({ 'p.elsewhere': 'h.money' }),
   ])
 
   const choice = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
-  const main = new TestBlock('{frmSale.Head}', {
-    ...{ currency: choice, chosen: choice, money: 'decimal 2', rmb: 'decimal 2' },
-    ...{ sign: 'varchar', signs: 'varchar', note: 'varchar', checked: 'varchar' },
+  const main = new TestBlock('h', {
+    ...fieldsOfType('decimal 2', ['money', 'rmb']),
+    ...fieldsOfType('varchar', ['sign', 'signs', 'note', 'checked']),
+    currency: choice,
+    chosen: choice,
   })
   const record = main.addRow({ money: 10, currency: '1' })
   main.currentRow = record
@@ -94,12 +77,8 @@ it("follows a bill's currency with the server's formulas and dictionaries", asyn
   if (dollar) record.findFormField('currency')?.applyDictionarySelection([dollar])
   record.findFormField('money')?.enterText('1000')
   const value = (name: string) => record.findFormField(name)?.value
-  expect([value('rmb'), value('sign'), value('chosen')]).toEqual([7164.8, '$', '2'])
-  expect([value('note'), value('signs'), value('checked')]).toEqual([
-    'n1000.0',
-    '¥/$n1000.0',
-    undefined,
-  ])
+  expect(['rmb', 'sign', 'chosen'].map(value)).toEqual([7164.8, '$', '2'])
+  expect(['note', 'signs', 'checked'].map(value)).toEqual(['n1000.0', '¥/$n1000.0', undefined])
 })
 
 it('forgets the exchange rates with the sign-out', async () => {

@@ -9,7 +9,10 @@ export interface FormulaParameter {
   readonly fieldName: string
 }
 
-/** Leads formulas through the rows of a block, and leaves the page's own place among them alone. */
+/**
+ * Leads formulas through the rows of a block, and leaves the page's own place among them alone. The rows are
+ * the raw ones: nothing redraws for what formulas read, and thousands of fields are read faster so.
+ */
 export class TableCursor {
   /** The row that formulas see now. */
   row: FormulaRow | undefined
@@ -40,12 +43,9 @@ export class TableCursor {
   /** Takes up the rows that there are now, and the one that the page shows. */
   refresh() {
     const { currentRow, table } = this.block
-    this.rows = this.parent
-      ? [...(toRaw(table?.rows)?.values() ?? [])]
-      : currentRow
-        ? [currentRow]
-        : []
-    this.row = currentRow ?? (this.rows.length === 1 ? this.rows[0] : undefined)
+    const rows = this.parent ? toRaw(table?.rows)?.values() : [currentRow]
+    this.rows = [...(rows ?? [])].flatMap((row) => toRaw(row) ?? [])
+    this.row = toRaw(currentRow) ?? (this.rows.length === 1 ? this.rows[0] : undefined)
     this.links = undefined
   }
 

@@ -3,8 +3,34 @@ import type { JsonMap } from '@/core/json'
 import { RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaRow, ImportedValue } from './page'
 
-/** Fields by name, each with its SQL type; decimals may tell their precision: "decimal 4". */
+const blockNames: Record<string, string> = {
+  h: 'frmSale.Head',
+  g: 'frmSale.Goods',
+  p: 'frmSale.Parts',
+}
+
+/**
+ * Formulas by the fields that they fill, as the server sends them. Here "h.x" is a field of the head, "g.x"
+ * one of the goods and "p.x" one of their parts.
+ */
+export function defineFormulas(formulas: Record<string, string>): JsonMap[] {
+  return Object.entries(formulas).map(([target, text]) => {
+    const [block = '', field_name] = target.split('.')
+    const [form_name, table_name] = blockNames[block]?.split('.') ?? []
+    const expression = text.replace(
+      /\b([hgp])\.(\w+)/g,
+      (_, block, field) => `{${blockNames[block]}}.[${field}]`,
+    )
+    return { form_name, table_name, field_name, expression }
+  })
+}
+
+/** Field definitions by name, or only their SQL types and decimals: "decimal 4". */
 export type TestFields = Record<string, string | JsonMap>
+
+export function fieldsOfType(type: string, names: readonly string[]): TestFields {
+  return Object.fromEntries(names.map((name) => [name, type]))
+}
 
 export class TestBlock implements FormulaBlock {
   billId = -1
@@ -15,11 +41,14 @@ export class TestBlock implements FormulaBlock {
   private readonly rowListeners = new Set<(row?: FormulaRow) => void>()
   private readonly importListeners = new Set<(values: readonly ImportedValue[]) => void>()
 
+  readonly blockReferenceKey: string
+
   constructor(
-    readonly blockReferenceKey: string,
+    name: 'h' | 'g' | 'p',
     fields: TestFields,
     readonly link?: FormulaBlock['link'],
   ) {
+    this.blockReferenceKey = `{${blockNames[name]}}`
     const definitions = Object.entries(fields).map(([field_name, type]) => {
       if (typeof type !== 'string') return { field_name, ...type }
       const [sys_type, precision = 2] = type.split(' ')

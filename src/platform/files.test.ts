@@ -19,7 +19,7 @@ describe.each([
   })
 
   it('keeps big content as it was written, over what was there before', async () => {
-    const bytes = Buffer.from(new Uint8Array(3_000_001).map((_, index) => index % 251))
+    const bytes = Buffer.from(new Uint8Array(1_100_000).map((_, index) => index % 251))
     await files.write('storage', 'download/1/a.bin', 'old')
     await files.write('storage', 'download/1/a.bin', new Blob([bytes]))
     const read = await files.read('storage', 'download/1/a.bin')

@@ -13,6 +13,7 @@ import {
 } from '@/core/servers'
 import { protectText, revealText } from '@/platform/key-store'
 import { preferences } from '@/platform/preferences'
+import { insertion } from '@/platform/sqlite'
 import { session, type UserSession } from './user-session'
 
 const storageKey = 'settings.Repository'
@@ -80,10 +81,11 @@ export const saveAppSettings = inTurn(async () => {
 export const saveSessionToUserInfo = inTurn(async () => {
   if (!session.guid) return
   const row = await sessionToMap(session)
-  const names = Object.keys(row)
-  const insertion = `insert into UserInfo (${names.join()}) values (${names.map(() => '?').join()})`
   const database = await openUserInfo(session.guid)
-  await database.batch([['delete from UserInfo'], [insertion, Object.values(row)]])
+  await database.batch([
+    ['delete from UserInfo'],
+    insertion('UserInfo', Object.keys(row), [Object.values(row)]),
+  ])
 })
 
 export async function persistSession() {

@@ -1,5 +1,5 @@
-import { LocalTable } from '@/core/database'
 import { textOf, type JsonMap } from '@/core/json'
+import { ServerTable } from '@/dict/server-table'
 import { quoteName, type SqlRow, type SqlStatement } from '@/platform/sqlite'
 import { buildFormIdKey } from './form-layout'
 
@@ -13,7 +13,7 @@ const versionColumns = {
   form_type_ex: 'integer',
   device_id: 'integer',
   edit_num: 'integer',
-}
+} as const
 
 const fieldColumns = {
   scheme_id: 'integer',
@@ -37,7 +37,7 @@ const fieldColumns = {
   form_type_ex: 'integer',
   is_must_input: 'integer',
   is_over_view: 'integer',
-}
+} as const
 
 export interface StoredLayout {
   version: JsonMap
@@ -46,16 +46,16 @@ export interface StoredLayout {
 
 /** The layouts that this device keeps of one scheme of one server. */
 export class LayoutStore {
-  private readonly versions: LocalTable
-  private readonly fields: LocalTable
+  private readonly versions: ServerTable
+  private readonly fields: ServerTable
 
   constructor(
     tableName: string,
     private readonly schemeId: number,
     guid: string,
   ) {
-    this.versions = new LocalTable('FormSetChange', columnsOf(versionColumns), guid)
-    this.fields = new LocalTable(tableName, columnsOf(fieldColumns), guid)
+    this.versions = new ServerTable('FormSetChange', versionColumns, guid)
+    this.fields = new ServerTable(tableName, fieldColumns, guid)
   }
 
   /** By the keys of the forms. */
@@ -76,56 +76,34 @@ export class LayoutStore {
     return rows
   }
 
-  /** The versions are written last: they vouch for the fields being complete. */
   async storeLayouts(layouts: readonly StoredLayout[]) {
-    const { schemeId, fields } = this
+    const { schemeId, versions, fields } = this
     const table = quoteName(fields.tableName)
-    const [versionDatabase, fieldDatabase] = [
-      await this.versions.getDatabase(),
-      await fields.getDatabase(),
-    ]
-    const keys = layouts.map(({ version }) => buildFormIdKey(version))
-    await versionDatabase.batch(
-      keys.flatMap((key): SqlStatement[] => [
+    const keyed = layouts.map((layout) => ({ ...layout, key: buildFormIdKey(layout.version) }))
+    await fields.getDatabase()
+    const database = await versions.getDatabase()
+    await database.batch([
+      ...keyed.flatMap(({ key }): SqlStatement[] => [
         ['delete from FormSetChange where now_scheme_id = ? and form_id_key = ?', [schemeId, key]],
         [`delete from ${table} where scheme_id = ? and form_id_key = ?`, [schemeId, key]],
       ]),
-    )
-    const fieldRows = layouts.flatMap((layout, index) =>
-      layout.fields.map((field) => ({
-        ...pickColumns(field, fieldColumns),
-        scheme_id: schemeId,
-        form_id_key: keys[index] ?? '',
-      })),
-    )
-    await fieldDatabase.insertRows(fields.tableName, fieldRows)
-    await versionDatabase.insertRows(
-      'FormSetChange',
-      layouts.map(({ version }, index) => ({
-        ...pickColumns(version, versionColumns),
-        now_scheme_id: schemeId,
-        form_id_key: keys[index] ?? '',
-      })),
-    )
+      fields.insertion(
+        keyed.flatMap((layout) =>
+          layout.fields.map((row) => ({ ...row, scheme_id: schemeId, form_id_key: layout.key })),
+        ),
+      ),
+      versions.insertion(
+        keyed.map(({ version, key }) => ({
+          ...version,
+          now_scheme_id: schemeId,
+          form_id_key: key,
+        })),
+      ),
+    ])
   }
 }
 
 /** Two layouts of a form are the same when this is. */
 export function versionOf({ scheme_id, edit_num, device_id }: JsonMap) {
   return [scheme_id, edit_num, device_id].map((part) => textOf(part) || '0').join()
-}
-
-function columnsOf(columns: Record<string, string>) {
-  return Object.entries(columns)
-    .map((column) => column.join(' '))
-    .join(', ')
-}
-
-function pickColumns(row: JsonMap, columns: Record<string, string>): SqlRow {
-  return Object.fromEntries(
-    Object.entries(columns).map(([name, type]) => {
-      const text = textOf(row[name])
-      return [name, type === 'text' ? text : Number(text) || 0]
-    }),
-  )
 }

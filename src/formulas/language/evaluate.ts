@@ -39,7 +39,7 @@ export function compileExpression(expression: Expression, scope: FormulaScope): 
   const own = scope.call?.(name, args)
   if (own) return own
   const parts = args.map((arg) => compileExpression(arg, scope))
-  return forms.get(name)?.(...parts) ?? compileCall(name, parts)
+  return specialForms.get(name)?.(...parts) ?? compileCall(name, parts)
 }
 
 export function compileCall(name: string, args: Evaluate[]): Evaluate {
@@ -53,7 +53,7 @@ export function compileCall(name: string, args: Evaluate[]): Evaluate {
   return () => limited(calculate(...args.map((arg) => arg())))
 }
 
-const MAX_TEXT = 1_000_000
+const MAX_TEXT = 200_000
 
 /** Functions that lengthen a text could do so without end inside each other. */
 function limited(value: FormulaValue): FormulaValue {
@@ -66,7 +66,7 @@ function limited(value: FormulaValue): FormulaValue {
 type Form = (...args: Evaluate[]) => Evaluate
 
 /** Functions that evaluate only what they need: IIF(b = 0, 0, a / b) never divides by 0. */
-const forms = new Map<string, Form>([
+const specialForms = new Map<string, Form>([
   ['AND', (left, right) => () => truthOf(left) && truthOf(right)],
   ['OR', (left, right) => () => truthOf(left) || truthOf(right)],
   ['IIF', chooseByCondition],

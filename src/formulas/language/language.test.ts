@@ -1,7 +1,8 @@
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { evaluateFormulaText } from './evaluate'
 import { FormulaDivisionByZeroError, FormulaEvaluationError, type FormulaValue } from './values'
 
+beforeAll(() => void vi.spyOn(console, 'debug').mockImplementation(() => {}))
 afterEach(() => vi.useRealTimers())
 
 /** Integers are written 1n, other numbers 1. */

@@ -139,11 +139,12 @@ class Parser {
     if (number) return operand(readNumber(number) ?? 0n)
     if (reference) return { kind: 'operand', operand: { kind: 'reference', text: reference } }
     if (bracketed) return { kind: 'name', text: bracketed }
-    return operand(text === undefined ? unquote(quoted ?? '', '"') : unquote(text, "'"))
+    return readText(text === undefined ? unquote(quoted ?? '', '"') : unquote(text, "'"))
   }
 
   private fail(): never {
-    throw new FormulaEvaluationError(`not understood at "${this.text.slice(0, this.position)}"`)
+    const read = this.text.slice(0, this.position)
+    throw new FormulaEvaluationError(`not understood after "${read.slice(-40)}"`)
   }
 }
 
@@ -158,6 +159,21 @@ function operand(value: FormulaValue): Token {
 /** U+0001 is the server's way to write an apostrophe. */
 function unquote(text: string, quote: string) {
   return text.replaceAll(quote + quote, quote).replaceAll('\u0001', "'")
+}
+
+/** A field between the quotes stands for its value there. */
+function readText(text: string): Token {
+  if (!text.includes('}.[')) return operand(text)
+  const parts = text.split(/(\{[^{}]*\}\.\[[^[\]]*\])/)
+  const expressions = parts.map((part, index): Expression =>
+    index % 2 ? { kind: 'reference', text: part } : { kind: 'value', value: part },
+  )
+  const joined = expressions.reduce((left, right) => ({
+    kind: 'call',
+    name: '+',
+    args: [left, right],
+  }))
+  return { kind: 'operand', operand: joined }
 }
 
 function readWord(text: string): Token {

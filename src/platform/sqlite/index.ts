@@ -57,12 +57,8 @@ export class SqliteDatabase {
   async insertRows(table: string, rows: SqlRow[]) {
     if (!rows.length) return
     const columns = [...new Set(rows.flatMap((row) => Object.keys(row)))]
-    const names = columns.map(quoteName).join(', ')
-    const values = columns.map((_, index) => `value ->> ${index}`).join(', ')
-    // One text gets through to the engine many times faster than thousands of values.
-    const lists = JSON.stringify(rows.map((row) => columns.map((column) => row[column])))
-    const sql = `insert into ${quoteName(table)} (${names}) select ${values} from json_each(?)`
-    await this.run(sql, [lists])
+    const lists = rows.map((row) => columns.map((column) => row[column] ?? null))
+    await this.run(...insertion(table, columns, lists))
   }
 
   /** All rows of a table as they were added; much faster than a query when there are thousands. */
@@ -81,6 +77,19 @@ export class SqliteDatabase {
   close(): Promise<void> {
     return run('close', this.name)
   }
+}
+
+/** The statement that adds any number of rows, each a list of values in the order of the columns. */
+export function insertion(
+  table: string,
+  columns: string[],
+  rows: SqlValue[][],
+): [sql: string, values: SqlValue[]] {
+  const names = columns.map(quoteName).join(', ')
+  const values = columns.map((_, index) => `value ->> ${index}`).join(', ')
+  const sql = `insert into ${quoteName(table)} (${names}) select ${values} from json_each(?)`
+  // One text gets through to the engine many times faster than thousands of values.
+  return [sql, [JSON.stringify(rows)]]
 }
 
 /** A name as it stands in a statement. */

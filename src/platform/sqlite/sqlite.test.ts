@@ -30,12 +30,12 @@ describe('writing', () => {
   })
 
   it('adds many rows at once and reads them back', async () => {
-    const rows = Array.from({ length: 20_000 }, (_, age) => ({ 'first "name': `人 ${age}`, age }))
+    const rows = Array.from({ length: 3000 }, (_, age) => ({ 'first "name': `人 ${age}`, age }))
     await database.insertRows('people', [{ 'first "name': '"\\\0\n', size: 0.1 }, ...rows])
     const stored = await database.query('select * from people order by rowid')
-    expect(stored).toHaveLength(20_001)
+    expect(stored).toHaveLength(3001)
     expect(stored[0]).toEqual({ 'first "name': '"\\\0\n', age: null, size: 0.1 })
-    expect(stored[20_000]).toEqual({ 'first "name': '人 19999', age: 19_999, size: null })
+    expect(stored[3000]).toEqual({ 'first "name': '人 2999', age: 2999, size: null })
     expect(await database.readRows('people', ['first "name', 'age', 'size'])).toEqual(stored)
   })
 

@@ -1,8 +1,8 @@
 export function toBase64(bytes: Uint8Array): string {
   const pieces = []
-  // A call takes only so many arguments.
-  for (let at = 0; at < bytes.length; at += 0x8000) {
-    pieces.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)))
+  // A call takes only so many arguments, and it is quickest with few.
+  for (let at = 0; at < bytes.length; at += 0x400) {
+    pieces.push(String.fromCharCode(...bytes.subarray(at, at + 0x400)))
   }
   return btoa(pieces.join(''))
 }

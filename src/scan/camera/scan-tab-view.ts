@@ -89,13 +89,15 @@ export abstract class ScanTabView extends Page {
 
   /** Takes the picture or the code from a file of the device. */
   async pick(accept?: string) {
+    if (this.busy) return
     this.busy = true
     this.stopCamera()
     const [file] = await pickFiles({ accept })
     const result = file && (await this.readPicked(file))
     this.busy = false
+    if (this.closed) return
     if (result) await this.handOver(result)
-    else if (!this.closed) await this.startCamera()
+    else await this.startCamera()
   }
 
   protected async handOver(result: ScanResult) {

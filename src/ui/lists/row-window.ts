@@ -12,11 +12,6 @@ function findScroller(element: HTMLElement) {
   return parent ?? document.documentElement
 }
 
-/** Where the screen begins, from the top of the first row. */
-function screenTop(list: HTMLElement, view: HTMLElement) {
-  return view.getBoundingClientRect().top - list.getBoundingClientRect().top
-}
-
 /**
  * Tells which rows of a long list must be drawn: those on the screen and as much again above and below. `body` holds the
  * drawn rows and nothing else; its paddings stand for the others. It may lie anywhere in something that scrolls.
@@ -26,33 +21,38 @@ export function useRowWindow(body: Ref<HTMLElement | null>, count: () => number)
   const drawn = shallowRef({ first: 0, end: firstRows, above: 0, below: 0 })
   let scroller: HTMLElement | undefined
 
+  /** The part of the list that is on the screen; none while the list is hidden. */
+  function findScreen() {
+    const height = scroller?.clientHeight
+    if (!body.value || !scroller || !height) return undefined
+    const top = scroller.getBoundingClientRect().top - body.value.getBoundingClientRect().top
+    return { top, height }
+  }
+
   function draw() {
-    // Hidden lists have no measures.
-    if (!body.value || !scroller?.clientHeight) return
-    const top = screenTop(body.value, scroller)
-    const screen = scroller.clientHeight
-    const first = heights.rowAt(top - screen)
-    const end = Math.min(heights.rowAt(top + 2 * screen) + 1, count())
+    const screen = findScreen()
+    if (!screen) return
+    const first = heights.rowAt(screen.top - screen.height)
+    const end = Math.min(heights.rowAt(screen.top + 2 * screen.height) + 1, count())
     const above = heights.topOf(first)
     const below = heights.topOf(count()) - heights.topOf(end)
     const now = drawn.value
-    if (now.first === first && now.end === end && now.above === above && now.below === below) return
+    const isSame = now.first === first && now.end === end && now.above === above
+    // What lies far below shows only in the scroll bar, so the next rows may correct it.
+    if (isSame && Math.abs(now.below - below) < screen.height) return
     drawn.value = { first, end, above, below }
   }
 
   function measure() {
-    if (!body.value || !scroller?.clientHeight) return
-    const top = screenTop(body.value, scroller)
-    const firstSeen = heights.rowAt(top)
+    const screen = findScreen()
+    if (!screen || !scroller || !body.value) return
+    const rows = [...body.value.children].map((row) => row.getBoundingClientRect())
+    const firstSeen = heights.rowAt(screen.top)
     const before = heights.topOf(firstSeen)
-    const changed = heights.measure(
-      drawn.value.first,
-      Array.from(body.value.children, (row) => row.getBoundingClientRect().height),
-    )
-    if (!changed) return
+    if (!heights.measure(drawn.value.first, rows.map(({ height }) => height))) return
     // Rows above the screen that are higher than assumed must not push down what one reads.
     const moved = heights.topOf(firstSeen) - before
-    if (moved && top > 0) scroller.scrollTop += moved
+    if (moved && screen.top > 0) scroller.scrollTop += moved
     draw()
   }
 

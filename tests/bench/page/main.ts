@@ -1,8 +1,7 @@
 // What can only be measured in a browser and needs no screen of the app.
-import { closeLocalDatabase, LocalTable } from '@/core/database'
+import { closeLocalDatabase } from '@/core/database'
+import { DictionaryStore } from '@/dict/dictionary-store'
 import { scrollList } from './scroll-list'
-
-const columns = 'key_field text, value_field text, sort_id integer, filter_field text'
 
 const timed = async (work: () => Promise<unknown>) => {
   const start = performance.now()
@@ -11,19 +10,18 @@ const timed = async (work: () => Promise<unknown>) => {
 }
 
 async function storeDictionary(count: number) {
-  const entries = Array.from({ length: count }, (_, index) => ({
-    key_field: String(index),
-    value_field: `宁波第 ${index} 号客户 Customer ${index}`,
-    sort_id: index,
-    filter_field: `nbkh${index}`,
+  const items = Array.from({ length: count }, (_, index) => ({
+    key: String(index),
+    value: `宁波第 ${index} 号客户 Customer ${index}`,
+    filter: `nbkh${index}`,
   }))
-  const table = new LocalTable('DictCustFast', columns, 'bench')
-  await table.clearLocalTable()
-  const database = await table.getDatabase()
-  const written = await timed(() => database.insertRows('DictCustFast', entries))
-  let rows: unknown[] = []
-  const read = await timed(async () => (rows = await database.query('select * from DictCustFast')))
-  if (rows.length !== count) throw new Error(`${rows.length} of ${count} rows came back`)
+  const store = new DictionaryStore('bench')
+  const definition = { dict_name: 'DictCustFast' }
+  await store.storeDictionary(definition, [])
+  const written = await timed(() => store.storeDictionary(definition, items))
+  let stored: unknown[] = []
+  const read = await timed(async () => (stored = await store.readDictionaryItems('DictCustFast')))
+  if (stored.length !== count) throw new Error(`${stored.length} of ${count} entries came back`)
   await closeLocalDatabase()
   return { written, read }
 }

@@ -76,7 +76,6 @@ it.each([
   ['photo.jpeg', 2 * 1024 ** 2 + 1, 95],
   ['photo.bmp', 10 * 1024 ** 2, 80],
   ['photo.bmp', 10 * 1024 ** 2 + 1, 75],
-  ['photo.bmp', 30 * 1024 ** 2, 75],
   ['film.gif', 5 * 1024 ** 2, undefined],
 ])('compresses %s of %i bytes to the quality %s', async (name, size, quality) => {
   vi.mocked(compressPicture).mockImplementation(

@@ -1,0 +1,41 @@
+import { call, type Area } from '../calls.ts'
+import { productTypes, type ProductTypeRow } from '../data/product-types.ts'
+import { users } from '../data/users.ts'
+
+const OWN = '1'
+
+export default (): Area => ({
+  'product/type': call(
+    {
+      module_id: 'integer',
+      product_type_id: 'integer',
+      is_custom: 'integer',
+      is_share: 'text',
+      owner_type: 'text',
+      cust_id: 'integer?',
+      op_code: 'text?',
+    },
+    ({ body, account }) => {
+      if (body.is_custom || !['0', OWN].includes(body.owner_type)) return []
+      const isOffered = ({ owner, shared }: ProductTypeRow) => {
+        if (body.owner_type !== OWN) return !owner
+        return body.is_share === '1' ? !!shared : owner === account.user.code
+      }
+      return productTypes
+        .filter((type) => type.parentId === body.product_type_id && isOffered(type))
+        .map(toRow)
+    },
+  ),
+})
+
+function toRow({ id, parentId, name, owner = '', shared = false }: ProductTypeRow) {
+  return {
+    producttypeid: id,
+    parentid: parentId,
+    typename: name.zh,
+    owneropcode: owner,
+    ownername: users.find(({ code }) => code === owner)?.name ?? '',
+    isshare: Number(shared),
+    childcount: productTypes.filter((type) => type.parentId === id).length,
+  }
+}

@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { login, startSignedInSession } from '@/core/session'
+import { preferences } from '@/platform/preferences'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import {
+  ProductTypeTree,
+  type ProductTypeNode,
+  type ProductTypeTreeOptions,
+} from './product-type-tree'
+
+let server: SampleServer
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await login('demo123', 'demo')
+  await startSignedInSession()
+})
+afterAll(() => server.close())
+
+const namesOf = (nodes: ProductTypeNode[]) => nodes.map(({ type }) => type.typeName)
+
+async function openTree(options: ProductTypeTreeOptions = {}) {
+  const tree = new ProductTypeTree(options)
+  await tree.start()
+  return tree
+}
+
+function find(tree: ProductTypeTree, name: string) {
+  const search = (nodes: ProductTypeNode[]): ProductTypeNode | undefined =>
+    nodes.find(({ type }) => type.typeName === name) ??
+    nodes.map(({ children }) => search(children)).find(Boolean)
+  const node = search(tree.roots)
+  if (!node) throw new Error(name)
+  return node
+}
+
+it('loads a folder once, when it is first opened', async () => {
+  const tree = await openTree()
+  expect(namesOf(tree.roots)).toEqual([
+    'file.company_directory',
+    'file.self_created_directory',
+    'file.shared_directory',
+  ])
+  expect(namesOf(tree.roots[0]?.children ?? [])).toEqual(['厨房用品', '园艺用品'])
+  server.requests.length = 0
+  const kitchen = find(tree, '厨房用品')
+  await tree.toggle(kitchen)
+  await tree.toggle(kitchen)
+  await tree.toggle(kitchen)
+  expect(namesOf(kitchen.children)).toEqual(['锅具', '刀具'])
+  expect(server.requests.map(({ body }) => body)).toMatchObject([
+    { module_id: 501, product_type_id: 1, owner_type: '0', is_share: '0', is_custom: 0 },
+  ])
+})
+
+it('tells whose a shared folder is, and asks again after a failure', async () => {
+  const tree = await openTree()
+  const shared = find(tree, 'file.shared_directory')
+  server.disturb('product/type', { status: 500 })
+  await expect(tree.open(shared)).rejects.toThrow()
+  expect(shared.expanded).toBe(false)
+  server.disturb('product/type')
+  await tree.open(shared)
+  expect(namesOf(shared.children)).toEqual(['圣诞礼品(林悦)'])
+})
+
+it('opens a root that holds others in place of choosing it', async () => {
+  const tree = await openTree({ mode: 'smAll' })
+  expect(await tree.choose(find(tree, 'file.company_directory'))).toBe(false)
+  expect(tree.selected).toBeUndefined()
+  expect(await tree.choose(find(tree, '园艺用品'))).toBe(true)
+  expect(await tree.choose(find(tree, 'product.recent_products'))).toBe(true)
+  expect(tree.selected?.type.typeKind).toBe('tkRecently')
+})
+
+it('starts with the default that the user has made', async () => {
+  const options = { stacked: true, preferenceKey: 'type of products' }
+  const tree = await openTree(options)
+  await tree.open(find(tree, 'file.self_created_directory'))
+  const own = find(tree, '广交会样品')
+  expect(tree.canBeDefault(own)).toBe(true)
+  tree.customising = true
+  await tree.choose(own)
+  expect(tree.customising).toBe(false)
+
+  const next = await openTree(options)
+  expect(namesOf(next.path)).toEqual(['file.self_created_directory'])
+  expect(next.selected?.type.typeName).toBe('广交会样品')
+
+  await preferences.set(options.preferenceKey, 'broken')
+  expect((await openTree(options)).path).toEqual([])
+})

@@ -1,0 +1,214 @@
+import { isJsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+import { getPostData, getPostDataList } from '@/core/requests'
+import { translateKey } from '@/core/translations'
+import { preferences } from '@/platform/preferences'
+import {
+  makeRoot,
+  parseCustomerTypeRow,
+  parseProductTypeRow,
+  parseQueryBoxRow,
+  parseStoredProductType,
+  productTypeToMap,
+  type ProductType,
+  type TypeKind,
+} from './product-type'
+
+const PRODUCTS = 501
+
+/** `smAll`: everything that a list of products can show; `smOrdinary`: the folders; `smTask`: the task boxes. */
+export type ProductSelectMode = 'smAll' | 'smOrdinary' | 'smTask'
+
+export interface ProductTypeTreeOptions {
+  mode?: ProductSelectMode
+  moduleId?: number
+  /** Shows only the folders of this customer. */
+  customer?: { id: number; name: string }
+  /** Boxes that the user may not see or the company does not use. */
+  withoutKinds?: readonly TypeKind[]
+  /** Whose types are asked for; otherwise those that the signed-in user sees. */
+  operatorCode?: string
+  /** One level at a time, with the way up above it. */
+  stacked?: boolean
+  /** Where the preferences keep the default choice; without one the user makes none. */
+  preferenceKey?: string
+}
+
+export interface ProductTypeNode {
+  type: ProductType
+  parent: ProductTypeNode | undefined
+  children: ProductTypeNode[]
+  expanded: boolean
+  loaded: boolean
+}
+
+/** Where the values of a request differ from those for the company's types. */
+const requestValues: Partial<Record<TypeKind, object>> = {
+  tkOwner: { owner_type: '1' },
+  tkShare: { owner_type: '1', is_share: '1' },
+  tkCustomer: { owner_type: '2' },
+  tkTask: { owner_type: '3' },
+  tkQuery: { is_custom: 1 },
+}
+
+/** Boxes that can be the default themselves, and folders whose first level can. */
+const defaultBoxes = ['tkRecently', 'tkShop', 'tkGarbage', 'tkRecycle']
+const defaultFolders = ['tkCompany', 'tkOwner']
+
+/** The folders of products, loaded level by level, and the chosen one. */
+export class ProductTypeTree extends Model {
+  readonly roots: ProductTypeNode[]
+  selected: ProductTypeNode | undefined
+  defaultNode: ProductTypeNode | undefined
+  /** The one whose level a stacked tree shows. */
+  current: ProductTypeNode | undefined
+  /** While the user chooses the default. */
+  customising = false
+
+  constructor(readonly options: ProductTypeTreeOptions = {}) {
+    super()
+    this.roots = makeRoots(options).map((type) => toNode(type))
+  }
+
+  /** The level that a stacked tree shows. */
+  get shownNodes() {
+    return this.current ? this.current.children : this.roots
+  }
+
+  /** From the top down to the one whose level is shown. */
+  get path(): ProductTypeNode[] {
+    const path: ProductTypeNode[] = []
+    for (let node = this.current; node; node = node.parent) path.unshift(node)
+    return path
+  }
+
+  /** Opens what the user wants to see first: his default, else the company's folders. */
+  async start() {
+    const { preferenceKey, customer, mode } = this.options
+    const text = preferenceKey && (await preferences.get(preferenceKey))
+    const stored = text ? parseStoredProductType(text) : undefined
+    const root = this.roots.find(({ type }) => type.typeKind === stored?.typeKind)
+    if (stored && root) await this.restore(stored, root)
+    else if (customer || (mode !== 'smAll' && !this.options.stacked)) {
+      const [first] = this.roots
+      if (first) await this.open(first)
+    }
+  }
+
+  /** Shows what lies below. */
+  async open(node: ProductTypeNode) {
+    if (!node.loaded) await this.loadProductTypeChildren(node)
+    node.expanded = true
+    if (this.options.stacked) this.current = node
+  }
+
+  toggle(node: ProductTypeNode) {
+    if (!node.expanded || this.options.stacked) return this.open(node)
+    node.expanded = false
+    return undefined
+  }
+
+  /** Answers false for a root that only holds others: it opens. */
+  async choose(node: ProductTypeNode) {
+    if (node.type.level === 0 && node.type.hasChild) {
+      await this.toggle(node)
+      return false
+    }
+    this.selected = node
+    if (this.customising) await this.keepAsDefault(node)
+    return true
+  }
+
+  canBeDefault({ type: { typeKind, level } }: ProductTypeNode) {
+    return level === 0
+      ? defaultBoxes.includes(typeKind)
+      : level === 1 && defaultFolders.includes(typeKind)
+  }
+
+  private async keepAsDefault(node: ProductTypeNode) {
+    this.customising = false
+    this.defaultNode = node
+    const { preferenceKey } = this.options
+    if (preferenceKey) {
+      await preferences.set(preferenceKey, JSON.stringify(productTypeToMap(node.type)))
+    }
+  }
+
+  private async restore({ level, productTypeId }: ProductType, root: ProductTypeNode) {
+    let node: ProductTypeNode | undefined = root
+    if (level > 0) {
+      await this.open(root)
+      node = root.children.find(({ type }) => type.productTypeId === productTypeId)
+    }
+    this.selected = this.defaultNode = node
+  }
+
+  private async loadProductTypeChildren(node: ProductTypeNode) {
+    const types = await this.fetchTypes(node.type)
+    node.children = types.map((type) => toNode(type, node))
+    node.type.hasChild = types.length > 0
+    node.loaded = true
+  }
+
+  private async fetchTypes({ productTypeId, typeKind, level }: ProductType) {
+    const { moduleId = PRODUCTS, customer, operatorCode = null } = this.options
+    const data = {
+      module_id: moduleId,
+      product_type_id: productTypeId,
+      is_custom: 0,
+      is_share: '0',
+      owner_type: '0',
+      ...requestValues[typeKind],
+      cust_id: customer?.id ?? 0,
+      op_code: operatorCode,
+    }
+    const place = { typeKind, level: level + 1 }
+    if (typeKind === 'tkCustomer' && level === 0) {
+      const answer = await getPostData('product/type', { data })
+      return [
+        ...listOf(answer?.product_type).map((row) => parseProductTypeRow(row, place)),
+        ...listOf(answer?.cust_type).map((row) => parseCustomerTypeRow(row, place.level)),
+      ]
+    }
+    const parse = typeKind === 'tkQuery' ? parseQueryBoxRow : parseProductTypeRow
+    return listOf(await getPostDataList('product/type', { data })).map((row) => parse(row, place))
+  }
+}
+
+function makeRoots({
+  mode = 'smOrdinary',
+  moduleId = PRODUCTS,
+  customer,
+  withoutKinds = [],
+}: ProductTypeTreeOptions) {
+  const folder = { hasChild: true }
+  if (customer) {
+    const name = `${translateKey('product.customer_directory')}(${customer.name})`
+    return [makeRoot('tkCustomer', name, folder)]
+  }
+  const tasks = makeRoot('tkTask', translateKey('product.task_box'), folder)
+  if (mode === 'smTask') return [tasks]
+  const folders = [
+    makeRoot('tkCompany', translateKey('file.company_directory'), folder),
+    makeRoot('tkOwner', translateKey('file.self_created_directory'), folder),
+    makeRoot('tkShare', translateKey('file.shared_directory'), folder),
+  ]
+  if (mode === 'smOrdinary' || moduleId !== PRODUCTS) return folders
+  const roots = [
+    makeRoot('tkRecently', translateKey('product.recent_products')),
+    ...folders,
+    makeRoot('tkShop', translateKey('product.shopping_box')),
+    tasks,
+    makeRoot('tkGarbage', translateKey('product.trash_can')),
+    makeRoot('tkRecycle', translateKey('product.recycle_bin')),
+    makeRoot('tkQuery', translateKey('product.custom_box'), folder),
+    makeRoot('tkAudit', translateKey('product.pending_box')),
+  ]
+  return roots.filter(({ typeKind }) => !withoutKinds.includes(typeKind))
+}
+
+function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
+  return { type, parent, children: [], expanded: false, loaded: !type.hasChild }
+}
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMap) : [])

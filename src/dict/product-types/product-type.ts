@@ -1,0 +1,126 @@
+import { formatText, translateServerText } from '@/core/translations'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { session } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+
+/** What a type belongs to; all below a root carry its kind. Stored as the place in this list. */
+export const typeKinds = [
+  'tkRecently',
+  'tkCompany',
+  'tkOwner',
+  'tkShare',
+  'tkCustomer',
+  'tkShop',
+  'tkTask',
+  'tkAudit',
+  'tkGarbage',
+  'tkRecycle',
+  'tkQuery',
+  'tkCustomerType',
+] as const
+export type TypeKind = (typeof typeKinds)[number]
+
+/** A folder that products are filed in. */
+export interface ProductType {
+  productTypeId: number
+  parentId: number
+  typeName: string
+  typeKind: TypeKind
+  createOpCode: string
+  ownerCustId: number
+  ownerOpCode: string
+  sortId: number
+  hasChild: boolean
+  /** 0 for a root. */
+  level: number
+}
+
+const ROOT = -2
+
+export function makeRoot(
+  typeKind: TypeKind,
+  typeName: string,
+  { hasChild = false } = {},
+): ProductType {
+  return {
+    productTypeId: 0,
+    parentId: ROOT,
+    typeName,
+    typeKind,
+    createOpCode: '',
+    ownerCustId: 0,
+    ownerOpCode: '',
+    sortId: 0,
+    hasChild,
+    level: 0,
+  }
+}
+
+type Place = Pick<ProductType, 'typeKind' | 'level'>
+
+/** Another user's type that is shared with this one shows whose it is. */
+export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
+  const ownerOpCode = textOf(row.owneropcode)
+  const isForeign =
+    textOf(row.isshare) === '1' && !equalsIgnoringCase(ownerOpCode, session.userName)
+  const name = textOf(row.typename)
+  return {
+    productTypeId: Number(row.producttypeid ?? 0),
+    parentId: Number(row.parentid ?? 0),
+    typeName: isForeign ? formatText('%s(%s)', name, textOf(row.ownername)) : name,
+    createOpCode: textOf(row.createopcode),
+    ownerCustId: Number(row.ownercust ?? 0),
+    ownerOpCode,
+    sortId: Number(row.sortid ?? 0),
+    hasChild: Number(row.childcount ?? 0) > 0,
+    ...place,
+  }
+}
+
+/** A box of the user's own searches. */
+export function parseQueryBoxRow(row: JsonMap, place: Place): ProductType {
+  return {
+    productTypeId: Number(row.box_id ?? 0),
+    parentId: Number(row.parent_id ?? 0),
+    typeName: textOf(row.box_name),
+    createOpCode: textOf(row.op_code),
+    ownerCustId: Number(row.cust_id ?? 0),
+    ownerOpCode: textOf(row.op_code),
+    sortId: Number(row.sort_id ?? 0),
+    hasChild: ['1', 'true'].includes(textOf(row.has_child)),
+    ...place,
+  }
+}
+
+export function parseCustomerTypeRow(row: JsonMap, level: number): ProductType {
+  const name = translateServerText(textOf(row.typename))
+  return { ...makeRoot('tkCustomerType', name), productTypeId: Number(row.id ?? 0), level }
+}
+
+/** What the preferences keep of a type. */
+export function productTypeToMap({ typeKind, ...type }: ProductType): JsonMap {
+  return { ...type, typeKind: typeKinds.indexOf(typeKind) }
+}
+
+/** Undefined for a text that is no stored type. */
+export function parseStoredProductType(text: string): ProductType | undefined {
+  let map: unknown
+  try {
+    map = JSON.parse(text)
+  } catch {
+    return undefined
+  }
+  if (!isJsonMap(map)) return undefined
+  return {
+    productTypeId: Number(map.productTypeId ?? 0),
+    parentId: Number(map.parentId ?? 0),
+    typeName: textOf(map.typeName),
+    typeKind: typeKinds[Number(map.typeKind ?? 0)] ?? 'tkRecently',
+    createOpCode: textOf(map.createOpCode),
+    ownerCustId: Number(map.ownerCustId ?? 0),
+    ownerOpCode: textOf(map.ownerOpCode),
+    sortId: Number(map.sortId ?? 0),
+    hasChild: map.hasChild === true,
+    level: Number(map.level ?? 0),
+  }
+}

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { session } from '@/core/session'
+import { AttachmentFile, type AttachmentEditState } from './attachment-file'
+
+const server = { name: 'a', host: '10.0.0.1', port: 80, isDefault: true, guid: '' }
+const uploaded = {
+  name: 'Contract.pdf',
+  guid: 'g1',
+  size: 12,
+  suffix: '.pdf',
+  date: undefined,
+  url: 'file/download/1/g1',
+  thumb_url: '',
+}
+
+beforeEach(() => {
+  serverList.currentServer = server
+  session.userName = '001'
+})
+
+test('takes over what the server says of an upload, and saves it', () => {
+  vi.useFakeTimers({ now: new Date(2024, 4, 3, 10, 30) })
+  const onUploaded = vi.fn()
+  const attachment = new AttachmentFile('file', { rec_guid: 'r1', editState: 'added', onUploaded })
+  attachment.applyUploadResult(uploaded)
+  vi.useRealTimers()
+
+  expect(onUploaded).toHaveBeenCalledExactlyOnceWith(attachment)
+  const url = 'http://10.0.0.1:80/file/download/1/g1'
+  expect(attachment).toMatchObject({ url, thumb_url: url })
+  expect(attachment.attachmentToMap()).toEqual({
+    id: null,
+    catalog_id: null,
+    guid: 'g1',
+    type: 1,
+    name: 'Contract.pdf',
+    suffix: '.pdf',
+    remark: '',
+    rec_guid: 'r1',
+    size: 12,
+    created_by: '001',
+    edited_by: '001',
+    file_date: '2024-05-03 10:30:00',
+    edited_at: '2024-05-03 10:30:00',
+    default: false,
+    catalog: '',
+    source: null,
+  })
+  attachment.applyUploadResult({ ...uploaded, guid: '' })
+  expect(attachment.guid).toMatch(/^\d{8}[\da-f]{32}$/)
+})
+
+test.each<[before: AttachmentEditState, after: AttachmentEditState]>([
+  ['unchanged', 'removed'],
+  ['changed', 'removed'],
+  ['removed', 'removed'],
+  ['added', 'dropped'],
+  ['dropped', 'dropped'],
+])('removing a file that is %s', (before, after) => {
+  const onRemoved = vi.fn()
+  const attachment = new AttachmentFile('picture', { id: 7, editState: before, onRemoved })
+  attachment.applyUploadResult(uploaded)
+  attachment.markAttachmentRemoved()
+  expect(attachment).toMatchObject({ editState: after, url: '', name: '', size: 0 })
+  expect(onRemoved).toHaveBeenCalledOnce()
+  if (after === 'removed') expect(attachment.attachmentToMap()).toEqual({ id: 7 })
+})

@@ -1,0 +1,88 @@
+import type { Page } from '@playwright/test'
+import { startSampleServer, type SampleServer } from '../sample-server/server.ts'
+import { expect, test as base } from './gallery.ts'
+
+const test = base.extend<{ erp: SampleServer }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads the names of what a fixture needs.
+  erp: async ({}, use) => use(await startSampleServer()),
+  servers: async ({ erp }, use) => use([{ name: 'Sample', host: '127.0.0.1', port: erp.port }]),
+})
+
+test.use({ viewport: { width: 375, height: 740 }, hasTouch: true, isMobile: true })
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+async function choose(page: Page, source: string, ...names: string[]) {
+  const choosing = page.waitForEvent('filechooser')
+  await button(page, source).tap()
+  const files = names.map((name) => ({ name, mimeType: '', buffer: Buffer.alloc(200_000, 'a') }))
+  await (await choosing).setFiles(files)
+}
+
+test('a file is uploaded, opened, shared and removed', async ({ page, gallery, erp }) => {
+  await page.goto(`${gallery}#attachments`)
+  await button(page, 'Sign in, to upload').tap()
+  await expect(page.getByText('signed in')).toBeVisible()
+  await button(page, 'Add Attachments').tap()
+  await choose(page, 'Choose file', 'Notes.txt')
+  await expect(page.getByText('Uploaded')).toBeVisible()
+
+  const tile = button(page, 'Notes.txt')
+  const sheet = page.getByRole('dialog', { name: 'Notes.txt' })
+  await tile.tap()
+  await expect(sheet).toContainText('195.313 KB')
+  const opening = page.waitForEvent('download')
+  await sheet.getByRole('button', { name: 'Notes.txt' }).tap()
+  expect((await opening).suggestedFilename()).toBe('Notes.txt')
+  await expect(sheet).toBeHidden()
+
+  // The copy on the device needs no server.
+  await erp.close()
+  await tile.tap()
+  const sharing = page.waitForEvent('download')
+  await sheet.getByRole('button', { name: 'Share' }).tap()
+  expect((await sharing).suggestedFilename()).toBe('Notes.txt')
+
+  await button(page, 'Contract.pdf').first().tap()
+  const other = page.getByRole('dialog', { name: 'Contract.pdf' })
+  await other.getByRole('button', { name: 'Contract.pdf' }).tap()
+  await page.getByText('Could not download the file').tap()
+  await other.getByRole('button', { name: 'Close' }).tap()
+
+  // The gallery's last row of pictures is another list.
+  await tile.click({ button: 'right' })
+  await button(page, 'Delete').tap()
+  await expect(tile).toHaveCount(0)
+  await button(page, 'Add Attachments').tap()
+  await choose(page, 'Choose file', 'Lost.txt')
+  await expect(page.getByRole('alert').filter({ hasText: /./ })).toBeVisible()
+  await expect(button(page, 'Lost.txt')).toHaveCount(0)
+})
+
+test('pictures fill the screen', async ({ page, gallery }) => {
+  await page.goto(`${gallery}#attachments`)
+  const tile = button(page, 'splash-02.jpg')
+  await tile.tap()
+  const shown = page.locator('[data-page="/image-gallery"]')
+  await expect(shown.locator('img[src*="splash-02"]')).toBeInViewport({ ratio: 1 })
+  await page.keyboard.press('ArrowRight')
+  await expect(shown.getByText('Could not load the picture')).toBeVisible()
+  await page.keyboard.press('ArrowRight')
+  await expect(shown.locator('img[src*="splash-03"]')).toBeInViewport({ ratio: 1 })
+  await expect(shown.getByText('Could not load the picture')).toBeHidden()
+  await page.touchscreen.tap(180, 300)
+  await expect(shown).toHaveCount(0)
+  await expect(tile).toBeFocused()
+})
+
+test('files come one by one, from the device and from elsewhere', async ({ page, gallery }) => {
+  await page.goto(`${gallery}#attachments`)
+  const row = page.locator('.setting-row', { hasText: 'Choose files' })
+  await row.tap()
+  await choose(page, 'Choose file', 'a.txt', 'b.txt')
+  await expect(row).toContainText('1/2 a.txt 2/2 b.txt')
+  await row.tap()
+  await button(page, 'File library').tap()
+  await expect(row).toContainText('1/1 library.txt')
+  await expect(page.getByText('Uploading')).toBeHidden()
+})
