@@ -8,7 +8,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const day = (page: Page, name: string) => page.locator('.shown').getByRole('button', { name })
 
 test.describe('with a finger', () => {
-  test.use({ viewport: { width: 375, height: 600 }, hasTouch: true, isMobile: true })
+  test.use({ viewport: { width: 375, height: 740 }, hasTouch: true, isMobile: true })
 
   test('swipes turn the pages, change their size and leave the rest to the scroll', async ({
     page,

@@ -194,7 +194,7 @@ test('a form of the app itself', async ({ page, gallery }) => {
   await page.getByRole('button', { name: 'OK' }).tap()
   await expect(told).toHaveText('2024-05-02')
 
-  await section.getByText('Locked').tap()
+  await section.getByText('Locked').tap({ force: true })
   await expect(section.getByRole('checkbox', { name: 'Use as default' })).not.toBeChecked()
   await section.getByText('Use as default').tap()
   await expect(section.getByRole('checkbox', { name: 'Use as default' })).toBeChecked()

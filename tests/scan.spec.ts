@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import type { Browser, Page } from '@playwright/test'
 import { prepareZXingModule, writeBarcode, type BarcodeSymbol } from 'zxing-wasm/writer'
 import { expect as baseExpect, test as base } from './gallery.ts'
@@ -16,24 +16,22 @@ async function drawCode(text: string, format: 'Code128' | 'Code39' | 'EAN13') {
   return Buffer.from(await image.arrayBuffer())
 }
 
-/** Writes a film that the browser takes for its camera; without a code it shows a grey wall. */
-function makeFilm(name: string, code?: BarcodeSymbol) {
-  const [width, height, module] = [640, 480, code && code.width > 50 ? 4 : 8]
+/** A film that the browser takes for its camera; without a code it shows a grey wall. */
+function makeFilm(code: BarcodeSymbol = { width: 0, height: 0, data: new Uint8ClampedArray() }) {
+  const [width, height] = [640, 480]
+  const module = code.width > 50 ? 4 : 8
+  const left = Math.floor((width - code.width * module) / 2)
+  const top = Math.floor((height - code.height * module) / 2)
   const brightness = Buffer.alloc(width * height, 200)
-  const left = Math.floor((width - (code?.width ?? 0) * module) / 2)
-  const top = Math.floor((height - (code?.height ?? 0) * module) / 2)
-  for (let y = 0; code && y < code.height * module; y++) {
+  for (let y = 0; y < code.height * module; y++) {
     for (let x = 0; x < code.width * module; x++) {
-      const dark = !code.data[Math.floor(y / module) * code.width + Math.floor(x / module)]
-      brightness[(top + y) * width + left + x] = dark ? 16 : 235
+      const light = code.data[Math.floor(y / module) * code.width + Math.floor(x / module)]
+      brightness[(top + y) * width + left + x] = light ? 235 : 16
     }
   }
-  const frame = [Buffer.from('FRAME\n'), brightness, Buffer.alloc((width * height) / 2, 128)]
   const head = Buffer.from(`YUV4MPEG2 W${width} H${height} F30:1 Ip A1:1 C420jpeg\n`)
-  mkdirSync('.cache/films', { recursive: true })
-  const path = `.cache/films/${name}.y4m`
-  writeFileSync(path, Buffer.concat([head, ...frame, ...frame]))
-  return path
+  const frame = [Buffer.from('FRAME\n'), brightness, Buffer.alloc((width * height) / 2, 128)]
+  return Buffer.concat([head, ...frame, ...frame])
 }
 
 /**
@@ -73,24 +71,30 @@ trailer<</Root 1 0 R>>`,
   )
 }
 
-interface CameraOptions {
-  /** What the camera shows; without it the device has none. */
-  film?: string
-  allowed?: boolean
+interface Device {
+  /** What its camera sees. */
+  code?: BarcodeSymbol
+  camera?: 'allowed' | 'refused' | 'missing'
 }
 
-const test = base.extend<{ openGallery(options: CameraOptions): Promise<Page> }>({
-  openGallery: async ({ playwright, launchOptions, gallery }, use) => {
+const test = base.extend<{ openGallery(device?: Device): Promise<Page> }>({
+  openGallery: async ({ playwright, launchOptions, gallery }, use, testInfo) => {
     const browsers: Browser[] = []
-    await use(async ({ film, allowed = true }) => {
+    await use(async ({ code, camera = 'allowed' } = {}) => {
+      const film = testInfo.outputPath('film.y4m')
+      writeFileSync(film, makeFilm(code))
+      const fake = [
+        '--use-fake-device-for-media-stream',
+        `--use-file-for-fake-video-capture=${film}`,
+      ]
+      const args = {
+        allowed: [...fake, '--use-fake-ui-for-media-stream'],
+        refused: fake,
+        missing: [],
+      }[camera]
       const browser = await playwright.chromium.launch({
         ...launchOptions,
-        args: [
-          ...(launchOptions.args ?? []),
-          `--use-fake-device-for-media-stream${film ? '' : '=device-count=0'}`,
-          ...(film ? [`--use-file-for-fake-video-capture=${film}`] : []),
-          ...(allowed ? ['--use-fake-ui-for-media-stream'] : []),
-        ],
+        args: [...(launchOptions.args ?? []), ...args, `--use-file-for-fake-video-capture=${film}`],
       })
       browsers.push(browser)
       const page = await browser.newPage({
@@ -108,12 +112,11 @@ const test = base.extend<{ openGallery(options: CameraOptions): Promise<Page> }>
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const log = (page: Page) => page.getByRole('list', { name: 'Log' }).getByRole('listitem')
 
-/** What the camera gives; it is active until the camera is off. */
+/** What the camera gives, as soon as it is on. */
 const filmOf = (page: Page) =>
-  page.evaluateHandle(() => {
+  page.waitForFunction(() => {
     const film = document.querySelector('video')?.srcObject
-    if (!(film instanceof MediaStream)) throw new Error('no camera')
-    return film
+    return film instanceof MediaStream && film.active ? film : undefined
   })
 
 /** Nothing can hide a page of a browser without a screen. */
@@ -131,7 +134,7 @@ async function pick(page: Page, opener: string, file: { name: string; buffer: Bu
 
 test('a QR code before the camera', async ({ openGallery }) => {
   const { symbol } = await writeBarcode('合同 SO-2024-0042', { format: 'QRCode' })
-  const page = await openGallery({ film: makeFilm('qr', symbol) })
+  const page = await openGallery({ code: symbol })
   await button(page, 'a text').click()
   await expect(log(page)).toHaveText(['text "合同 SO-2024-0042"'])
 
@@ -140,16 +143,15 @@ test('a QR code before the camera', async ({ openGallery }) => {
   await expect(page.getByText('The server did not answer in time.')).toBeVisible()
   await page.getByText('The server did not answer in time.').click()
   const film = await filmOf(page)
-  expect(await film.evaluate(({ active }) => active)).toBe(true)
   await page.waitForTimeout(1000)
   await page.goBack()
   await expect(log(page)).toHaveText([/text/, 'handled code 合同 SO-2024-0042', 'left'])
-  expect(await film.evaluate(({ active }) => active)).toBe(false)
+  expect(await film.evaluate((film) => film?.active)).toBe(false)
 })
 
 test('a barcode before the camera of a page with tabs', async ({ openGallery }) => {
   const { symbol } = await writeBarcode('4006381333931', { format: 'EAN13' })
-  const page = await openGallery({ film: makeFilm('barcode', symbol) })
+  const page = await openGallery({ code: symbol })
   await button(page, 'three tabs').click()
   await expect(log(page)).toHaveText([
     'handled code 4006381333931',
@@ -158,7 +160,7 @@ test('a barcode before the camera of a page with tabs', async ({ openGallery }) 
 })
 
 test('tabs, a photo, and the app in the background', async ({ openGallery }) => {
-  const page = await openGallery({ film: makeFilm('wall') })
+  const page = await openGallery()
   await button(page, 'three tabs').click()
   const tab = page.getByRole('tab', { name: 'Business card' })
   // It takes a moment until the camera may change hands.
@@ -174,7 +176,7 @@ test('tabs, a photo, and the app in the background', async ({ openGallery }) => 
 
   const film = await filmOf(page)
   await setVisibility(page, 'hidden')
-  expect(await film.evaluate(({ active }) => active)).toBe(false)
+  expect(await film.evaluate((film) => film?.active)).toBe(false)
   await setVisibility(page, 'visible')
 
   await button(page, 'Take photo').click()
@@ -186,10 +188,11 @@ test('tabs, a photo, and the app in the background', async ({ openGallery }) => 
 })
 
 test('codes in pictures and documents', async ({ openGallery }) => {
-  const page = await openGallery({ film: makeFilm('wall') })
+  const page = await openGallery()
   await button(page, 'a text').click()
   await pick(page, 'Choose photo', { name: 'wall.png', buffer: await page.screenshot() })
   await expect(page.getByText('No barcode or QR code found')).toBeVisible()
+  await filmOf(page)
   await pick(page, 'Choose file', { name: 'empty.pdf', buffer: Buffer.alloc(0) })
   await expect(page.getByText('The chosen file cannot be read')).toBeVisible()
 
@@ -204,7 +207,7 @@ test('codes in pictures and documents', async ({ openGallery }) => {
 })
 
 test('what a phone lets its camera do', async ({ openGallery }) => {
-  const page = await openGallery({ film: makeFilm('wall') })
+  const page = await openGallery()
   const settings = await page.evaluateHandle(() => {
     const settings: MediaTrackConstraintSet = {}
     const range = { min: 1, max: 4, step: 0.5 }
@@ -244,12 +247,12 @@ test('what a phone lets its camera do', async ({ openGallery }) => {
   })
 })
 
-for (const [name, options, message] of [
-  ['refused', { film: makeFilm('wall'), allowed: false }, /may not be used/],
-  ['missing', {}, /There is no camera/],
+for (const [camera, message] of [
+  ['refused', /may not be used/],
+  ['missing', /There is no camera/],
 ] as const) {
-  test(`a picture does as well where the camera is ${name}`, async ({ openGallery }) => {
-    const page = await openGallery(options)
+  test(`a picture does as well where the camera is ${camera}`, async ({ openGallery }) => {
+    const page = await openGallery({ camera })
     await button(page, 'a text').click()
     await expect(page.getByText(message)).toBeVisible()
     const label = { name: 'label.png', buffer: await drawCode('4006381333931', 'EAN13') }

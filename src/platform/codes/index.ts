@@ -28,11 +28,10 @@ export class CodeReader {
 
   /** The text of a code in a picture or a PDF document, or nothing. Fails when the file is neither. */
   async readBarcodeFromFile(file: File): Promise<string | undefined> {
-    if (!/\.pdf$/i.test(file.name))
-      return this.read(await createImageBitmap(file), { tryHarder: true })
+    if (!/\.pdf$/i.test(file.name)) return this.readStill(file)
     const { drawPages } = await import('./pdf-pages')
     for await (const page of drawPages(file)) {
-      const text = await this.read(await createImageBitmap(page), { tryHarder: true })
+      const text = await this.readStill(page)
       if (text !== undefined) return text
     }
     return undefined
@@ -42,6 +41,10 @@ export class CodeReader {
     this.closed = true
     this.worker.terminate()
     for (const stop of this.waiting) stop(new Error(reason))
+  }
+
+  private async readStill(source: ImageBitmapSource) {
+    return this.read(await createImageBitmap(source), { tryHarder: true })
   }
 
   /** A film shows the code again in a moment; a still picture is worth four times the work. */

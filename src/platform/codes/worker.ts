@@ -13,7 +13,7 @@ export type ReadAnswer = { text: string | undefined } | { error: string }
 /** iPhones draw nothing on a larger canvas. */
 const longestSide = 4096
 
-const starting = prepareZXingModule({
+void prepareZXingModule({
   overrides: { locateFile: () => engineAddress },
   fireImmediately: true,
 })
@@ -29,7 +29,6 @@ self.addEventListener('message', async ({ data }: MessageEvent<ReadCall>) => {
 
 /** The text of the code nearest to the middle: a label often carries several. */
 async function readCode({ picture, tryHarder }: ReadCall) {
-  await starting
   const pixels = pixelsOf(picture)
   const codes = await readBarcodes(pixels, { textMode: 'Plain', tryHarder })
   const offset = ({ topLeft, bottomRight }: Position) =>

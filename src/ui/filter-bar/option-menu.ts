@@ -18,6 +18,10 @@ export class OptionMenu extends Model {
     return this.options.find((option) => option.isSelected)
   }
 
+  toggleCustomising() {
+    this.customising = !this.customising
+  }
+
   async choose(option: OptionTreeNode) {
     for (const other of this.options) other.isSelected = other === option
     if (!this.customising) return

@@ -23,18 +23,16 @@ test.each([
   expect(read).toThrow(message)
 })
 
+const createOptions = () =>
+  ['All', 'Today'].map((name) => createOptionTreeNode({ name, isDefault: name === 'All' }))
+
 test('choosing a default replaces and stores it; without a key nothing is stored', async () => {
-  const create = (key?: string) =>
-    new OptionMenu(
-      ['All', 'Today'].map((name) => createOptionTreeNode({ name, isDefault: name === 'All' })),
-      key,
-    )
-  const [menu, unnamed] = [create('list.range'), create()]
-  for (const each of [menu, unnamed]) {
+  const menus = [new OptionMenu(createOptions(), 'list.range'), new OptionMenu(createOptions())]
+  for (const each of menus) {
     const today = each.options[1] ?? createOptionTreeNode({})
     await each.choose(today)
     expect(each.options.map(({ isDefault }) => isDefault)).toEqual([true, false])
-    each.customising = true
+    each.toggleCustomising()
     await each.choose(today)
     expect(each.options.map(({ isDefault }) => isDefault)).toEqual([false, true])
     expect([each.selected?.name, each.customising]).toEqual(['Today', false])

@@ -44,6 +44,8 @@ export async function openSelectionSheet(
 export interface SheetOption {
   text: string
   action?: () => void
+  /** Marks what cannot be undone. */
+  dangerous?: boolean
 }
 
 /** Offers a few actions under a title. The sheet closes before the chosen one runs. */
