@@ -29,7 +29,7 @@ function isTrue(value: unknown) {
 const serverFunctions = /GetSQLResult|CostSplit/i
 
 /** Turns what is written for the server's own language into the client's. */
-export function prepareFormulaText(expression: string): string {
+function prepareFormulaText(expression: string): string {
   const lines = expression.split('\r\n').filter((line) => !line.startsWith('//'))
   const text = lines.join('\r\n').replaceAll('\u3000', ' ').trim()
   if (serverFunctions.test(text)) return ''

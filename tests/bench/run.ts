@@ -100,6 +100,23 @@ const dictionary = await measure((page) =>
 report('20,000 dictionary rows written', ms(dictionary.written))
 report('20,000 dictionary rows read', ms(dictionary.read))
 
+const form = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.fillForm(120),
+  ),
+)
+report('Form of 120 fields: its first screen', ms(form.opened))
+report('  all fields', ms(form.complete))
+report('  from a key to the screen', ms(form.typed))
+
+const entry = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.pickEntry(20_000),
+  ),
+)
+report('Dictionary of 20,000 entries opened', ms(entry.opened))
+report('  searched', ms(entry.searched))
+
 await browser.close()
 await Promise.all([app.close(), bench.close(), erp.close()])
 process.exit(0)

@@ -102,6 +102,15 @@ export class ProductTypeTree extends Model {
     if (this.options.stacked) this.current = node
   }
 
+  /** Back to a level further up; without a node to the first one. */
+  showLevel(node?: ProductTypeNode) {
+    this.current = node
+  }
+
+  toggleCustomising() {
+    this.customising = !this.customising
+  }
+
   toggle(node: ProductTypeNode) {
     if (!node.expanded || this.options.stacked) return this.open(node)
     node.expanded = false

@@ -49,6 +49,10 @@ export class MemberPicker extends Model {
     this.units = markRaw(units)
   }
 
+  searchMembers(text: string) {
+    this.searchText = text
+  }
+
   isSelected({ code }: OrganizationUser) {
     return this.selected.has(code.toLowerCase())
   }

@@ -1,4 +1,4 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { translateServerText } from '@/core/translations'
 import type { FormField } from '../fields/form-field'
 import type { FormSetField } from '../layouts/form-layout'
@@ -19,6 +19,8 @@ export interface ShownField {
   name: string
   caption: string
   text: string
+  /** The picture that the field holds: its key on the server, or its bytes in Base64. */
+  image: string
 }
 
 /** What a layout's place shows of a record. */
@@ -28,21 +30,30 @@ export function showLayoutField(
 ): ShownField {
   const name = entry.field_name
   const value = data[name]
+  const field = findByName(fields, name)
   const text = fields.length
-    ? formatFieldValueForDisplay(findByName(fields, name), value)
+    ? formatFieldValueForDisplay(field, value)
     : formatLayoutFieldValue(entry, value)
+  const isImage = field ? field.fieldType === 'ftImage' : entry.field_type === 'image'
   return {
     name,
     caption: translateServerText(entry.field_caption || name),
     text: rewriteText({ data, rewrite }, name, text),
+    image: isImage ? textOf(value) : '',
   }
 }
 
 /** The same for a field that no layout places. */
 export function showField({ data, rewrite }: RecordView, field: FormField): ShownField {
   const name = field.field_name.toLowerCase()
-  const text = formatFieldValueForDisplay(field, data[name])
-  return { name, caption: field.label, text: rewriteText({ data, rewrite }, name, text) }
+  const value = data[name]
+  const text = formatFieldValueForDisplay(field, value)
+  return {
+    name,
+    caption: field.label,
+    text: rewriteText({ data, rewrite }, name, text),
+    image: field.fieldType === 'ftImage' ? textOf(value) : '',
+  }
 }
 
 function rewriteText({ data, rewrite }: RecordView, name: string, text: string) {
@@ -52,7 +63,7 @@ function rewriteText({ data, rewrite }: RecordView, name: string, text: string) 
 /** Lists ask for the same fields with every row. */
 const maps = new WeakMap<readonly FormField[], Map<string, FormField>>()
 
-export function findByName(fields: readonly FormField[], name: string) {
+function findByName(fields: readonly FormField[], name: string) {
   const map =
     maps.get(fields) ?? new Map(fields.map((field) => [field.field_name.toLowerCase(), field]))
   maps.set(fields, map)

@@ -177,6 +177,10 @@ export class FormField extends FieldDefinition {
     this.row?.takeUserChange({ field: this, item: items[0] })
   }
 
+  toggleStrictMatch() {
+    this.strictMatch = !this.strictMatch
+  }
+
   clearInput() {
     if (this.dict_name) this.applyDictionarySelection([])
     else this.enterValue(undefined)

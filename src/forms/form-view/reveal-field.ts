@@ -1,14 +1,15 @@
 import type { FormField } from '../fields/form-field'
 import type { RecordRowModel } from '../record-row/record-row-model'
 
-/** Where the forms on the screen show their fields. */
-export const places = new WeakMap<FormField, HTMLElement>()
+/** Where the records on the screen are edited. */
+export const forms = new WeakMap<RecordRowModel, HTMLElement>()
 
 const inputs = 'textarea, input, [role=combobox]'
 
 /** Brings the field before the user's eyes and puts him into its input. */
-export function revealField(field: FormField) {
-  const place = places.get(field)
+export function revealField({ row, field_name }: FormField) {
+  const form = row && forms.get(row)
+  const place = form?.querySelector(`[data-field="${CSS.escape(field_name)}"]`)
   place?.scrollIntoView({ block: 'center' })
   place?.querySelector<HTMLElement>(inputs)?.focus({ preventScroll: true })
 }

@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { markRaw, shallowReactive } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
@@ -43,7 +43,7 @@ export class RecordRowModel extends Model {
     defaults: [],
     beforeSave: [],
   }
-  private readonly changeListeners = new Set<(change: FieldChange) => void>()
+  private readonly changeListeners = markRaw(new Set<(change: FieldChange) => void>())
 
   constructor(
     /** Above 0 a stored record, below 0 a new one. */

@@ -7,7 +7,7 @@ import { textFunctions, textLength } from './texts'
 
 type Calculate = (...args: FormulaValue[]) => FormulaValue
 
-export interface FormulaFunction {
+interface FormulaFunction {
   calculate: Calculate
   /** Missing: it takes any number of arguments. */
   arity?: number

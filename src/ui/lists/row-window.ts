@@ -49,7 +49,13 @@ export function useRowWindow(body: Ref<HTMLElement | null>, count: () => number)
     const rows = [...body.value.children].map((row) => row.getBoundingClientRect())
     const firstSeen = heights.rowAt(screen.top)
     const before = heights.topOf(firstSeen)
-    if (!heights.measure(drawn.value.first, rows.map(({ height }) => height))) return
+    if (
+      !heights.measure(
+        drawn.value.first,
+        rows.map(({ height }) => height),
+      )
+    )
+      return
     // Rows above the screen that are higher than assumed must not push down what one reads.
     const moved = heights.topOf(firstSeen) - before
     if (moved && screen.top > 0) scroller.scrollTop += moved

@@ -44,18 +44,21 @@ export async function fillForm(count: number) {
     row.rebuildFormFields({ definitions })
     app.mount('#app')
   })
+  const completed = await timed(async () => {
+    while (document.querySelectorAll('.form-view label').length < count) await nextFrame()
+  })
   const input = document.querySelector('textarea')
-  if (!input || document.querySelectorAll('.form-view label').length !== count) {
-    throw new Error('The form is not complete')
-  }
+  if (!input) throw new Error('There is no text to enter')
   const typed = await timed(() => {
     input.value = '宁波'
     input.dispatchEvent(new InputEvent('input'))
   })
   if (row.data.field0 !== '宁波') throw new Error('The record has not got the text')
   app.unmount()
-  return { opened, typed }
+  return { opened, complete: opened + completed, typed }
 }
+
+const find = (selector: string) => document.querySelector<HTMLElement>(`[role=dialog] ${selector}`)
 
 /** Opens a dictionary of so many entries, searches in it and chooses what was found. */
 export async function pickEntry(count: number) {
@@ -70,8 +73,6 @@ export async function pickEntry(count: number) {
       filter: '',
     })),
   )
-  const find = (selector: string) =>
-    document.querySelector<HTMLElement>(`[role=dialog] ${selector}`)
   const until = async (selector: string) => {
     while (!find(selector)) await nextFrame()
   }
@@ -79,7 +80,7 @@ export async function pickEntry(count: number) {
   void openDictionaryPicker({ dictionary })
   await until('[role=option]')
   find('header button')?.click()
-  while (find('')) await nextFrame()
+  while (document.querySelector('[role=dialog]')) await nextFrame()
 
   let chosen: ReturnType<typeof openDictionaryPicker> | undefined
   const opened = await timed(async () => {

@@ -3,7 +3,7 @@ import { startTheme } from '@/ui/theme'
 import LongList from './LongList.vue'
 
 /** What a hard flick moves a list in one frame, in pixels. */
-const flick = 300
+const flick = 150
 
 const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve))
 

@@ -161,8 +161,9 @@ await engine.start(defineFormulas(formulas).map(parseFormulaDefinition))
 const totalCents = Array.from({ length: ROWS }, (_, index) => (10 + index) * (125 + index)).reduce(
   (total, amount) => total + amount,
 )
-const checkTotal = (cents: number) =>
+function checkTotal(cents: number) {
   check('total', head.findFormField('total')?.value, cents / 100)
+}
 
 const imports = Array.from({ length: 10 }, () => {
   goods.table.rows.clear()
@@ -185,20 +186,19 @@ const changes = rows.slice(0, 100).map((row, index) => {
   return time
 })
 
+const inColumn = (value: number) => value.toFixed(1).padStart(10)
 console.log(
-  `\n${ROWS} products, ${Object.keys(formulas).length} formulas, ms     first     median    aim`,
+  `\n${ROWS} products, ${Object.keys(formulas).length} formulas, ms  first    median       aim`,
 )
-for (const [what, times, aim] of [
-  ['all rows imported', imports, 200],
-  ['one price changed', changes, 16],
-] as const) {
-  const [first = 0] = times
-  console.log(
-    what.padEnd(32),
-    first.toFixed(1).padStart(8),
-    median([...times])
-      .toFixed(1)
-      .padStart(10),
-    `${aim}`.padStart(6),
-  )
-}
+console.log(
+  'all rows imported       ',
+  inColumn(imports[0] ?? 0),
+  inColumn(median(imports)),
+  inColumn(200),
+)
+console.log(
+  'one price changed       ',
+  inColumn(changes[0] ?? 0),
+  inColumn(median(changes)),
+  inColumn(16),
+)

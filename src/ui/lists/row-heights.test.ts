@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { RowHeights } from './row-heights'
+
+test('rows lie where their measured heights put them', () => {
+  const heights = new RowHeights()
+  heights.resize(5000)
+  expect(heights.measure(0, [50, 50, 80])).toBe(true)
+  expect([heights.topOf(2), heights.topOf(3), heights.topOf(5000)]).toEqual([100, 180, 250_030])
+  expect([-5, 0, 99.9, 100, 179, 180, 1e9].map((top) => heights.rowAt(top))).toEqual([
+    0, 0, 1, 2, 2, 3, 4999,
+  ])
+
+  expect(heights.measure(1, [50, 80])).toBe(false)
+  expect(heights.measure(4000, [100])).toBe(true)
+  expect([heights.topOf(4000), heights.topOf(5000)]).toEqual([200_030, 250_080])
+
+  heights.resize(3)
+  expect(heights.topOf(5000)).toBe(180)
+  heights.resize(0)
+  expect([heights.rowAt(100), heights.topOf(0)]).toEqual([0, 0])
+})

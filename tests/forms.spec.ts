@@ -1,0 +1,107 @@
+import type { Locator, Page } from '@playwright/test'
+import { everyEditor } from '../sample-server/data/forms/every-editor.ts'
+import type { Field } from '../sample-server/data/forms/form.ts'
+import { startSampleServer, type SampleServer } from '../sample-server/server.ts'
+import type { Language } from '../sample-server/texts.ts'
+import { expect, test as base } from './gallery.ts'
+
+const test = base.extend<{ erp: SampleServer }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads the names of what a fixture needs.
+  erp: async ({}, use) => {
+    const erp = await startSampleServer()
+    await use(erp)
+    await erp.close()
+  },
+  servers: async ({ erp }, use) => use([{ name: 'Sample', host: '127.0.0.1', port: erp.port }]),
+})
+test.use({ hasTouch: true, contextOptions: { reducedMotion: 'reduce' } })
+
+const phone = { viewport: { width: 375, height: 740 }, isMobile: true }
+const tablet = { viewport: { width: 1024, height: 768 } }
+const languages: Record<Language, string> = { zh: '中文', en: 'English' }
+
+async function openForm(page: Page, gallery: string, name: string, language: Language = 'en') {
+  await page.goto(gallery)
+  await page.getByRole('button', { name: languages[language] }).tap()
+  await page.getByRole('button', { name: 'forms' }).tap()
+  await page.getByRole('button', { name, exact: true }).tap()
+  const form = page.locator('.form-view')
+  await expect(form).toBeVisible()
+  return form
+}
+
+/** What the record holds when the form has let it be saved. */
+async function save(page: Page): Promise<Record<string, unknown>> {
+  await page.locator('[data-page]').getByRole('button', { name: 'Save' }).tap()
+  const saved = page.getByTestId('saved')
+  await expect(saved).toHaveText(/./)
+  return JSON.parse((await saved.textContent()) ?? '')
+}
+
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+async function choosePicture(page: Page) {
+  const choosing = page.waitForEvent('filechooser')
+  await page.getByRole('dialog').getByRole('button').nth(2).tap()
+  await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: picture })
+}
+
+/** Does what the opened sheet asks for: writes a text, or chooses the first entry or user, or the day that it offers. */
+async function answerSheet(page: Page) {
+  const sheet = page.getByRole('dialog')
+  const text = sheet.locator('textarea')
+  const entry = sheet.getByRole('option').or(sheet.locator('.member-tree .name')).first()
+  const wheels = sheet.getByRole('spinbutton').or(sheet.locator('.wheels')).first()
+  await expect(text.or(entry).or(wheels).first()).toBeVisible()
+  if (await text.isVisible()) await text.fill('第一行\n第二行')
+  else if (!(await wheels.isVisible())) await chooseIn(sheet)
+  const ok = sheet.locator('header .ok')
+  if (await ok.isVisible()) await ok.tap()
+  await expect(sheet).toBeHidden()
+}
+
+async function chooseIn(sheet: Locator) {
+  const users = sheet.locator('.member-tree button:not([aria-expanded])')
+  await sheet.getByRole('option').or(users).first().tap()
+}
+
+async function fillIn(page: Page, form: Locator, { name, caption }: Field, language: Language) {
+  const control = form.locator(`[data-field="${name}"]`).getByLabel(caption[language]).first()
+  if ((await control.getAttribute('role')) === 'switch') return control.check()
+  if ((await control.getAttribute('role')) === 'combobox') {
+    await control.tap()
+    return answerSheet(page)
+  }
+  if ((await control.evaluate(({ tagName }) => tagName)) === 'BUTTON') {
+    await control.tap()
+    return choosePicture(page)
+  }
+  if (await control.evaluate((input) => input.hasAttribute('readonly'))) return
+  return control.fill((await control.getAttribute('inputmode')) ? '12' : `${caption.zh} 1`)
+}
+
+for (const [screen, options, language] of [
+  ['phone', phone, 'zh'],
+  ['tablet', tablet, 'en'],
+] as const) {
+  test.describe(`on a ${screen}`, () => {
+    test.use(options)
+    test(`every editor is filled in and saved, in ${languages[language]}`, async ({
+      page,
+      gallery,
+    }) => {
+      test.slow()
+      const form = await openForm(page, gallery, 'every-editor', language)
+      const fields = everyEditor.main.forms[1]?.fields ?? []
+      await expect(form.locator('[data-field]')).toHaveCount(fields.length)
+      for (const field of fields) {
+        await test.step(field.name, () => fillIn(page, form, field, language))
+      }
+      const data = await save(page)
+      console.log(data)
+    })
+  })
+}

@@ -1,0 +1,184 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './gallery.ts'
+
+// Long lists and tables as fingers and keys use them.
+
+test.use({ viewport: { width: 375, height: 740 }, hasTouch: true, isMobile: true })
+
+async function open(page: Page, gallery: string, name: string, { rows = 5000 } = {}) {
+  await page.goto(`${gallery}#lists`)
+  await page.getByLabel('Rows on the server').fill(String(rows))
+  await page.getByRole('button', { name, exact: true }).tap()
+  return page.locator('.scroller')
+}
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** Puts a finger on the screen, draws it along a line and lifts it after a while. */
+async function touch(page: Page, from: Point, to: Point, { rest = 0 } = {}) {
+  const session = await page.context().newCDPSession(page)
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: Point[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints })
+  await send('touchStart', from)
+  for (let part = 0.125; part <= 1; part += 0.125) {
+    await send('touchMove', {
+      x: from.x + (to.x - from.x) * part,
+      y: from.y + (to.y - from.y) * part,
+    })
+  }
+  await page.waitForTimeout(rest)
+  await send('touchEnd')
+}
+
+test('one row shows its buttons; rows are chosen together', async ({ page, gallery }) => {
+  const scroller = await open(page, gallery, 'List')
+  const row = (number: number) =>
+    page.getByRole('listitem').filter({ hasText: new RegExp(`^SC-${number}Customer`) })
+  const button = (number: number, name: string) => row(number).getByRole('button', { name })
+  const swipe = async (number: number) => {
+    const { y = 0 } = (await row(number).boundingBox()) ?? {}
+    await touch(page, { x: 300, y: y + 30 }, { x: 200, y: y + 40 })
+  }
+
+  await expect(row(1)).toBeVisible()
+  await swipe(1)
+  await expect(button(1, 'Copy')).toBeInViewport({ ratio: 1 })
+  await swipe(3)
+  await expect(button(3, 'Copy')).toBeInViewport({ ratio: 1 })
+  await expect(button(1, 'Copy')).not.toBeInViewport()
+
+  // A tap on the open row only closes it, and who scrolls doesn't swipe.
+  await row(3).tap({ position: { x: 20, y: 20 } })
+  await expect(button(3, 'Copy')).not.toBeInViewport()
+  await expect(page.locator('.highlighted')).toHaveCount(0)
+  await touch(page, { x: 300, y: 500 }, { x: 270, y: 350 })
+  await expect.poll(() => scroller.evaluate((list) => list.scrollTop)).toBeGreaterThan(100)
+  await expect(button(4, 'Copy')).not.toBeInViewport()
+  await scroller.evaluate((list) => list.scrollTo(0, 0))
+
+  await swipe(2)
+  await button(2, 'Delete').tap()
+  await expect(button(2, 'Delete this?')).toBeInViewport({ ratio: 1 })
+  await button(2, 'Delete this?').tap()
+  await expect(row(2)).toHaveCount(0)
+  await expect(row(3)).toBeInViewport()
+
+  // With the keyboard the buttons come out as it reaches them.
+  await button(3, 'SC-3').focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await expect(button(3, 'Copy')).toBeFocused()
+  await expect(button(3, 'Copy')).toBeInViewport({ ratio: 1 })
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Copied 3')).toBeVisible()
+  await expect(button(3, 'SC-3')).toBeFocused()
+  await expect(button(3, 'Copy')).not.toBeInViewport()
+
+  const { y = 0 } = (await row(4).boundingBox()) ?? {}
+  await touch(page, { x: 200, y: y + 20 }, { x: 200, y: y + 20 }, { rest: 700 })
+  const choice = (name: string) => page.getByRole('checkbox', { name })
+  await expect(choice('SC-4 Customer 4')).not.toBeChecked()
+  await row(4).tap()
+  await choice('SC-1 Customer 1').tap()
+  await page.getByRole('button', { name: 'Mark read' }).tap()
+  await expect(page.getByText('2, 0')).toBeVisible()
+  await page.getByRole('button', { name: 'Select all' }).tap()
+  await expect(choice('SC-5 Customer 5')).toBeChecked()
+  await page.getByRole('button', { name: 'Exit' }).tap()
+  await expect(choice('SC-1 Customer 1')).toHaveCount(0)
+  await expect(page.locator('.highlighted')).toHaveCount(0)
+})
+
+test('pages come in time, and a failed one on demand', async ({ page, gallery }) => {
+  const scroller = await open(page, gallery, 'List', { rows: 120 })
+  const fails = page.getByLabel('The server fails')
+  const scrollTo = (top: number) => scroller.evaluate((list, y) => list.scrollTo(0, y), top)
+  const rows = page.getByRole('listitem')
+  const setSize = () => rows.first().getAttribute('aria-setsize')
+
+  await expect.poll(setSize).toBe('50')
+  await fails.check()
+  await scrollTo(1e6)
+  await expect(page.getByRole('alert')).toContainText('The server cannot be reached')
+  await expect(rows.filter({ hasText: 'SC-50' })).toBeInViewport()
+  await fails.uncheck()
+  await page.getByRole('button', { name: 'Tap to try again' }).tap()
+  await expect.poll(setSize).toBe('100')
+  await expect(rows.filter({ hasText: 'SC-50' })).toBeInViewport()
+  await scrollTo(1e6)
+  await expect.poll(setSize).toBe('120')
+  await scrollTo(1e6)
+  await expect(page.getByText('No more data')).toBeInViewport()
+  await expect(rows.filter({ hasText: 'SC-120' })).toBeInViewport()
+  expect(await rows.count()).toBeLessThan(50)
+
+  // Rows above that were never drawn differ in height from what was assumed; nothing jumps.
+  const highestJump = await scroller.evaluate(async (list) => {
+    const frame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+    const places = () =>
+      new Map(
+        [...list.querySelectorAll('[role=listitem]')].map((row) => [
+          row.textContent,
+          row.getBoundingClientRect().top,
+        ]),
+      )
+    let highest = 0
+    while (list.scrollTop > 50) {
+      const before = places()
+      list.scrollTop -= 50
+      await frame()
+      await frame()
+      for (const [row, top] of places()) {
+        const moved = top - (before.get(row) ?? top - 50)
+        if (top > 0 && top < list.clientHeight) highest = Math.max(highest, Math.abs(moved - 50))
+      }
+    }
+    return highest
+  })
+  expect(highestJump).toBeLessThan(1)
+
+  await scrollTo(3000)
+  await page.getByRole('button', { name: 'Back to top' }).tap()
+  await expect(rows.filter({ hasText: 'SC-1C' })).toBeInViewport()
+  await expect(page.getByRole('button', { name: 'Back to top' })).toHaveCount(0)
+
+  await touch(page, { x: 200, y: 150 }, { x: 200, y: 200 })
+  await expect(page.getByText('Refreshing...')).toHaveCount(0)
+  await touch(page, { x: 200, y: 150 }, { x: 200, y: 250 })
+  await expect(page.getByText('Refreshing...')).toBeVisible()
+  await expect(page.getByText('Refreshed')).toBeVisible()
+  await expect.poll(setSize).toBe('50')
+})
+
+test('the head and the first column of a table stay', async ({ page, gallery }) => {
+  const scroller = await open(page, gallery, 'Table')
+  const place = async (role: 'cell' | 'columnheader', name: string) => {
+    const box = await page.getByRole(role, { name, exact: true }).boundingBox()
+    return { x: Math.round(box?.x ?? NaN), y: Math.round(box?.y ?? NaN) }
+  }
+  await expect(page.getByRole('cell', { name: 'SC-1', exact: true })).toBeVisible()
+  const head = await place('columnheader', 'Amount')
+  await scroller.evaluate((table) => table.scrollTo(120, 1000))
+  await expect.poll(() => place('columnheader', 'Amount')).toEqual({ x: head.x - 120, y: head.y })
+  const seen = page.getByRole('cell', { name: 'SC-25', exact: true })
+  await expect(seen).toBeInViewport()
+  expect((await place('cell', 'SC-25')).x).toBe(0)
+  expect((await place('columnheader', 'Number')).x).toBe(0)
+
+  await seen.tap()
+  await expect(page.getByRole('row', { name: 'SC-25 ' })).toHaveClass(/selected/)
+})
+
+test.describe('on a wide screen', () => {
+  test.use({ viewport: { width: 800, height: 740 }, isMobile: false })
+
+  test('the last column takes what is left', async ({ page, gallery }) => {
+    await open(page, gallery, 'Table')
+    const boxes = await page.getByRole('columnheader').all()
+    const widths = await Promise.all(boxes.map(async (box) => (await box.boundingBox())?.width))
+    expect(widths).toEqual([110, 200, 140, 310])
+  })
+})
