@@ -4,7 +4,11 @@ import { expect, test as base } from './gallery.ts'
 
 const test = base.extend<{ erp: SampleServer }>({
   // oxlint-disable-next-line no-empty-pattern -- Playwright reads the names of what a fixture needs.
-  erp: async ({}, use) => use(await startSampleServer()),
+  erp: async ({}, use) => {
+    const erp = await startSampleServer()
+    await use(erp)
+    await erp.close()
+  },
   servers: async ({ erp }, use) => use([{ name: 'Sample', host: '127.0.0.1', port: erp.port }]),
 })
 
@@ -36,26 +40,26 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   expect((await opening).suggestedFilename()).toBe('Notes.txt')
   await expect(sheet).toBeHidden()
 
-  // The copy on the device needs no server.
-  await erp.close()
   await tile.tap()
   const sharing = page.waitForEvent('download')
   await sheet.getByRole('button', { name: 'Share' }).tap()
   expect((await sharing).suggestedFilename()).toBe('Notes.txt')
+  // The copy on the device serves both.
+  expect(erp.requests.filter(({ path }) => path.startsWith('/file/download/'))).toHaveLength(1)
 
   await button(page, 'Contract.pdf').first().tap()
-  const other = page.getByRole('dialog', { name: 'Contract.pdf' })
-  await other.getByRole('button', { name: 'Contract.pdf' }).tap()
+  const missing = page.getByRole('dialog', { name: 'Contract.pdf' })
+  await missing.getByRole('button', { name: 'Contract.pdf' }).tap()
   await page.getByText('Could not download the file').tap()
-  await other.getByRole('button', { name: 'Close' }).tap()
+  await missing.getByRole('button', { name: 'Close' }).tap()
 
-  // The gallery's last row of pictures is another list.
   await tile.click({ button: 'right' })
   await button(page, 'Delete').tap()
   await expect(tile).toHaveCount(0)
+  erp.disturb('/file/upload/1', { status: 500, body: 'disk full' })
   await button(page, 'Add Attachments').tap()
   await choose(page, 'Choose file', 'Lost.txt')
-  await expect(page.getByRole('alert').filter({ hasText: /./ })).toBeVisible()
+  await expect(page.getByText('disk full')).toBeVisible()
   await expect(button(page, 'Lost.txt')).toHaveCount(0)
 })
 

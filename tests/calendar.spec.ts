@@ -1,6 +1,9 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './gallery.ts'
 
+// A page that slides is no place to tap.
+test.use({ contextOptions: { reducedMotion: 'reduce' } })
+
 const shownDays = (page: Page) => page.getByRole('status', { name: 'Shown' })
 const selectedDay = (page: Page) => page.getByRole('status', { name: 'Selected' })
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })

@@ -49,13 +49,17 @@ async function choosePicture(page: Page) {
   await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: picture })
 }
 
-/** Does what the opened sheet asks for: writes a text, or chooses the first entry or user, or the day that it offers. */
-async function answerSheet(page: Page) {
+/** What is looked for in a dictionary; elsewhere its first entry is chosen. */
+const searches: Record<string, string> = { control4: '德国' }
+
+/** Does what the opened sheet asks for: writes a text, chooses an entry or a user, or takes the day that it offers. */
+async function answerSheet(page: Page, search = '') {
   const sheet = page.getByRole('dialog')
   const text = sheet.locator('textarea')
   const entry = sheet.getByRole('option').or(sheet.locator('.member-tree .name')).first()
   const wheels = sheet.getByRole('spinbutton').or(sheet.locator('.wheels')).first()
   await expect(text.or(entry).or(wheels).first()).toBeVisible()
+  if (search) await sheet.getByRole('searchbox').fill(search)
   if (await text.isVisible()) await text.fill('第一行\n第二行')
   else if (!(await wheels.isVisible())) await chooseIn(sheet)
   const ok = sheet.locator('header .ok')
@@ -73,7 +77,7 @@ async function fillIn(page: Page, form: Locator, { name, caption }: Field, langu
   if ((await control.getAttribute('role')) === 'switch') return control.check()
   if ((await control.getAttribute('role')) === 'combobox') {
     await control.tap()
-    return answerSheet(page)
+    return answerSheet(page, searches[name])
   }
   if ((await control.evaluate(({ tagName }) => tagName)) === 'BUTTON') {
     await control.tap()
@@ -97,7 +101,8 @@ for (const [screen, options, language] of [
       const form = await openForm(page, gallery, 'every-editor', language)
       const fields = everyEditor.main.forms[1]?.fields ?? []
       await expect(form.locator('[data-field]')).toHaveCount(fields.length)
-      for (const field of fields) {
+      await expect(form.locator('[data-field=nodictionary]')).toContainText('DictNowhere')
+      for (const field of fields.filter(({ name }) => name !== 'nodictionary')) {
         await test.step(field.name, () => fillIn(page, form, field, language))
       }
       const data = await save(page)

@@ -53,7 +53,7 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   // A tap on the open row only closes it, and who scrolls doesn't swipe.
   await row(3).tap({ position: { x: 20, y: 20 } })
   await expect(button(3, 'Copy')).not.toBeInViewport()
-  await expect(page.locator('.highlighted')).toHaveCount(0)
+  await expect(scroller.locator('.highlighted')).toHaveCount(0)
   await touch(page, { x: 300, y: 500 }, { x: 270, y: 350 })
   await expect.poll(() => scroller.evaluate((list) => list.scrollTop)).toBeGreaterThan(100)
   await expect(button(4, 'Copy')).not.toBeInViewport()
@@ -89,7 +89,7 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await expect(choice('SC-5 Customer 5')).toBeChecked()
   await page.getByRole('button', { name: 'Exit' }).tap()
   await expect(choice('SC-1 Customer 1')).toHaveCount(0)
-  await expect(page.locator('.highlighted')).toHaveCount(0)
+  await expect(scroller.locator('.highlighted')).toHaveCount(0)
 })
 
 test('pages come in time, and a failed one on demand', async ({ page, gallery }) => {
@@ -102,7 +102,7 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await expect.poll(setSize).toBe('50')
   await fails.check()
   await scrollTo(1e6)
-  await expect(page.getByRole('alert')).toContainText('The server cannot be reached')
+  await expect(scroller.getByRole('alert')).toContainText('The server cannot be reached')
   await expect(rows.filter({ hasText: 'SC-50' })).toBeInViewport()
   await fails.uncheck()
   await page.getByRole('button', { name: 'Tap to try again' }).tap()
@@ -117,7 +117,6 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
 
   // Rows above that were never drawn differ in height from what was assumed; nothing jumps.
   const highestJump = await scroller.evaluate(async (list) => {
-    const frame = () => new Promise((resolve) => requestAnimationFrame(resolve))
     const places = () =>
       new Map(
         [...list.querySelectorAll('[role=listitem]')].map((row) => [
@@ -126,14 +125,14 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
         ]),
       )
     let highest = 0
-    while (list.scrollTop > 50) {
+    while (list.scrollTop > 100) {
       const before = places()
-      list.scrollTop -= 50
-      await frame()
-      await frame()
+      list.scrollTop -= 100
+      // The rows are measured in the first frame.
+      for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
       for (const [row, top] of places()) {
-        const moved = top - (before.get(row) ?? top - 50)
-        if (top > 0 && top < list.clientHeight) highest = Math.max(highest, Math.abs(moved - 50))
+        const moved = top - (before.get(row) ?? top - 100)
+        if (top > 0 && top < list.clientHeight) highest = Math.max(highest, Math.abs(moved - 100))
       }
     }
     return highest

@@ -1,5 +1,6 @@
 import { session } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { userNames } from '@/ui/attachments'
 import { formLayoutService } from './layouts/layout-service'
 import { formDefinitions } from './structures/form-definitions'
 
@@ -7,6 +8,8 @@ import { formDefinitions } from './structures/form-definitions'
 export async function loadDefinitions() {
   session.signOutListeners.add(clearDefinitions)
   formDefinitions.clear()
+  userNames.find = (code) =>
+    dictionaryCache.getCachedDictionary('DictUser')?.getDictionaryValueByKey(code)
   await Promise.all([
     dictionaryCache.refreshDictionaryList(),
     formLayoutService.loadAllFormLayouts(),

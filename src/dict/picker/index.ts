@@ -9,6 +9,8 @@ export interface DictionarySheetOptions {
   allowTyping?: boolean
   /** OK also works with nothing chosen. */
   allowEmpty?: boolean
+  /** Why there may be nothing to choose from. */
+  emptyText?: string
 }
 
 /** Lets the user choose entries of a dictionary; undefined when he did not. */
@@ -16,13 +18,14 @@ export async function openDictionaryPicker({
   title,
   allowTyping,
   allowEmpty,
+  emptyText,
   ...options
 }: DictionaryPickerOptions & DictionarySheetOptions) {
   const { default: sheet } = await import('./DictionarySheet.vue')
   const picker = new DictionaryPicker(options)
   return showBottomSheetPanel<readonly DictionaryItem[]>(
     sheet,
-    { picker, title, allowTyping, allowEmpty },
+    { picker, title, allowTyping, allowEmpty, emptyText },
     { height: '80%' },
   )
 }

@@ -1,8 +1,9 @@
-import { formatDateText, formatDateTimeText } from '@/core/dates'
+import { formatDateTimeText } from '@/core/dates'
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { resolveServerUrl } from '@/core/servers'
 import { session } from '@/core/session'
+import { newDatedGuid } from '@/core/text/dated-guid'
 import type { UploadedFile } from '@/core/transfers'
 
 export type AttachmentKind = 'file' | 'picture'
@@ -56,7 +57,7 @@ export class AttachmentFile extends Model {
     this.url = resolveServerUrl(uploaded.url)
     this.thumb_url = resolveServerUrl(uploaded.thumb_url || uploaded.url)
     this.size = uploaded.size
-    this.guid = uploaded.guid || (formatDateText(now) + crypto.randomUUID()).replaceAll('-', '')
+    this.guid = uploaded.guid || newDatedGuid()
     this.suffix = uploaded.suffix
     this.created_by = this.edited_by = session.userName
     this.file_date = this.edited_at = now
