@@ -49,8 +49,8 @@ async function choosePicture(page: Page) {
   await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: picture })
 }
 
-/** What is looked for in a dictionary; elsewhere its first entry is chosen. */
-const searches: Record<string, string> = { control4: '德国' }
+/** What is typed into the search of a dictionary. Where it has no such entry, the text itself is taken. */
+const searches: Record<string, string> = { control4: '德国', freechoice: '青色' }
 
 /** Does what the opened sheet asks for: writes a text, chooses an entry or a user, or takes the day that it offers. */
 async function answerSheet(page: Page, search = '') {
@@ -60,6 +60,10 @@ async function answerSheet(page: Page, search = '') {
   const wheels = sheet.getByRole('spinbutton').or(sheet.locator('.wheels')).first()
   await expect(text.or(entry).or(wheels).first()).toBeVisible()
   if (search) await sheet.getByRole('searchbox').fill(search)
+  if (search === searches.freechoice) {
+    await sheet.getByRole('button', { name: /确定|OK/ }).tap()
+    return expect(sheet).toBeHidden()
+  }
   if (await text.isVisible()) await text.fill('第一行\n第二行')
   else if (!(await wheels.isVisible())) await chooseIn(sheet)
   const ok = sheet.locator('header .ok')
@@ -106,7 +110,105 @@ for (const [screen, options, language] of [
         await test.step(field.name, () => fillIn(page, form, field, language))
       }
       const data = await save(page)
-      console.log(data)
+      // These two get their numbers from the server.
+      const typed = fields.filter(
+        ({ name }) => !['control9', 'control36', 'nodictionary'].includes(name),
+      )
+      expect(Object.keys(data).toSorted()).toEqual(typed.map(({ name }) => name).toSorted())
+      expect(data).toMatchObject({
+        type0: true,
+        type6: '第一行\n第二行',
+        column_nvarchar: '列：nvarchar 1',
+        column_decimal: 12,
+        column_image: `${picture.length} bytes`,
+        column_datetime: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:00$/),
+        onecustomer: 'Lorviwick Garden NV',
+        severalusers: 'boss',
+        freechoice: '青色',
+        control4: 'DE',
+        control20: 'DEHAM',
+        control31: expect.stringMatching(/^\d{4}-\d\d-\d\d$/),
+        unknowneditor: '未知编辑器 1',
+      })
     })
   })
 }
+
+test.describe('on a phone', () => {
+  test.use({ ...phone, permissions: ['clipboard-read', 'clipboard-write'] })
+
+  test('what is wrong stands at its field, and the form leads there', async ({ page, gallery }) => {
+    const form = await openForm(page, gallery, 'sale')
+    const rate = form.getByRole('textbox', { name: 'Exchange rate' })
+    await rate.tap()
+    await page.keyboard.type('7.1234567')
+    await expect(form.getByRole('alert')).toHaveText('At most 6 decimal places')
+    await page.evaluate(() => navigator.clipboard.writeText(' 1,234.50 '))
+    await rate.selectText()
+    await page.keyboard.press('ControlOrMeta+v')
+    await expect(rate).toHaveValue('1234.50')
+    await expect(form.getByRole('alert')).toHaveCount(0)
+    await page.keyboard.press('Enter')
+    await expect(rate).toHaveValue('1234.5')
+    await expect(form.getByRole('combobox', { name: 'Price terms' })).toBeFocused()
+
+    await page.locator('[data-page]').getByRole('button', { name: 'Save' }).tap()
+    const date = form.getByRole('combobox', { name: 'Contract date' })
+    await expect(date).toBeFocused()
+    await expect(date).toBeInViewport()
+    await expect(date).toHaveAccessibleDescription('This field is required')
+    await expect(form.getByText('This field is required')).toHaveCount(4)
+
+    await date.tap()
+    await answerSheet(page)
+    for (const name of ['Customer', 'Salesperson', 'Currency']) {
+      await form.getByRole('combobox', { name, exact: true }).tap()
+      await answerSheet(page)
+    }
+    expect(await save(page)).toMatchObject({
+      exchangerate: 1234.5,
+      custname: 'Lorviwick Garden NV',
+      _custname: 1,
+      opcode: 'boss',
+    })
+  })
+
+  test('a choice depends on another, can be cleared, and a text is not lost by accident', async ({
+    page,
+    gallery,
+  }) => {
+    const form = await openForm(page, gallery, 'sale')
+    const sheet = page.getByRole('dialog')
+    const customer = form.getByRole('combobox', { name: 'Customer', exact: true })
+    const contact = form.getByRole('combobox', { name: 'Contact' })
+    await contact.tap()
+    await expect(sheet).toContainText('Please select Customer')
+    await page.goBack()
+    await customer.tap()
+    await sheet.getByRole('searchbox').fill('C00042')
+    await expect(sheet.getByRole('option')).toHaveCount(1)
+    await answerSheet(page)
+    await contact.tap()
+    await answerSheet(page)
+    await expect(contact).not.toHaveText('Please select')
+    await form.getByRole('button', { name: 'Clear Customer' }).tap()
+    await expect(customer).toHaveText('Please select')
+    await expect(contact).toHaveText('Please select')
+    await expect(sheet).toHaveCount(0)
+
+    const remarks = form.getByRole('combobox', { name: 'Remarks' })
+    await remarks.tap()
+    await sheet.getByRole('textbox').fill('Handle with care')
+    await page.goBack()
+    await page.getByRole('button', { name: 'No', exact: true }).tap()
+    await expect(sheet.getByRole('textbox')).toHaveValue('Handle with care')
+    await sheet.getByRole('button', { name: 'OK' }).tap()
+    await expect(remarks).toHaveText('Handle with care')
+
+    await page.getByRole('button', { name: 'read only' }).tap()
+    await expect(form.getByRole('combobox')).toHaveCount(0)
+    const amount = form.getByRole('textbox', { name: 'Amount' })
+    await expect(amount).toHaveValue('0')
+    await expect(amount).not.toBeEditable()
+  })
+})

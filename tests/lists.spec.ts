@@ -150,6 +150,13 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await expect(page.getByText('Refreshing...')).toBeVisible()
   await expect(page.getByText('Refreshed')).toBeVisible()
   await expect.poll(setSize).toBe('50')
+
+  await fails.check()
+  await page.getByRole('button', { name: 'Refresh' }).press('Enter')
+  await expect(page.getByText('Refreshing...')).toBeVisible()
+  await expect(scroller.getByRole('alert')).toContainText('The server cannot be reached')
+  await expect(page.getByText('Refreshed')).toHaveCount(0)
+  await expect(rows).toHaveCount(0)
 })
 
 test('the head and the first column of a table stay', async ({ page, gallery }) => {

@@ -1,6 +1,6 @@
 import { session } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { userNames } from '@/ui/attachments'
+import { userNames } from '@/ui/attachments/user-names'
 import { formLayoutService } from './layouts/layout-service'
 import { formDefinitions } from './structures/form-definitions'
 

@@ -20,7 +20,10 @@ const browser = await chromium.launch({ executablePath: process.env.CHROMIUM })
 async function openSlowPage() {
   const { viewport, deviceScaleFactor, isMobile, hasTouch } = devices['Pixel 7']
   const context = await browser.newContext({
-    ...{ viewport, deviceScaleFactor, isMobile, hasTouch },
+    viewport,
+    deviceScaleFactor,
+    isMobile,
+    hasTouch,
     locale: 'zh-CN',
   })
   const page = await context.newPage()
@@ -116,6 +119,14 @@ const entry = await measure((page) =>
 )
 report('Dictionary of 20,000 entries opened', ms(entry.opened))
 report('  searched', ms(entry.searched))
+
+const frames = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.scrollList(5000),
+  ),
+)
+report('5,000 rows scrolled through: longest frame', ms(Math.max(...frames)))
+report('  frames that came late', `${frames.filter((time) => time > 20).length} / ${frames.length}`)
 
 await browser.close()
 await Promise.all([app.close(), bench.close(), erp.close()])

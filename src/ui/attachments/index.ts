@@ -69,9 +69,6 @@ async function handOver(
   }
 }
 
-/** Who knows the users sets what finds their names by their codes. */
-export const userNames: { find(code: string): string | undefined } = { find: () => undefined }
-
 /** Tells about a file, opens it and shares it. A swipe leads to the others of its list. */
 export async function showAttachmentPreviewSheet(
   attachment: AttachmentFile,

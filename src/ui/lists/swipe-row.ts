@@ -1,10 +1,10 @@
 import { shallowRef } from 'vue'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 
 /** A button behind a row. */
-export interface SwipeAction extends Omit<ActionMenuEntry, 'action'> {
-  /** Any CSS colour in place of the usual one. */
-  color?: string
+export interface SwipeAction {
+  title: string
+  /** Marks what cannot be undone. */
+  dangerous?: boolean
   /** The first tap shows this question in the button, the second one runs the action. */
   confirmText?: string
   /** Runs when the row closes. `removeSwipeRow` lets it shrink away instead, for a row that leaves its list. */

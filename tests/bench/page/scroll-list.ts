@@ -2,12 +2,12 @@ import { createApp } from 'vue'
 import { startTheme } from '@/ui/theme'
 import LongList from './LongList.vue'
 
-/** What a hard flick moves a list in one frame, in pixels. */
-const flick = 150
+/** Pixels in one frame: twice as fast as a hard flick. */
+const speed = 300
 
 const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve))
 
-/** Scrolls through a list from its first to its last row; answers how long the longest frame took. */
+/** Scrolls through a list from its first to its last row; answers how long each frame took. */
 export async function scrollList(count: number) {
   startTheme()
   const app = createApp(LongList, { count })
@@ -19,7 +19,7 @@ export async function scrollList(count: number) {
   const frames: number[] = []
   let before = await nextFrame()
   while (scroller.scrollTop + scroller.clientHeight < scroller.scrollHeight - 1) {
-    scroller.scrollTop += flick
+    scroller.scrollTop += speed
     const now = await nextFrame()
     frames.push(now - before)
     before = now

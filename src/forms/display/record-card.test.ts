@@ -1,0 +1,57 @@
+// @vitest-environment jsdom
+import { createApp, h } from 'vue'
+import { expect, it } from 'vitest'
+import { FormField } from '../fields/form-field'
+import { FormLayout, parseFormSetFields } from '../layouts/form-layout'
+import RecordCard from './RecordCard.vue'
+
+const layout = new FormLayout(1, 0)
+layout.phone = parseFormSetFields([
+  { field_name: 'ContractNo', field_caption: 'No.', row_id: 0, col_id: 0 },
+  { field_name: 'currency', field_caption: 'Currency', row_id: 1, col_id: 0 },
+  { field_name: 'amount', field_caption: 'Amount', row_id: 1, col_id: 1 },
+  { field_name: 'signed', field_caption: 'Signed', row_id: 0, col_id: 1, field_type: 'datetime' },
+])
+const fields = ['_id', 'contractno', 'hidden', 'amount', 'signed', 'a', 'b', 'c'].map(
+  (field_name) =>
+    new FormField({
+      field_name,
+      sys_type: field_name === 'amount' ? 'decimal' : 'nvarchar',
+      precision: 2,
+      is_visible: field_name !== 'hidden',
+    }),
+)
+const data = { contractno: 'SC-42', currency: 'USD', amount: 1200.5, signed: '2024-05-06 00:00:00' }
+
+/** The text of each line of the card. */
+function linesOf(props: Omit<InstanceType<typeof RecordCard>['$props'], 'data'>) {
+  const place = document.createElement('div')
+  const app = createApp(() => h(RecordCard, { data, ...props }))
+  app.mount(place)
+  const lines = Array.from(place.querySelectorAll('.line'), (line) =>
+    Array.from(line.querySelectorAll('.cell'), (cell) => cell.textContent.trim()),
+  )
+  app.unmount()
+  return lines
+}
+
+const rewrite = (text: string, name: string) => (name === 'amount' ? undefined : text)
+
+it('shows the cells of the layout, the first one as the title', () => {
+  expect(linesOf({ layout, pairedFields: { amount: 'currency' } })).toEqual([
+    ['SC-42', 'Signed: 2024-05-06'],
+    ['Amount: USD 1200.5'],
+  ])
+  expect(linesOf({ layout, fields, rewrite })[1]).toEqual(['Currency: USD', 'Amount:'])
+})
+
+it('shows the first five visible fields without a layout', () => {
+  const lines = linesOf({ fields })
+  expect(lines.map(([text]) => text)).toEqual([
+    'contractno: SC-42',
+    'amount: 1200.50',
+    'signed: 2024-05-06 00:00:00',
+    'a:',
+    'b:',
+  ])
+})
