@@ -1,0 +1,133 @@
+// Prints how fast the app is. Chromium runs four times slower than this machine lets it.
+import { fileURLToPath } from 'node:url'
+import { chromium, devices, type Page } from '@playwright/test'
+import { startHost } from '../../host/server.ts'
+import { startSampleServer } from '../../sample-server/server.ts'
+import type { Measurements } from './page/main.ts'
+
+const folder = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
+const report = (what: string, value: string, aim = '') =>
+  console.log(`${what.padEnd(52)} ${value.padStart(12)}  ${aim}`)
+const ms = (value: number) => `${Math.round(value)} ms`
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
+
+const erp = await startSampleServer()
+const servers = [{ name: 'Sample', host: '127.0.0.1', port: erp.port }]
+const app = await startHost({ port: 0, root: folder('dist'), servers })
+const bench = await startHost({ port: 0, root: folder('.cache/tests/bench/page') })
+const browser = await chromium.launch({ executablePath: process.env.CHROMIUM })
+
+async function openSlowPage() {
+  const { viewport, deviceScaleFactor, isMobile, hasTouch } = devices['Pixel 7']
+  const context = await browser.newContext({
+    viewport,
+    deviceScaleFactor,
+    isMobile,
+    hasTouch,
+    locale: 'zh-CN',
+  })
+  const page = await context.newPage()
+  const devtools = await context.newCDPSession(page)
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await devtools.send('Network.enable')
+  const scripts = new Set<string>()
+  let scriptBytes = 0
+  devtools.on('Network.responseReceived', ({ requestId, type, response }) => {
+    if (type === 'Script' || response.mimeType.includes('javascript')) scripts.add(requestId)
+  })
+  devtools.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
+    if (scripts.has(requestId)) scriptBytes += encodedDataLength
+  })
+  /** Compressed size of the scripts that came since the last call. */
+  const takeScriptSize = () => {
+    const size = scriptBytes
+    scriptBytes = 0
+    return size
+  }
+  return { context, page, takeScriptSize }
+}
+
+/** Both roads of somebody who uses the app every day: start to login page, login to home page. */
+async function measureRoads() {
+  const { context, page, takeScriptSize } = await openSlowPage()
+  await page.addInitScript(() => {
+    localStorage.setItem('CapacitorStorage.agreePrivacy', 'true')
+    localStorage.setItem(
+      'CapacitorStorage.settings.Repository',
+      JSON.stringify({ loadVersion: '1', locale: 'zh_CN', theme: 'light' }),
+    )
+  })
+  const started = Date.now()
+  await page.goto(`http://127.0.0.1:${app.port}`, { waitUntil: 'commit' })
+  const login = page.getByRole('button', { name: '登录', exact: true })
+  await login.click({ trial: true })
+  const toLogin = Date.now() - started
+  await page.waitForLoadState('networkidle')
+  const loginSize = takeScriptSize()
+
+  await page.getByRole('textbox', { name: '用户名' }).fill('demo')
+  await page.getByRole('textbox', { name: '密码' }).fill('demo123')
+  await page.getByRole('checkbox').check()
+  const signedIn = Date.now()
+  await login.click()
+  await page.getByRole('tab', { name: '我的' }).click({ trial: true })
+  const toHome = Date.now() - signedIn
+  await page.waitForLoadState('networkidle')
+  const homeSize = takeScriptSize()
+  await context.close()
+  return { toLogin, toHome, loginSize, homeSize }
+}
+
+async function measure<Result>(work: (page: Page) => Promise<Result>) {
+  const { context, page } = await openSlowPage()
+  await page.goto(`http://127.0.0.1:${bench.port}`, { waitUntil: 'networkidle' })
+  const result = await work(page)
+  await context.close()
+  return result
+}
+
+const roads: Awaited<ReturnType<typeof measureRoads>>[] = []
+for (let round = 0; round < 0; round += 1) roads.push(await measureRoads())
+const middle = (key: keyof (typeof roads)[number]) => median(roads.map((road) => road[key]))
+const kb = (bytes: number) => `${(bytes / 1024).toFixed(0)} kB`
+report('Start to a usable login page', ms(middle('toLogin')), 'aim: 1500 ms')
+report('  compressed scripts', kb(middle('loginSize')), 'aim: less than 200 kB')
+report('Login to a usable home page', ms(middle('toHome')), 'aim: 1500 ms')
+report('  compressed scripts', kb(middle('homeSize')))
+
+const dictionary = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.storeDictionary(20_000),
+  ),
+)
+report('20,000 dictionary rows written', ms(dictionary.written))
+report('20,000 dictionary rows read', ms(dictionary.read))
+
+const form = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.fillForm(120),
+  ),
+)
+report('Form of 120 fields: its first screen', ms(form.opened))
+report('  all fields', ms(form.complete))
+report('  from a key to the screen', ms(form.typed))
+
+const entry = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.pickEntry(20_000),
+  ),
+)
+report('Dictionary of 20,000 entries opened', ms(entry.opened))
+report('  searched', ms(entry.searched))
+
+const frames = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.scrollList(5000),
+  ),
+)
+report('5,000 rows scrolled through: longest frame', ms(Math.max(...frames)))
+report('  frames that came late', `${frames.filter((time) => time > 20).length} / ${frames.length}`)
+
+await browser.close()
+await Promise.all([app.close(), bench.close(), erp.close()])
+process.exit(0)
