@@ -95,6 +95,11 @@ describe('files', () => {
   test('the first page names the preset servers', async () => {
     expect(String((await get('/')).body)).toContain('name="preset-servers"')
   })
+
+  test('no foreign page can show the app in a frame', async () => {
+    const { headers } = await get('/')
+    expect(headers['content-security-policy']).toBe("frame-ancestors 'self'")
+  })
 })
 
 const own = () => `127.0.0.1:${host.port}`

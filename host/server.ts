@@ -35,6 +35,8 @@ export async function startHost({ root, port, servers = [] }: HostOptions) {
         ? 'public, max-age=31536000, immutable'
         : 'no-cache',
       vary: 'accept-encoding',
+      // Framed by a foreign page, the app would take the clicks that its user means for that page.
+      'content-security-policy': "frame-ancestors 'self'",
       ...(packed && { 'content-encoding': 'gzip' }),
     })
     response.end(packed || file.content)

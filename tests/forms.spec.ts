@@ -26,7 +26,8 @@ async function openForm(page: Page, gallery: string, name: string, language: Lan
   await page.getByRole('button', { name: 'forms' }).tap()
   await page.getByRole('button', { name, exact: true }).tap()
   const form = page.locator('.form-view')
-  await expect(form).toBeVisible()
+  // The sign-in comes first.
+  await expect(form).toBeVisible({ timeout: 30_000 })
   return form
 }
 
@@ -128,6 +129,11 @@ for (const [screen, options, language] of [
         control4: 'DE',
         control20: 'DEHAM',
         control31: expect.stringMatching(/^\d{4}-\d\d-\d\d$/),
+        byKey: '1',
+        byText: 'First',
+        toSearch: '查询文本 1',
+        clock: expect.stringMatching(/^\d\d:\d\d:\d\d$/),
+        document: expect.stringMatching(/./),
         unknowneditor: '未知编辑器 1',
       })
     })

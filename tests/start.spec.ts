@@ -103,6 +103,33 @@ test.describe('on a phone', () => {
     await signIn(page)
     await expect(tab(page, '我的')).toBeVisible()
   })
+
+  test('a start that goes wrong leads to the login page, and the session outlives it', async ({
+    page,
+    address,
+    erp,
+  }) => {
+    await openApp(page, address)
+    await signIn(page)
+    await expect(tab(page, '我的')).toBeVisible()
+
+    erp.disturb('login-check', { hang: true })
+    await page.reload()
+    const toast = page.getByRole('alert').filter({ hasText: '超时' })
+    await expect(toast).toBeVisible()
+    await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('demo')
+    erp.disturb('login-check')
+    await page.reload()
+    await expect(tab(page, '我的')).toBeVisible()
+
+    await page.evaluate(() =>
+      localStorage.setItem('CapacitorStorage.settings.Repository', '{"theme":"li'),
+    )
+    await page.reload()
+    await page.getByRole('button', { name: '操作简便' }).click()
+    await page.getByRole('button', { name: '开始使用' }).click()
+    await expect(tab(page, '我的')).toBeVisible()
+  })
 })
 
 test.describe('on a tablet', () => {

@@ -81,6 +81,11 @@ export default (store: Store): Area => {
         return svgReply(productPicture(product))
       },
     },
+
+    '/file/brand-image': {
+      method: 'GET',
+      answer: ({ query }) => ({ type: 'image/bmp', content: drawBrand(Number(query.get('id'))) }),
+    },
   }
 }
 
@@ -106,6 +111,21 @@ function fileReply({ name, type, content }: StoredFile): Reply {
 }
 
 const svgReply = (content: string): Reply => ({ type: 'image/svg+xml', content })
+
+/** A square in the brand's colour, as a bitmap: the app shows the bytes without knowing their type. */
+function drawBrand(id: number): Buffer {
+  const side = 64
+  const head = Buffer.alloc(54)
+  head.write('BM')
+  head.writeUInt32LE(head.length, 10)
+  head.writeUInt32LE(40, 14)
+  head.writeInt32LE(side, 18)
+  head.writeInt32LE(side, 22)
+  head.writeUInt16LE(1, 26)
+  head.writeUInt16LE(24, 28)
+  const colour = [id * 90, id * 50, id * 140].map((part) => part % 200)
+  return Buffer.concat([head, Buffer.alloc(side * side * 3, Buffer.from(colour))])
+}
 
 function drawAvatar({ id, name }: { id: number; name: string }): string {
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64" width="128" height="128">

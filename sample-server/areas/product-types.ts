@@ -1,5 +1,6 @@
 import { call, type Area } from '../calls.ts'
 import { productTypes, type ProductTypeRow } from '../data/product-types.ts'
+import { products } from '../data/products.ts'
 import { users } from '../data/users.ts'
 
 const OWN = '1'
@@ -26,6 +27,12 @@ export default (): Area => ({
         .map(toRow)
     },
   ),
+
+  'product/get-product-type': call({ product_id: 'integer' }, ({ body }) => {
+    const product = products.find(({ id }) => id === body.product_id)
+    const type = productTypes.find(({ area }) => product && area === product.area)
+    return type ? toRow(type) : null
+  }),
 })
 
 function toRow({ id, parentId, name, owner = '', shared = false }: ProductTypeRow) {
@@ -36,6 +43,8 @@ function toRow({ id, parentId, name, owner = '', shared = false }: ProductTypeRo
     owneropcode: owner,
     ownername: users.find(({ code }) => code === owner)?.name ?? '',
     isshare: Number(shared),
+    schemeid: 0,
+    autonumpowerid: id,
     childcount: productTypes.filter((type) => type.parentId === id).length,
   }
 }

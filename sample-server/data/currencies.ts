@@ -23,3 +23,7 @@ export const currencies: Currency[] = [
   { code: 'SEK', name: { zh: '瑞典克朗', en: 'Swedish Krona' }, symbol: 'kr', rate: 0.7426 },
   { code: 'SGD', name: { zh: '新加坡元', en: 'Singapore Dollar' }, symbol: 'S$', rate: 5.5412 },
 ]
+
+/** 1 is the company's own currency. */
+export const currencyId = (code: string) =>
+  currencies.findIndex((currency) => currency.code === code) + 1

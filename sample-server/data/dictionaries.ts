@@ -1,7 +1,7 @@
 import type { Text } from '../texts.ts'
 import { company, departments, positions } from './company.ts'
 import { countries } from './countries.ts'
-import { currencies } from './currencies.ts'
+import { currencies, currencyId } from './currencies.ts'
 import { customers } from './customers.ts'
 import { ports } from './ports.ts'
 import { products } from './products.ts'
@@ -114,8 +114,11 @@ export const makeDictionaries = (): Dictionary[] => [
       })),
     { keyField: 'OpCode', valueField: 'OpName', filterField: 'OrganizeID' },
   ),
-  dictionary('DictCurrency', '币种', () =>
-    currencies.map(({ code, rate }) => ({ code, name: code, rate })),
+  dictionary(
+    'DictCurrency',
+    '币种',
+    () => currencies.map(({ code, rate }) => ({ id: currencyId(code), name: code, rate })),
+    { keyField: 'ID' },
   ),
   dictionary('DictCountry', '国家', () =>
     countries.map(({ code, name }) => ({ code, name: withCode(code, name) })),
@@ -169,7 +172,7 @@ export const makeDictionaries = (): Dictionary[] => [
         name,
         shortname: shortName,
         country,
-        currency,
+        currency: currencyId(currency),
       })),
     { ...records, searched: ['code', 'name', 'shortname'] },
   ),

@@ -1,4 +1,5 @@
 import type { Text } from '../texts.ts'
+import type { ProductArea } from './suppliers.ts'
 
 export interface ProductTypeRow {
   id: number
@@ -8,21 +9,29 @@ export interface ProductTypeRow {
   /** The user whose own folder it is; undefined: the company's. */
   owner?: string
   shared?: boolean
+  /** The products that are filed in it. */
+  area?: ProductArea
 }
 
-const type = (id: number, parentId: number, zh: string, en: string, own = {}): ProductTypeRow => ({
+const type = (
+  id: number,
+  parentId: number,
+  zh: string,
+  en: string,
+  options = {},
+): ProductTypeRow => ({
   id,
   parentId,
   name: { zh, en },
-  ...own,
+  ...options,
 })
 
 export const productTypes: ProductTypeRow[] = [
-  type(1, 0, '厨房用品', 'Kitchen'),
+  type(1, 0, '厨房用品', 'Kitchen', { area: 'kitchen' }),
   type(11, 1, '锅具', 'Cookware'),
   type(111, 11, '铸铁', 'Cast iron'),
   type(12, 1, '刀具', 'Knives'),
-  type(2, 0, '园艺用品', 'Garden'),
+  type(2, 0, '园艺用品', 'Garden', { area: 'garden' }),
   type(31, 0, '广交会样品', 'Samples for the fair', { owner: 'demo' }),
   type(41, 0, '圣诞礼品', 'Christmas gifts', { owner: 'linyue', shared: true }),
 ]

@@ -5,6 +5,16 @@ export function isJsonMap(value: unknown): value is JsonMap {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** The object that a text holds as JSON; nothing when it holds anything else. */
+export function parseJsonMap(text: string): JsonMap | undefined {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isJsonMap(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
 /** The text of a plain value from outside; empty for an absent value and for objects. */
 export function textOf(value: unknown): string {
   return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : ''

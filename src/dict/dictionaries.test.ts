@@ -74,8 +74,21 @@ describe('the dictionaries on the device', () => {
       { key: 'NEW', value: '新单位', filter: '' },
     ])
     const currencies = dictionaryCache.getCachedDictionary('DictCurrency')
-    expect(currencies?.getDictionaryValueByKey('USD')).toBe('USD')
+    expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
   })
+
+  it.each(['dictionary/list', 'dictionary/get'])(
+    'serve as they are kept while there is no answer from %s',
+    async (path) => {
+      stored('DictCurrency').version += 1
+      server.disturb(path, { status: 500 })
+      await dictionaryCache.refreshDictionaryList()
+      const currencies = dictionaryCache.getCachedDictionary('DictCurrency')
+      expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
+      await expect(dictionaryCache.loadDictionary('DictHaven')).rejects.toThrow()
+      server.disturb(path)
+    },
+  )
 
   it('are shown as soon as they are here', async () => {
     const caption = computed(() =>
@@ -147,7 +160,7 @@ describe('the picker of a dictionary', () => {
 
     server.disturb('dictionary/fetch-data', { status: 500 })
     await picker.searchDictionary('C00043')
-    expect([picker.items.length, picker.loadError]).toEqual([1, expect.any(Error)])
+    expect([picker.items.length, picker.loadError]).toEqual([0, expect.any(Error)])
     server.disturb('dictionary/fetch-data')
     await picker.searchDictionary('C00043')
     expect([picker.items[0]?.key, picker.loadError]).toEqual(['43', undefined])
@@ -167,6 +180,18 @@ describe('the picker of a dictionary', () => {
     expect(picker.selection.map(({ key }) => key)).toEqual(['NLRTM', 'DEHAM', 'DEBRV'])
     picker.invertSelection()
     expect(picker.selection.map(({ key }) => key)).toEqual(['NLRTM', 'DEHAM'])
+  })
+
+  it('tells records of the same name apart, as far as their keys are known', async () => {
+    const [a, b] = ['1', '2'].map((key) => ({ key, value: 'Garden Ltd', filter: '' }))
+    const chosenByName = [{ key: '', value: 'Garden Ltd', filter: '' }]
+    const picker = await openDictionary('DictCustFast', { selection: chosenByName, multiple: true })
+    if (!a || !b) throw new Error('no items')
+    expect([picker.isSelected(a), picker.isSelected(b)]).toEqual([true, true])
+    picker.toggleItem(a)
+    expect(picker.selection).toEqual([])
+    picker.toggleItem(a)
+    expect([picker.isSelected(a), picker.isSelected(b)]).toEqual([true, false])
   })
 
   it('finds goods by the spelling of their Chinese names', async () => {

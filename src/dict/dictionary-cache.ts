@@ -35,14 +35,13 @@ const searchColumns: Record<string, [key: string, value: string]> = {
 
 export interface DictionaryPageQuery {
   search?: string
-  /** What the entries must belong to; for a server search the id of a record. */
+  /** The id of the record that the entries must belong to. */
   filterValue?: string
-  multiValue?: boolean
   extra?: string
   importDetailId?: number
   /** The first page is 1. */
   pageIndex?: number
-  /** Filled by a server search. */
+  /** Filled by the search. */
   pageCounts?: PageCounts
   signal?: AbortSignal
 }
@@ -53,8 +52,8 @@ export class DictionaryCache {
   private definitions = shallowReactive(new Map<string, DictionaryDefinition | undefined>())
   private loads = new Map<string, Promise<void>>()
   private store = new DictionaryStore('')
-  /** The versions of the stored dictionaries by their names in lower case. */
-  private versions = new Map<string, number>()
+  /** What the device keeps, without the entries, by the names in lower case. */
+  private stored = new Map<string, DictionaryDefinition>()
 
   constructor() {
     return shallowReactive(this)
@@ -71,9 +70,9 @@ export class DictionaryCache {
     this.store = new DictionaryStore(session.guid)
     await backgroundWrites()
     const stored = await this.store.readStoredDictionaryDefinitions()
-    this.versions = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry.edit_num]))
+    this.stored = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry]))
     try {
-      await this.loadDictionaries([...this.versions.keys(), ...systemDictionaries])
+      await this.loadDictionaries([...this.stored.keys(), ...systemDictionaries])
     } catch (error) {
       // Every form loads what it needs once more, and tells when that fails.
       debugLog('refreshDictionaryList: ', error)
@@ -84,7 +83,7 @@ export class DictionaryCache {
   clear() {
     this.definitions = shallowReactive(new Map())
     this.loads = new Map()
-    this.versions = new Map()
+    this.stored = new Map()
   }
 
   async loadDictionary(name: string) {
@@ -121,14 +120,11 @@ export class DictionaryCache {
     definition.isFull = true
   }
 
-  /** One page of a server search, or all that fits in a dictionary that is held here. */
+  /** One page of what the server finds. */
   async fetchDictionaryPage(
     definition: DictionaryDefinition,
-    { filterValue = '', multiValue, pageCounts, signal, ...query }: DictionaryPageQuery = {},
+    { filterValue = '', pageCounts, signal, ...query }: DictionaryPageQuery = {},
   ): Promise<readonly DictionaryItem[]> {
-    if (!isSearchedByServer(definition)) {
-      return definition.filterDictionaryItems(filterValue, { multiValue })
-    }
     const rows = await getPostDataList('dictionary/fetch-data', {
       data: {
         dict_name: definition.dict_name,
@@ -161,28 +157,39 @@ export class DictionaryCache {
   }
 
   private async fetchDictionaries(names: string[]) {
-    const { definitions, store, versions } = this
-    const rows = await getPostDataList('dictionary/list', { data: { dict_name: names } })
-    if (!rows) return
+    const { definitions, store, stored } = this
+    const useStored = async (definition: DictionaryDefinition) => {
+      definition.setItems(await store.readDictionaryItems(definition.dict_name))
+      definitions.set(definition.dict_name.toLowerCase(), definition)
+    }
+    try {
+      const rows = await getPostDataList('dictionary/list', { data: { dict_name: names } })
+      if (!rows) return
 
-    const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
-    const changed: ListedDictionary[] = []
-    const reads = rows.filter(isJsonMap).map(async (row) => {
-      const definition = new DictionaryDefinition(row)
-      const key = definition.dict_name.toLowerCase()
-      unknown.delete(key)
-      if (!definition.usesSystemNumbers) {
-        if (versions.get(key) !== definition.edit_num) return changed.push({ row, definition })
-        definition.setItems(await store.readDictionaryItems(definition.dict_name))
+      const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
+      const changed: ListedDictionary[] = []
+      const reads = rows.filter(isJsonMap).map(async (row) => {
+        const definition = new DictionaryDefinition(row)
+        const key = definition.dict_name.toLowerCase()
+        unknown.delete(key)
+        if (definition.usesSystemNumbers) definitions.set(key, definition)
+        else if (stored.get(key)?.edit_num === definition.edit_num) await useStored(definition)
+        else changed.push({ row, definition })
+      })
+      await Promise.all(reads)
+      if (changed.length) await fetchItems(changed, definitions, store)
+
+      for (const key of unknown.keys()) definitions.set(key, undefined)
+      if (unknown.size) {
+        void logMessage('the server has no such dictionary', [...unknown.values()].join())
       }
-      definitions.set(key, definition)
-    })
-    await Promise.all(reads)
-    if (changed.length) await fetchItems(changed, definitions, store)
-
-    for (const key of unknown.keys()) definitions.set(key, undefined)
-    if (unknown.size)
-      void logMessage('the server has no such dictionary', [...unknown.values()].join())
+    } catch (error) {
+      const missing = names.filter((name) => !definitions.has(name.toLowerCase()))
+      const kept = missing.flatMap((name) => stored.get(name.toLowerCase()) ?? [])
+      // While the server is away, what the device keeps serves.
+      await Promise.all(kept.map(useStored))
+      if (kept.length < missing.length) throw error
+    }
   }
 }
 

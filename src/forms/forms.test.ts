@@ -107,6 +107,18 @@ describe('the layouts', () => {
     ])
   })
 
+  it.each(['ui/form-set-change-default', 'ui/form-set-default'])(
+    'serve as they are kept while there is no answer from %s',
+    async (path) => {
+      await backgroundWrites()
+      for (const form of server.store.forms) form.version += 1
+      server.disturb(path, { status: 500 })
+      await signIn()
+      server.disturb(path)
+      expect(layoutOf(10002)).toContain('website')
+    },
+  )
+
   it('are fetched anew after a first time that failed', async () => {
     await backgroundWrites()
     await deleteLocalDatabaseFile(session.guid)
@@ -179,7 +191,7 @@ describe('a form', () => {
   beforeAll(() => signIn())
 
   it('shows its laid-out fields in order, and those that it needs besides stay hidden', async () => {
-    const row = await openForm(1700, 'sale', { id: 25, data: { CURRENCY: 'USD', amount: 1234.5 } })
+    const row = await openForm(1700, 'sale', { id: 25, data: { CURRENCY: '2', amount: 1234.5 } })
     const shown = row.fields.filter(editorKindOf).map(({ field_name }) => field_name)
     expect(shown.slice(0, 3)).toEqual(['contractno', 'contractdate', 'custname'])
     expect(row.fields.at(-1)?.field_name.startsWith('_')).toBe(true)

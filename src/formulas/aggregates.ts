@@ -9,7 +9,7 @@ export type Aggregate = (
 ) => FormulaValue
 
 function ofNumbers(calculate: (numbers: number[]) => number): Aggregate {
-  return (values) => (values.length ? roundHalfUp(calculate(values.map(numberOf)), 8) : 0n)
+  return (values) => (values.length ? roundHalfUp(calculate(values.map(numberOf)), 8) : 0)
 }
 
 const sum = (numbers: number[]) => numbers.reduce((total, number) => addDecimals(total, number), 0)

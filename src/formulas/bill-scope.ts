@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { session } from '@/core/session'
 import { aggregates, concat, getOne, type Aggregate } from './aggregates'
 import { exchangeRateOf, isCurrency, readFieldValue } from './field-values'
+import { effort } from './language/effort'
 import {
   compileCall,
   compileExpression,
@@ -23,12 +24,10 @@ export interface FormulaInput {
 /** What the formulas of a bill share. */
 export interface Calculation {
   findParameter(reference: string): FormulaParameter
-  /** The dictionaries that formulas look into, or the fields that name them. */
-  readonly dictionaries: Set<FormulaParameter | string>
+  /** The names of the dictionaries that formulas look into. */
+  readonly dictionaries: Set<string>
   /** What is the same in all rows that a formula is being calculated for. */
   readonly sharedResults: Map<Evaluate, FormulaValue>
-  /** Fails when a formula has gone through too many rows. */
-  countRow(): void
   reportFailure(error: unknown): void
 }
 
@@ -51,7 +50,6 @@ export class BillScope implements FormulaScope {
     if (variable) return () => BigInt(variable(cursor, this.own))
     return () => {
       const field = findField(parameter)
-      if (!field) return null
       const isRate = isCurrency(field) && !this.dictionaryFields.has(parameter)
       return isRate ? exchangeRateOf(field) : readFieldValue(field)
     }
@@ -85,9 +83,9 @@ export class BillScope implements FormulaScope {
     if (dictionary.kind === 'value') dictionaries.add(String(dictionary.value))
     if (dictionary.kind !== 'reference') return undefined
     const parameter = this.calculation.findParameter(dictionary.text)
-    dictionaries.add(parameter)
+    if (parameter.definition) dictionaries.add(parameter.definition.dict_name)
     this.dictionaryFields.add(parameter)
-    const nameOf = () => findField(parameter)?.dict_name ?? null
+    const nameOf = () => findField(parameter).dict_name
     return compileCall(name, [nameOf, ...args.map((arg) => compileExpression(arg, this))])
   }
 
@@ -126,7 +124,7 @@ export class BillScope implements FormulaScope {
   private collect(table: TableCursor, evaluate: Evaluate): FormulaValue[] {
     const values: FormulaValue[] = []
     table.visit(table.rowsSeenFrom(this.own), () => {
-      this.calculation.countRow()
+      effort.take(1)
       try {
         values.push(evaluate())
       } catch (error) {
@@ -150,10 +148,9 @@ export function missingField(name: string) {
   return new FormulaDesignError(`there is no field ${name}`)
 }
 
-/** Nothing without a row. */
-function findField({ cursor, fieldName }: FormulaParameter): FormulaField | undefined {
-  if (!cursor.row) return undefined
-  const field = cursor.row.findFormField(fieldName)
+/** Where the page shows no row, a field is there without a value. */
+function findField({ cursor, fieldName, definition }: FormulaParameter): FormulaField {
+  const field = cursor.row ? cursor.row.findFormField(fieldName) : definition
   if (!field) throw missingField(fieldName)
   return toRaw(field)
 }

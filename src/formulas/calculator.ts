@@ -1,12 +1,14 @@
 import { toRaw } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
+import { takeLeadingCharacters } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
 import { showErrorToast } from '@/ui/overlay'
 import { BillScope, missingField, type Calculation, type FormulaInput } from './bill-scope'
 import type { FormulaDefinition } from './definitions'
-import { toStoredValue } from './field-values'
+import { isCurrency, toStoredValue } from './field-values'
 import { roundHalfUp } from './language/decimals'
+import { effort } from './language/effort'
 import { compileExpression, type Evaluate } from './language/evaluate'
 import { parseFormula } from './language/parser'
 import {
@@ -38,24 +40,19 @@ export interface ChangeOptions {
   resizedTable?: TableCursor
 }
 
-/** More than any bill asks for, and a second of work on a phone. */
-const MAX_ROWS = 1_000_000
-
 /** The formulas of one bill. Each is read once, and fills its field whenever one that it reads has changed. */
 export class FormulaCalculator implements Calculation {
-  readonly dictionaries = new Set<FormulaParameter | string>()
+  readonly dictionaries = new Set<string>()
   readonly sharedResults = new Map<Evaluate, FormulaValue>()
   /** The head and the tables below it. */
   readonly cursors: readonly TableCursor[]
   private formulas: readonly Formula[]
   private current: Formula | undefined
-  private countedRows = 0
   private readonly failures = new Map<Formula, unknown>()
   private readonly loggedFailures = new Set<string>()
 
   constructor(mainBlock: FormulaBlock, definitions: readonly FormulaDefinition[]) {
     this.cursors = cursorsOf(mainBlock)
-    for (const cursor of this.cursors) cursor.refresh()
     const formulas = definitions.flatMap((definition) => this.prepareFormula(definition) ?? [])
     for (const formula of formulas) {
       const read = new Set(formula.inputs.map(({ parameter }) => parameter))
@@ -66,27 +63,16 @@ export class FormulaCalculator implements Calculation {
     this.formulas = sortFormulas(formulas)
   }
 
-  /** The dictionaries that formulas look into, as far as the fields that name them are there. */
-  findDictionaryNames(): string[] {
-    for (const cursor of this.cursors) cursor.refresh()
-    return [...this.dictionaries].flatMap((dictionary) => {
-      if (typeof dictionary === 'string') return dictionary
-      const { cursor, fieldName } = dictionary
-      return cursor.rows[0]?.findFormField(fieldName)?.dict_name ?? []
-    })
+  /** Whether a formula may need exchange rates. */
+  get readsCurrencies() {
+    const parameters = this.formulas.flatMap(({ inputs }) => inputs.map((input) => input.parameter))
+    return parameters.some(({ definition }) => definition && isCurrency(definition))
   }
 
   findParameter(reference: string): FormulaParameter {
     const cursor = this.findCursor(reference)
     if (!cursor) throw missingField(reference)
     return cursor.getParameter(fieldNameOf(reference))
-  }
-
-  countRow() {
-    this.countedRows += 1
-    if (this.countedRows <= MAX_ROWS) return
-    this.formulas = this.formulas.filter((formula) => formula !== this.current)
-    throw new FormulaDesignError('it goes through too many rows, and is given up')
   }
 
   /** A formula that fails in many rows is told once. */
@@ -139,8 +125,8 @@ export class FormulaCalculator implements Calculation {
   private findTarget({ targetReference, hasTable }: FormulaDefinition) {
     const fieldName = fieldNameOf(targetReference)
     if (hasTable) return this.findCursor(targetReference)?.getParameter(fieldName)
-    const [head] = this.cursors
-    return head?.row?.findFormField(fieldName) && head.getParameter(fieldName)
+    const target = this.cursors[0]?.getParameter(fieldName)
+    return target?.definition && target
   }
 
   private findCursor(reference: string) {
@@ -156,7 +142,7 @@ export class FormulaCalculator implements Calculation {
     const { cursor, fieldName } = formula.target
     const filled = new Set<FormulaRow>()
     this.current = formula
-    this.countedRows = 0
+    effort.steps = 0
     this.sharedResults.clear()
     cursor.visit(rows, (row) => {
       try {
@@ -168,6 +154,7 @@ export class FormulaCalculator implements Calculation {
         this.reportFailure(error)
       }
     })
+    if (effort.isExhausted) this.formulas = this.formulas.filter((other) => other !== formula)
     return filled
   }
 
@@ -184,8 +171,9 @@ export class FormulaCalculator implements Calculation {
   private logFailure(targetReference: string, error: unknown) {
     const line = `字段: ${targetReference} \n计算公式执行出错：${messageOf(error)}`
     debugLog(line)
-    if (!this.loggedFailures.has(line)) void logMessage(line)
-    this.loggedFailures.add(line)
+    const failure = `${targetReference} ${error instanceof Error && error.name}`
+    if (!this.loggedFailures.has(failure)) void logMessage(line)
+    this.loggedFailures.add(failure)
   }
 }
 
@@ -211,9 +199,8 @@ function fillField(field: FormulaField, { evaluate, inputs, target }: Formula): 
 
 function holdsValue(field: FormulaField, value: unknown): boolean {
   // Amounts are the most, and this is the fastest way to compare them.
-  if (typeof value === 'number' && field.fieldType === 'ftFloat') {
-    return roundHalfUp(value, field.precision) === field.value
-  }
+  const isAmount = typeof value === 'number' && field.fieldType === 'ftFloat'
+  if (isAmount && roundHalfUp(value, field.precision) === field.value) return true
   return convertFieldValue(field, value) === field.value
 }
 
@@ -233,8 +220,9 @@ function fieldNameOf(reference: string) {
   return /\[([^[\]]*)\]/.exec(reference)?.[1] ?? ''
 }
 
+/** It may quote what the formula has read, however long that is. */
 function messageOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
+  return takeLeadingCharacters(error instanceof Error ? error.message : String(error), 200)
 }
 
 function cursorsOf(block: FormulaBlock, parent?: TableCursor): TableCursor[] {

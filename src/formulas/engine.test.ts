@@ -141,10 +141,13 @@ describe('what depends on a value', () => {
       products.addRow({ qty: 2, price: 10, amount: 15 }),
       products.addRow({ qty: 3, price: 1 }),
     ]
-    products.finishImport([
+    const finished = products.finishImport([
       ...rows.map((row) => ({ block: products, row, fieldName: 'Qty' })),
       ...rows.slice(0, 1).map((row) => ({ block: products, row, fieldName: 'amount' })),
     ])
+    expect(overlay.blocks).toBe(true)
+    await finished
+    expect(overlay.blocks).toBe(false)
     expect(column('g.amount')).toEqual([undefined, undefined, 15, 3])
     expect(value('h.total')).toBe(18)
     expect(column('g.share')).toEqual([0, 0, 83.33, 16.67])
@@ -161,7 +164,7 @@ it('counts the rows of a table together', async () => {
     'sum(IIF(g.n > 2, g.n, 0)) / sum(g.n)': '0.7',
     'sum(12 / (g.n - 2))': '6.0',
     'max(h.go, 7)': '7',
-    'sum(h.go)': '0',
+    'sum(h.go)': '0.0',
     "getone(g.name = 'b', g.n, 1) + 1": '3.0',
     'getone(g.n > 2, g.name, 0)': 'c',
     'getone(g.n > 9, g.name, 0)': '',
@@ -238,14 +241,14 @@ describe('money', () => {
     expect([...column('g.price'), ...column('g.amount')]).toEqual([1.115, 3.35])
     type('g.amount', '4')
     expect([...column('g.price'), ...column('g.amount')]).toEqual([1.3333, 4])
-    expect(log).toContain('{frmSale.Goods}.[amount]')
+    expect(log).toContain('{ContractProductInfo.FTWriteProduct1}.[amount]')
   })
 })
 
 describe('a broken formula', () => {
   it.each([
     ['is not understood', 'h.a * * 2'],
-    ['calls what does not exist', 'ISNULL(h.a, 0)'],
+    ['calls what does not exist', 'fetch(h.a)'],
     ['divides by zero', 'h.a / (h.b - h.b)'],
     ['names a missing field', 'h.a + h.nothing'],
     ['names something else', 'h.a * price'],
@@ -259,7 +262,7 @@ describe('a broken formula', () => {
     type('h.broken', '5')
     type('h.a', '4')
     expect([value('h.broken'), value('h.next'), value('h.sound')]).toEqual([5, 10, 8])
-    expect(log).toContain('{frmSale.Head}.[broken]')
+    expect(log).toContain('{frmContractEdit.FTTable1}.[broken]')
     // The user sees only what he can mend.
     const shown = overlay.content?.text.includes('[broken]') ?? false
     expect(shown).toBe(formula.startsWith('MAX'))
@@ -299,7 +302,13 @@ it('takes what users write for nothing but text', async () => {
     head: texts('name', 'copy', 'found'),
     formulas: { 'h.copy': "'h.name!'", 'h.found': "IIF(h.name = 'x', 'yes', 'no')" },
   })
-  for (const name of ["O'Brien", "x' = 'x", "'); DATE()", '{frmSale.Head}.[copy]', 'C:\\']) {
+  for (const name of [
+    "O'Brien",
+    "x' = 'x",
+    "'); DATE()",
+    '{frmContractEdit.FTTable1}.[copy]',
+    'C:\\',
+  ]) {
     type('h.name', name)
     expect([value('h.copy'), value('h.found')]).toEqual([`${name}!`, 'no'])
   }

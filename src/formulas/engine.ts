@@ -6,6 +6,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { dismissLoading, showLoading } from '@/ui/overlay'
 import { addChange, FormulaCalculator, type ChangeOptions, type Changes } from './calculator'
 import { parseFormulaDefinition, type FormulaDefinition } from './definitions'
+import { loadCurrencyRates } from './exchange-rates'
 import type { FormulaBlock, FormulaField, FormulaRow, ImportedValue } from './page'
 import type { TableCursor } from './table-cursor'
 
@@ -35,7 +36,7 @@ export class FormulaEngine {
 
   async start(definitions: readonly FormulaDefinition[]) {
     this.calculator = new FormulaCalculator(this.mainBlock, definitions)
-    await this.loadDictionaries()
+    await loadLookups(this.calculator)
     if (!this.released) for (const cursor of this.calculator.cursors) this.watchTable(cursor)
   }
 
@@ -43,15 +44,6 @@ export class FormulaEngine {
   disposeFormulaEngine() {
     this.released = true
     for (const release of this.releases.splice(0)) release()
-  }
-
-  /** Formulas read columns that only the full entries of a dictionary have. */
-  private async loadDictionaries() {
-    const names = new Set(this.calculator?.findDictionaryNames())
-    for (const name of names) {
-      const dictionary = dictionaryCache.getCachedDictionary(name)
-      if (dictionary) await dictionaryCache.loadFullDictionary(dictionary)
-    }
   }
 
   private watchTable(cursor: TableCursor) {
@@ -77,8 +69,7 @@ export class FormulaEngine {
         const changes = new Map([[cursor.getParameter(field.field_name), new Set([row])]])
         this.applyChanges(changes, { keptFields: new Set([toRaw(field)]) })
       }),
-      row.addRowHook('defaults', async () => {
-        await this.loadDictionaries()
+      row.addRowHook('defaults', () => {
         // A row without any value is a blank one, and stays it.
         if (row.fields.every(({ value }) => value === undefined)) return true
         if (isImporting(cursor)) this.newRows.push([cursor, row])
@@ -96,7 +87,7 @@ export class FormulaEngine {
   }
 
   /** Fills what depends on imported values; these themselves stay. */
-  private recalculateAllFormulas(values: readonly ImportedValue[]) {
+  private async recalculateAllFormulas(values: readonly ImportedValue[]) {
     const changes: Changes = new Map()
     const keptFields = new Set<FormulaField>()
     for (const { block, row, fieldName } of values) {
@@ -112,10 +103,12 @@ export class FormulaEngine {
     if (!changes.size) return
 
     showLoading({ text: `${translateKey('public.calculation_running')}...`, kind: 'system' })
+    // The calculation leaves the page no time to draw, and so it waits until this shows.
+    await new Promise((resolve) => setTimeout(resolve, 30))
     try {
-      this.applyChanges(changes, { keptFields })
+      if (!this.released) this.applyChanges(changes, { keptFields })
     } finally {
-      setTimeout(() => dismissLoading({ kind: 'system' }))
+      dismissLoading({ kind: 'system' })
     }
   }
 
@@ -129,6 +122,17 @@ export class FormulaEngine {
       this.running = false
     }
   }
+}
+
+/** What formulas look up is here before the first of them runs. */
+async function loadLookups(calculator: FormulaCalculator) {
+  const names = [...calculator.dictionaries]
+  await dictionaryCache.loadDictionaries(names)
+  const dictionaries = names.flatMap((name) => dictionaryCache.getCachedDictionary(name) ?? [])
+  await Promise.all([
+    ...dictionaries.map((dictionary) => dictionaryCache.loadFullDictionary(dictionary)),
+    calculator.readsCurrencies && loadCurrencyRates(),
+  ])
 }
 
 /** Then the values are still on their way. */

@@ -10,26 +10,23 @@ import type { FormulaField } from './page'
 
 /** What a field means in a formula: the number or the text that a user reads. */
 export function readFieldValue(field: FormulaField): FormulaValue {
-  const { value, fieldType } = field
-  if (field.dict_name) {
-    return fieldType === 'ftInt' && !keptKeysOf(field) ? readInteger(value) : field.text
-  }
-  switch (fieldType) {
+  const { value } = field
+  switch (field.fieldType) {
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : Number(readNumber(textOf(value)) ?? 0)
       const rounded = roundHalfUp(number, field.precision)
       return field.precision ? rounded : BigInt(rounded)
     }
     case 'ftInt':
-      return readInteger(value)
+      return keptKeysOf(field) ? field.text : readInteger(value)
     case 'ftBool':
-      return value === true ? '1' : '0'
+      return ['1', 'true'].includes(textOf(value)) ? '1' : '0'
     case 'ftDateTime':
       // Without a time of the day, a time is no date.
       if (field.editorType === 'etTime') return ''
       return field.text || '1900-01-01'
     default:
-      return textOf(value)
+      return field.dict_name ? field.text : textOf(value)
   }
 }
 
@@ -39,9 +36,13 @@ function readInteger(value: FieldValue): bigint {
   return typeof number === 'bigint' ? number : 0n
 }
 
+/** An empty date counts as the first day of 1900, and what lies some years from it is none either. */
+const earliestDate = new Date(1910, 0, 1)
+
 /** Gives a field what a formula has found, a caption as its key. */
 export function toStoredValue(field: FormulaField, value: FormulaValue): unknown {
   if (typeof value === 'number' && !Number.isFinite(value)) throw unfit(field.field_name, value)
+  if (value instanceof Date && value < earliestDate) return null
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
   if (typeof value !== 'string') throw unfit(field.field_name, value)

@@ -19,7 +19,7 @@ export interface FormulaRow {
   findFormField(name: string): FormulaField | undefined
   /** Tells of each change at once. Answers a function that ends it, as all of these do. */
   onFieldChange(listener: (change: { field: FormulaField }) => void): () => void
-  addRowHook(kind: 'defaults', hook: () => Promise<boolean>): () => void
+  addRowHook(kind: 'defaults', hook: () => boolean): () => void
 }
 
 export interface FormulaTable {
@@ -40,6 +40,8 @@ export interface FormulaBlock {
   /** How formulas name it, such as "{frmContractEdit.FTTable1}"; empty where they cannot. */
   readonly blockReferenceKey: string
   readonly billId: number
+  /** Those of its form without a record: they tell what fields there are, and have no values. */
+  readonly fields: readonly FormulaField[]
   readonly table?: FormulaTable
   readonly childBlocks: readonly FormulaBlock[]
   /** The record that the page shows or edits. The head always has one. */
@@ -50,5 +52,6 @@ export interface FormulaBlock {
   readonly importState: 'none' | 'ready' | 'running' | 'done'
   /** Tells of a row that changed other than through its fields; without a row, that rows came or went. */
   onRowChange(listener: (row?: FormulaRow) => void): () => void
-  onImportFinished(listener: (values: readonly ImportedValue[]) => void): () => void
+  /** An import has ended only when the listeners have. */
+  onImportFinished(listener: (values: readonly ImportedValue[]) => Promise<void>): () => void
 }

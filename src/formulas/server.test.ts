@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { serverList } from '@/core/servers'
 import { login, signOut, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { formDefinitions } from '@/forms/structures/form-definitions'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { FormulaEngine } from './engine'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
@@ -13,15 +15,14 @@ beforeAll(async () => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
   server = await startSampleServer()
   serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await login('demo123', 'demo')
-  await startSignedInSession()
-  answer('common/change-rate', [
-    { currencyid: 2, changecurrencyid: 1, exchangerate: 7 },
-    { currencyid: 2, changecurrencyid: 1, exchangerate: '7.1648' },
-    { currencyid: 5, changecurrencyid: 1, exchangerate: null },
-  ])
+  await signIn()
 })
 afterAll(() => server.close())
+
+async function signIn() {
+  await login('demo123', 'demo')
+  await startSignedInSession()
+}
 
 function answer(path: string, result: unknown) {
   server.disturb(path, { body: JSON.stringify({ err_code: 0, err_msg: '', result }) })
@@ -29,59 +30,96 @@ function answer(path: string, result: unknown) {
 
 const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
 
-it('fetches the exchange rates once for each sign-in, and takes the latest', async () => {
-  expect(lookupExchangeRate('2', '1')).toBe(1)
-  await Promise.all([loadCurrencyRates(), loadCurrencyRates()])
-  await loadCurrencyRates()
-  expect(requestsTo('common/change-rate')).toHaveLength(1)
-  expect(['2', '5', '7'].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.1648, 0, 1])
+const valuesOf = (row: RecordRowModel, ...names: string[]) =>
+  names.map((name) => row.findFormField(name)?.value)
+
+function type(row: RecordRowModel, values: Record<string, string>) {
+  for (const [name, text] of Object.entries(values)) row.findFormField(name)?.enterText(text)
+}
+
+/** Chooses a currency by its code. */
+function chooseCurrency(row: RecordRowModel, code: string) {
+  const items = dictionaryCache.getCachedDictionary('DictCurrency')?.items ?? []
+  const chosen = items.filter(({ value }) => value === code)
+  row.findFormField('currency')?.applyDictionarySelection(chosen)
+}
+
+it('calculates a sales contract from what the server tells', async () => {
+  const forms = [
+    { form_id: 170012, name: 'main', style: 1 },
+    { form_id: 170022, name: 'product', style: 1 },
+  ]
+  await formDefinitions.preloadFormDefinitions(forms, 'sale/field-list')
+  const [head, goods] = forms.map(({ form_id }, index) => {
+    const definitions = formDefinitions.findFormDefinition(form_id)?.data ?? []
+    const fields = definitions.map((definition) => [definition.field_name, definition])
+    return new TestBlock(index ? 'g' : 'h', Object.fromEntries(fields))
+  })
+  if (!head || !goods) throw new Error('no forms')
+  head.childBlocks = [goods]
+  const contract = head.addRow()
+  head.currentRow = contract
+  await new FormulaEngine(head, 170001, 1700).loadFormulas()
+  expect(requestsTo('formula/get').at(-1)?.body).toEqual({ module_id: 1700, kind_id: 170001 })
+
+  const rows = [goods.addRow(), goods.addRow()] as const
+  for (const row of rows) await row.applyDefaultValues()
+  chooseCurrency(contract, 'USD')
+  type(rows[0], { goodsnum: '250', price: '1.115', packnum: '24' })
+  type(rows[1], { price: '0.7', goodsnum: '3' })
+  expect(valuesOf(rows[0], 'amount', 'boxnum')).toEqual([278.75, 11])
+  expect(valuesOf(rows[1], 'amount', 'boxnum')).toEqual([2.1, 0])
+  expect(valuesOf(contract, 'amount', 'exchangerate')).toEqual([280.85, 7.1648])
 })
 
-it("follows a bill's currency with the server's formulas and dictionaries", async () => {
-  const currencies = server.store.dictionaries.find(({ name }) => name === 'DictCurrency')
-  if (!currencies) throw new Error('no currencies')
-  currencies.savesKeys = true
-  currencies.rows = () => [
-    { code: '1', name: '人民币', sign: '¥' },
-    { code: '2', name: '美元', sign: '$' },
-  ]
-  await dictionaryCache.loadDictionary('DictCurrency')
-
+it('looks into dictionaries, and understands currencies', async () => {
   answer('formula/get', [
     ...defineFormulas({
       'h.rmb': 'h.money * h.currency',
-      'h.sign': "GetDictValue(h.currency, h.currency, 'sign')",
-      'h.signs': "GetMultiDictValue('DictCurrency', '2;1', 'SIGN', '/') + h.note",
-      'h.chosen': "IIF(h.money > 100, '美元', '人民币')",
+      'h.rate': "GetDictValue(h.currency, h.currency, 'RATE')",
+      'h.rates': "GetMultiDictValue('DictCurrency', '2;1', 'rate', '/') + h.note",
+      'h.chosen': "IIF(h.money > 100, 'USD', 'CNY')",
     }),
     // A field of the head may come without its table.
     ...defineFormulas({ 'h.note': "'n' + h.money" }).map((row) => ({ ...row, table_name: '' })),
     ...defineFormulas({ 'h.checked': 'h.money' }).map((row) => ({ ...row, save_verify: true })),
     ...defineFormulas({ 'p.elsewhere': 'h.money' }),
   ])
-
   const choice = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
   const main = new TestBlock('h', {
     ...fieldsOfType('decimal 2', ['money', 'rmb']),
-    ...fieldsOfType('varchar', ['sign', 'signs', 'note', 'checked']),
+    ...fieldsOfType('varchar', ['rate', 'rates', 'note', 'checked']),
     currency: choice,
     chosen: choice,
   })
   const record = main.addRow({ money: 10, currency: '1' })
   main.currentRow = record
-  const engine = new FormulaEngine(main, 170001, 1700)
-  await engine.loadFormulas()
-  expect(requestsTo('formula/get').at(-1)?.body).toEqual({ module_id: 1700, kind_id: 170001 })
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
 
-  const dollar = dictionaryCache.getCachedDictionary('DictCurrency')?.items[1]
-  if (dollar) record.findFormField('currency')?.applyDictionarySelection([dollar])
-  record.findFormField('money')?.enterText('1000')
-  const value = (name: string) => record.findFormField(name)?.value
-  expect(['rmb', 'sign', 'chosen'].map(value)).toEqual([7164.8, '$', '2'])
-  expect(['note', 'signs', 'checked'].map(value)).toEqual(['n1000.0', '¥/$n1000.0', undefined])
+  chooseCurrency(record, 'USD')
+  type(record, { money: '1000' })
+  expect(valuesOf(record, 'rmb', 'rate', 'chosen')).toEqual([7164.8, '7.1648', '2'])
+  expect(valuesOf(record, 'note', 'rates', 'checked')).toEqual([
+    'n1000.0',
+    '1/7.1648n1000.0',
+    undefined,
+  ])
 })
 
-it('forgets the exchange rates with the sign-out', async () => {
+it('fetches the exchange rates once for each sign-in, and takes the latest', async () => {
+  expect(requestsTo('common/change-rate')).toHaveLength(1)
+  expect(lookupExchangeRate('1', '2')).toBe(0.139571)
   await signOut()
-  expect(lookupExchangeRate('2', '1')).toBe(1)
+  expect(lookupExchangeRate('1', '2')).toBe(1)
+
+  await signIn()
+  answer('common/change-rate', [
+    { currencyid: 2, changecurrencyid: 1, exchangerate: 7 },
+    { currencyid: 2, changecurrencyid: 1, exchangerate: '7.1648' },
+    { currencyid: 5, changecurrencyid: 1, exchangerate: null },
+  ])
+  await Promise.all([loadCurrencyRates(), loadCurrencyRates()])
+  await loadCurrencyRates()
+  expect(requestsTo('common/change-rate')).toHaveLength(2)
+  expect(['2', '5', '7'].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.1648, 0, 1])
 })

@@ -1,12 +1,14 @@
 import { toRaw } from 'vue'
 import { textOf } from '@/core/json'
-import type { FormulaBlock, FormulaRow } from './page'
+import type { FormulaBlock, FormulaField, FormulaRow } from './page'
 
 /** A field of a block, whichever row it is in. */
 export interface FormulaParameter {
   readonly cursor: TableCursor
   /** In lower case. */
   readonly fieldName: string
+  /** Without a value; missing for what is no field. */
+  readonly definition: FormulaField | undefined
 }
 
 /**
@@ -30,7 +32,8 @@ export class TableCursor {
     const name = fieldName.toLowerCase()
     const known = this.parametersByName.get(name)
     if (known) return known
-    const parameter = { cursor: this, fieldName: name }
+    const definition = this.block.fields.find((field) => field.field_name.toLowerCase() === name)
+    const parameter = { cursor: this, fieldName: name, definition: toRaw(definition) }
     this.parametersByName.set(name, parameter)
     return parameter
   }
@@ -93,7 +96,7 @@ export class TableCursor {
     { counted }: { counted: boolean },
   ): Iterable<FormulaRow> {
     if (source === this && !counted) return changed
-    if (counted && source.parent === this) {
+    if (source.parent === this) {
       const owners = source.findLinks()?.owners
       if (owners) return [...changed].flatMap((row) => owners.get(row) ?? [])
     }

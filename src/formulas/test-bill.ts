@@ -1,12 +1,13 @@
 // A bill without a page, for tests and measurements.
 import type { JsonMap } from '@/core/json'
+import { FormField } from '@/forms/fields/form-field'
 import { RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaRow, ImportedValue } from './page'
 
 const blockNames: Record<string, string> = {
-  h: 'frmSale.Head',
-  g: 'frmSale.Goods',
-  p: 'frmSale.Parts',
+  h: 'frmContractEdit.FTTable1',
+  g: 'ContractProductInfo.FTWriteProduct1',
+  p: 'frmProductPartsEx.FTTblParts',
 }
 
 /**
@@ -32,14 +33,17 @@ export function fieldsOfType(type: string, names: readonly string[]): TestFields
   return Object.fromEntries(names.map((name) => [name, type]))
 }
 
+type ImportListener = Parameters<FormulaBlock['onImportFinished']>[0]
+
 export class TestBlock implements FormulaBlock {
   billId = -1
   importState: FormulaBlock['importState'] = 'none'
   childBlocks: TestBlock[] = []
   currentRow: FormulaBlock['currentRow']
+  readonly fields: readonly FormField[]
   readonly table: RowModels
   private readonly rowListeners = new Set<(row?: FormulaRow) => void>()
-  private readonly importListeners = new Set<(values: readonly ImportedValue[]) => void>()
+  private readonly importListeners = new Set<ImportListener>()
 
   readonly blockReferenceKey: string
 
@@ -54,6 +58,7 @@ export class TestBlock implements FormulaBlock {
       const [sys_type, precision = 2] = type.split(' ')
       return { field_name, sys_type, precision: Number(precision), data_type: 1 }
     })
+    this.fields = definitions.map((definition) => new FormField(definition))
     this.table = new RowModels(1, () => ({ definitions }))
   }
 
@@ -73,13 +78,13 @@ export class TestBlock implements FormulaBlock {
     for (const listener of this.rowListeners) listener(row)
   }
 
-  onImportFinished(listener: (values: readonly ImportedValue[]) => void) {
+  onImportFinished(listener: ImportListener) {
     this.importListeners.add(listener)
     return () => void this.importListeners.delete(listener)
   }
 
-  finishImport(values: readonly ImportedValue[]) {
+  async finishImport(values: readonly ImportedValue[]) {
     this.importState = 'done'
-    for (const listener of this.importListeners) listener(values)
+    for (const listener of this.importListeners) await listener(values)
   }
 }

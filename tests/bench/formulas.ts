@@ -165,17 +165,19 @@ function checkTotal(cents: number) {
   check('total', head.findFormField('total')?.value, cents / 100)
 }
 
-const imports = Array.from({ length: 10 }, () => {
+const imports: number[] = []
+for (let round = 0; round < 10; round += 1) {
   goods.table.rows.clear()
   goods.importState = 'running'
   const values = Array.from({ length: ROWS }, (_, index) => {
     const row = goods.addRow(productOf(index))
     return Object.keys(productOf(index)).map((fieldName) => ({ block: goods, row, fieldName }))
   }).flat()
-  const time = timeOf(() => goods.finishImport(values))
+  const start = performance.now()
+  await goods.finishImport(values)
+  imports.push(performance.now() - start)
   checkTotal(totalCents)
-  return time
-})
+}
 
 const rows = [...goods.table.rows.values()]
 let cents = totalCents

@@ -137,6 +137,15 @@ const recordFields = [
   }),
 ]
 
+/** No definition asks for their editors: the app's own pages do. */
+const pageFields = [
+  field('text', 'byKey', '选项（键）', 'Option by key', { group: '页面' }),
+  field('text', 'byText', '选项（文本）', 'Option by text', { group: '页面' }),
+  field('text', 'toSearch', '查询文本', 'Text to search by', { group: '页面' }),
+  field('dateTime', 'clock', '时间', 'Time of day', { group: '页面' }),
+  field('image', 'document', '文件', 'File', { group: '页面' }),
+]
+
 /** Wrong on purpose: the app has to make the best of them. */
 const brokenFields = [
   choice('nodictionary', '缺少字典', 'Missing dictionary', 'DictNowhere', { group: '错误' }),
@@ -157,6 +166,7 @@ export const everyEditor: ModuleForms = {
     ...columnFields,
     ...recordFields,
     ...controlFields,
+    ...pageFields,
     ...brokenFields,
   ]),
 }

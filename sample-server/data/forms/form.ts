@@ -13,6 +13,7 @@ export const groupNames: Text[] = [
   { zh: '列', en: 'Columns' },
   { zh: '记录', en: 'Records' },
   { zh: '控件', en: 'Controls' },
+  { zh: '页面', en: 'Set by pages' },
   { zh: '错误', en: 'Mistakes' },
 ]
 

@@ -1,46 +1,46 @@
 import { Model } from '@/core/model'
 import { serverList } from '@/core/servers'
+import { translateKey } from '@/core/translations'
 import { validateInteger32, validateRequired } from '@/forms/validators'
+import { checkFormItems, NumberFormItem, TextFormItem } from '@/ui/form-items/form-items'
 import type { ServerConnectionEditArgs } from '../page-args'
 import { validateServerHost } from './validate-server-host'
 
 export class ServerConnectionForm extends Model {
-  name: string
-  host: string
-  port: string
+  readonly name: TextFormItem
+  readonly host: TextFormItem
+  readonly port: NumberFormItem
   isDefault: boolean
-  readonly index: number | undefined
-  private submitted = false
 
-  constructor({ values, index }: ServerConnectionEditArgs) {
+  constructor(private readonly args: ServerConnectionEditArgs) {
     super()
-    this.name = values.name
-    this.host = values.host
-    this.port = String(values.port)
-    this.isDefault = values.isDefault || serverList.list.length === 0
-    this.index = index
-  }
-
-  /** Shown once the user has tried to save, and gone as soon as the field is right. */
-  get errors() {
-    if (!this.submitted) return {}
-    return {
-      name: validateRequired(this.name),
-      host: validateRequired(this.host) ?? validateServerHost(this.host),
-      port: validateInteger32(this.port),
-    }
+    const { name, host, port, isDefault } = args.values
+    this.name = new TextFormItem({
+      label: translateKey('common.server_name'),
+      value: name,
+      checks: [validateRequired],
+    })
+    this.host = new TextFormItem({
+      label: translateKey('common.server_host'),
+      value: host,
+      checks: [validateRequired, validateServerHost],
+    })
+    this.port = new NumberFormItem({
+      label: translateKey('common.server_port'),
+      value: port,
+      checks: [validateInteger32],
+    })
+    this.isDefault = isDefault || serverList.list.length === 0
   }
 
   /** False when a field is wrong; the list's own checks throw. */
   save() {
-    this.submitted = true
-    this.name = this.name.trim()
-    this.host = this.host.trim()
-    if (Object.values(this.errors).some(Boolean)) return false
-    const port = this.port ? Number(this.port) : undefined
-    const values = [this.name, this.host, port, this.isDefault] as const
-    if (this.index === undefined) serverList.addServerConnection(...values)
-    else serverList.updateServerConnection(this.index, ...values)
+    if (!checkFormItems([this.name, this.host, this.port])) return false
+    const [name, host] = [this.name.text.trim(), this.host.text.trim()]
+    const port = this.port.text ? Number(this.port.text) : undefined
+    const values = [name, host, port, this.isDefault] as const
+    if (this.args.index === undefined) serverList.addServerConnection(...values)
+    else serverList.updateServerConnection(this.args.index, ...values)
     return true
   }
 }

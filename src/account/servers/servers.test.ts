@@ -30,30 +30,29 @@ describe('the connection form', () => {
 
   test('tells what is wrong once one tries to save', () => {
     const form = new ServerConnectionForm(new ServerConnectionEditArgs(empty))
-    expect(form.errors).toEqual({})
+    expect(form.host.problem).toBeUndefined()
+    form.host.change('a.b')
     expect(form.save()).toBe(false)
-    expect(form.errors).toMatchObject({
-      name: 'common.field_required',
-      host: 'common.field_required',
-    })
+    expect(form.name.problem).toBe('common.field_required')
+    expect(form.host.problem).toBe('common.server_host_invalid')
     expect(serverList.list).toHaveLength(0)
   })
 
   test('adds, makes the first one the default, and changes only the edited one', () => {
     const form = new ServerConnectionForm(new ServerConnectionEditArgs(empty))
-    Object.assign(form, { name: 'Office ', host: ' erp.example.com' })
+    form.name.change('Office ')
+    form.host.change(' erp.example.com')
     expect(form.save()).toBe(true)
     const office = { name: 'Office', host: 'erp.example.com', port: 9600, isDefault: true }
     expect(serverList.list).toMatchObject([office])
 
-    const [first] = serverList.list
-    const copy = new ServerConnectionForm(new ServerConnectionEditArgs({ ...empty, ...first }))
+    const copy = new ServerConnectionForm(new ServerConnectionEditArgs(office))
     expect(() => copy.save()).toThrow('common.server_connection_name_duplicate')
 
-    const edit = new ServerConnectionForm(new ServerConnectionEditArgs({ ...empty, ...first }, 0))
-    edit.port = ''
+    const edit = new ServerConnectionForm(new ServerConnectionEditArgs(office, 0))
+    edit.port.change('')
     expect(() => edit.save()).toThrow('common.server_connection_port_required')
-    edit.port = '80'
+    edit.port.change('80')
     edit.save()
     expect(serverList.list).toMatchObject([{ ...office, port: 80 }])
   })

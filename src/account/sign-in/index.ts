@@ -1,2 +1,2 @@
-export { SignInHolder, signInHolder } from './sign-in-holder'
-export { StartupHolder, startupHolder } from './startup-holder'
+export { signInHolder } from './sign-in-holder'
+export { startupHolder } from './startup-holder'

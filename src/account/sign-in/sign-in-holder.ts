@@ -16,7 +16,7 @@ import { isTranslationPackListEmpty, loadTranslationPacks, locale } from '@/core
 import { showErrorToast } from '@/ui/overlay'
 
 /** Whether somebody is signed in, for the whole run of the app. */
-export class SignInHolder extends Model {
+class SignInHolder extends Model {
   state: 'SignInPending' | 'SignInChecking' | 'SignedIn' | 'SignedOut' = 'SignInPending'
 
   /** At start: goes on with the stored session if the server still accepts it. */
@@ -46,11 +46,11 @@ export class SignInHolder extends Model {
     const server = serverList.defaultServer
     if (!server?.guid) return false
     await loadSessionFromUserInfo(server.guid, settings.userName)
-    if (!(await isSessionValid())) return false
+    if (!isSessionValid()) return false
     serverList.setCurrentServerGuid(session.guid)
     settings.user = session
     void saveAppSettings()
-    if (!(await checkLogin())) return false
+    await checkLogin()
     await loadSignedInData()
     await this.loadPacksForEnglish()
     return true

@@ -3,7 +3,7 @@ import { saveAppSettings, settings } from '@/core/session'
 import { getPackageInfo } from '@/platform/app-info'
 
 /** Decides whether the onboarding pages are due: once for each installed build. */
-export class StartupHolder extends Model {
+class StartupHolder extends Model {
   state: 'StartupPending' | 'OnboardingDue' | 'OnboardingDone' = 'StartupPending'
 
   async checkOnboarding() {

@@ -5,23 +5,13 @@ import { backStack } from '@/ui/page-stack/back-stack'
 
 const longPause = 300_000
 
-/** Tells the open pages when the app comes back after a long absence. */
-export class AppLifecycleWatch {
-  private pausedAt: number | undefined
-
-  onAppLifecycleChanged(state: 'paused' | 'resumed') {
-    if (state === 'paused') this.pausedAt = Date.now()
-    else if (this.pauseExceededThreshold()) fireAppEvent('appLifecycleStateResumed')
-  }
-
-  private pauseExceededThreshold() {
-    return this.pausedAt !== undefined && Date.now() - this.pausedAt > longPause
-  }
-}
-
 export function startLifecycle() {
-  const watch = new AppLifecycleWatch()
-  onAppStateChange((state) => watch.onAppLifecycleChanged(state))
+  let pausedAt = Infinity
+  onAppStateChange((state) => {
+    if (state === 'paused') pausedAt = Date.now()
+    // The open pages may show what has long changed.
+    else if (Date.now() - pausedAt > longPause) fireAppEvent('appLifecycleStateResumed')
+  })
   onBackKey(() => void backStack.back())
   // The root screen never closes: back leaves it to the phone's desktop.
   backStack.onRootBack = async () => {

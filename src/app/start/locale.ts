@@ -1,7 +1,4 @@
-export interface Locale {
-  languageCode: string
-  countryCode: string
-}
+import type { Locale } from '@/core/translations'
 
 const supported = ['zh', 'en']
 

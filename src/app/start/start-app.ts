@@ -17,12 +17,12 @@ import { catchErrors } from './errors'
 import { resolveLocale } from './locale'
 
 export async function startApp() {
-  // Push stays silent until its own set-up switches it on.
-  await setPushAuthorisation(false)
-  const agreed = (await preferences.get('agreePrivacy')) === 'true'
   const app = createApp(App)
   catchErrors(app)
+  // Push stays silent until its own set-up switches it on.
+  void setPushAuthorisation(false)
   await initAppStore()
+  const agreed = (await preferences.get('agreePrivacy')) === 'true'
   if (agreed && deployment.crashReportDsn) await startCrashReports(deployment.crashReportDsn)
   await loadLocalization(resolveLocale(settings.locale, navigator.language))
   startTheme()

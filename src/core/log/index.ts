@@ -14,21 +14,16 @@ export function debugLog(...parts: unknown[]) {
 
 /** Writes to the log files of the device; a failure is told in the console, never to the caller. */
 export async function logMessage(message: string, detail?: string) {
-  await appendLogLine(detail === undefined ? message : `${message}\n${detail}`)
-}
-
-/** Answers whether the line was written. */
-export async function appendLogLine(text: string): Promise<boolean> {
   cleanUp ??= cleanUpOldLogFolders().catch(debugLog)
   const now = new Date()
   const milliseconds = String(now.getMilliseconds()).padStart(3, '0')
-  const file = `${dayFolder(now)}/${formatTimeText(now).replaceAll(':', '')}.log`
+  const day = formatDateText(now).replaceAll('-', '')
+  const file = `${LOG_FOLDER}/${day}/${formatTimeText(now).replaceAll(':', '')}.log`
+  const text = detail === undefined ? message : `${message}\n${detail}`
   try {
     await files.append('documents', file, `${formatDateTimeText(now)}.${milliseconds}: ${text}\n`)
-    return true
   } catch (error) {
     debugLog('log line not written', error)
-    return false
   }
 }
 
@@ -50,8 +45,4 @@ export async function cleanUpOldLogFolders() {
     const age = Date.now() - new Date(Number(year), Number(month) - 1, Number(day)).getTime()
     if (age >= DAYS_KEPT * DAY) await files.remove('documents', `${LOG_FOLDER}/${name}`)
   }
-}
-
-function dayFolder(date: Date) {
-  return `${LOG_FOLDER}/${formatDateText(date).replaceAll('-', '')}`
 }

@@ -1,7 +1,9 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import type { HttpResponse } from '@/platform/http'
-import { RequestError, toRequestError } from './request-error'
+import { RequestError } from './request-error'
+import { withoutSecrets } from './secrets'
 
 /** How many rows and pages a paged query has altogether. */
 export interface PageCounts {
@@ -10,7 +12,7 @@ export interface PageCounts {
 }
 
 /** What the server wraps its answers in. */
-export interface ResponseEnvelope {
+interface ResponseEnvelope {
   /** 0: the server did what it was asked for. */
   code: number
   message: string
@@ -22,7 +24,7 @@ export interface ResponseEnvelope {
 
 export function readEnvelope(response: HttpResponse): ResponseEnvelope {
   const { err_code, err_msg, result, row_count, page_count } = readJsonMap(response)
-  if (typeof err_code !== 'number') throw toRequestError(new Error('an answer without err_code'))
+  if (typeof err_code !== 'number') throw malformed(response)
   const hasResult = result !== undefined && result !== null
   return {
     code: err_code,
@@ -36,13 +38,14 @@ export function readEnvelope(response: HttpResponse): ResponseEnvelope {
 }
 
 export function readJsonMap(response: HttpResponse): JsonMap {
-  try {
-    const body = response.json()
-    if (isJsonMap(body)) return body
-  } catch (cause) {
-    throw toRequestError(cause)
-  }
-  throw toRequestError(new Error('an answer that is no JSON object'))
+  const body = parseJsonMap(response.text())
+  if (!body) throw malformed(response)
+  return body
+}
+
+function malformed(response: HttpResponse) {
+  debugLog(`malformed answer: ${withoutSecrets(response.text())}`)
+  return refusal('')
 }
 
 /** The error for a refusal of the server, with its message if it gives one. */

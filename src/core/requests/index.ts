@@ -1,10 +1,4 @@
-export {
-  readEnvelope,
-  readJsonMap,
-  refusal,
-  type PageCounts,
-  type ResponseEnvelope,
-} from './envelope'
+export { readEnvelope, readJsonMap, refusal, type PageCounts } from './envelope'
 export { withoutSecrets } from './secrets'
 export { getPostData, getPostDataList, onServerMessage, postForResult } from './post-data'
 export { RequestError } from './request-error'

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { serverList } from '@/core/servers'
 import { session } from '@/core/session/user-session'
+import { loadLocalization } from '@/core/translations'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import {
   getPostData,
@@ -21,6 +22,11 @@ let log: string[]
 
 beforeAll(async () => {
   server = await startSampleServer()
+  // The one text that holds more than itself.
+  vi.stubGlobal('document', { documentElement: {} })
+  vi.stubGlobal('fetch', () => Response.json({ common: { request_server_error: '%d: %s' } }))
+  await loadLocalization({ languageCode: 'zh', countryCode: 'CN' })
+  vi.unstubAllGlobals()
 })
 afterAll(() => server.close())
 
@@ -103,8 +109,12 @@ describe('the answer of the server', () => {
 })
 
 describe('a failure gives one message:', () => {
+  const errorPage = `<style>p { color: red }</style><h1>Bad\nGateway</h1><p>${'.'.repeat(9999)}`
+
   it.each([
-    ['an answer with status 500', { status: 500 }, 'common.request_server_error'],
+    ['an answer with status 500', { status: 500 }, '500: '],
+    ['a refusal with a status', { status: 401, body: '{"err_msg":"expired"}' }, '401: expired'],
+    ['an error page', { status: 502, body: errorPage }, `502: Bad Gateway ${'.'.repeat(188)}`],
     ['an unknown path', {}, 'common.request_not_found'],
     ['half a JSON', { body: '{"err_code":0,"res' }, 'common.request_exception'],
     ['an answer that is no envelope', { body: '[]' }, 'common.request_exception'],

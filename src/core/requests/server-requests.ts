@@ -1,9 +1,10 @@
 import { parseDateTimeValue } from '@/core/dates'
-import { textOf } from '@/core/json'
+import { parseJsonMap, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { buildServerBaseUrl, isWebAddress, serverList } from '@/core/servers'
+import { buildServerBaseUrl, serverList } from '@/core/servers'
 import { persistSession } from '@/core/session/app-settings'
 import { session } from '@/core/session/user-session'
+import { takeLeadingCharacters } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
 import { multipartBody, sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { readEnvelope, refusal } from './envelope'
@@ -17,6 +18,7 @@ const REFRESH_PATH = 'token/refresh'
 const TIMEOUT = 60_000
 const UPLOAD_TIMEOUT = 300_000
 const HOUR = 3_600_000
+const MARKUP = /<(style|script)\b[^]*?<\/\1>|<[^>]*>/gi
 
 interface PostOptions {
   /** Stands between the server's address and the path. */
@@ -67,7 +69,7 @@ export function postMultipart(
   })
 }
 
-/** Reads a path of the server or a full address, under the rules of `postRequest`. */
+/** Reads a path of the server, under the rules of `postRequest`. */
 export function getRequest(path: string, { basePath, queryParameters }: GetOptions = {}) {
   const query = queryParameters ? `?${new URLSearchParams(queryParameters)}` : ''
   return send(path + query, basePath, { method: 'GET', headers: sessionHeaders() })
@@ -99,7 +101,7 @@ async function send(
   request: Omit<HttpRequest, 'url'>,
 ): Promise<HttpResponse> {
   try {
-    const url = isWebAddress(path) ? path : buildServerBaseUrl(serverFor(path)) + basePath + path
+    const url = buildServerBaseUrl(serverFor(path)) + basePath + path
     const response = await sendHttp({ ...request, url })
     if (response.status < 200 || response.status > 299) throw statusError(response)
     return response
@@ -121,8 +123,15 @@ function statusError(response: HttpResponse) {
   const message =
     status === 404
       ? translateKey('common.request_not_found')
-      : translateKey('common.request_server_error', status, withoutSecrets(response.text()))
+      : translateKey('common.request_server_error', status, explanationOf(response))
   return new RequestError(message, { status })
+}
+
+/** What an answer outside of 2xx tells a person: its message, or the words of an error page. */
+function explanationOf(response: HttpResponse) {
+  const text = response.text()
+  const message = textOf(parseJsonMap(text)?.err_msg) || text.replace(MARKUP, ' ')
+  return takeLeadingCharacters(withoutSecrets(message).replace(/\s+/g, ' ').trim(), 200)
 }
 
 let refresh: Promise<void> | undefined

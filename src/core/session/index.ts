@@ -1,10 +1,4 @@
-export {
-  initAppStore,
-  loadSessionFromUserInfo,
-  saveAppSettings,
-  settings,
-  type AppSettings,
-} from './app-settings'
+export { initAppStore, loadSessionFromUserInfo, saveAppSettings, settings } from './app-settings'
 export { currentUserDisplayName, loadLoginProfile } from './login-profile'
 export {
   checkLogin,
@@ -15,11 +9,4 @@ export {
   signOut,
   startSignedInSession,
 } from './sign-in'
-export {
-  isSessionTokenValid,
-  isSessionValid,
-  session,
-  type ManagedUser,
-  type ManageType,
-  type UserSession,
-} from './user-session'
+export { isSessionTokenValid, isSessionValid, session, type ManagedUser } from './user-session'

@@ -1,8 +1,8 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { deleteLocalDatabaseFile, openLocalDatabase } from '@/core/database'
 import { serverList } from '@/core/servers'
 import { preferences } from '@/platform/preferences'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import {
   checkLogin,
   initAppStore,
@@ -20,14 +20,7 @@ import {
 import { AppSettings } from './app-settings'
 import { UserSession } from './user-session'
 
-let server: SampleServer
-
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
 
 async function signIn(userName = 'demo') {
   await login('demo123', userName)
@@ -144,9 +137,9 @@ describe('a login', () => {
 
   it('is checked by the server, unless that has no such check', async () => {
     await signIn()
-    expect(await checkLogin()).toBe(true)
+    await checkLogin()
     server.disturb('login-check', { status: 404 })
-    expect(await checkLogin()).toBe(true)
+    await checkLogin()
     server.disturb('login-check', { status: 500 })
     await expect(checkLogin()).rejects.toThrow('common.request_server_error')
     server.disturb('login-check')

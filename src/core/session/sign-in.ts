@@ -48,7 +48,7 @@ export async function login(password: string, userName: string) {
   return session.token
 }
 
-/** Whether the server still accepts the session; a refusal is a `LoginError`. */
+/** Asks the server whether it still accepts the session; a refusal is a `LoginError`. */
 export async function checkLogin() {
   try {
     // The token in the body must be the one that is good after a refresh.
@@ -58,7 +58,6 @@ export async function checkLogin() {
     // A server without this check accepts every session.
     if (!(error instanceof RequestError && error.status === 404)) throw error
   }
-  return true
 }
 
 /** Completes a login. Whatever fails ends it, and the user is not signed in. */

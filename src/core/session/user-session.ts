@@ -2,7 +2,6 @@ import { Model } from '@/core/model'
 
 /** Whose records the user may see besides his own, in the order of the server's numbers. */
 export const manageTypes = ['umtNone', 'umtAll', 'umtDepart', 'umtRange', 'umtCustom'] as const
-export type ManageType = (typeof manageTypes)[number]
 
 /** A user whose records the signed-in user manages. */
 export interface ManagedUser {
@@ -46,7 +45,7 @@ export class UserSession extends Model {
   ui_scheme_id = 0
   modules: number[] = []
   rights: Record<string, number[]> = {}
-  manageType: ManageType = 'umtNone'
+  manageType: (typeof manageTypes)[number] = 'umtNone'
   managedUsers: ManagedUser[] = []
 
   /** True from the moment when everything that a signed-in user needs is loaded, until the sign-out. */

@@ -1,10 +1,3 @@
-/** Whether a text or a list is there and has content. */
-export function isNotNullOrEmpty<Value extends { length: number }>(
-  value: Value | null | undefined,
-): value is Value {
-  return !!value?.length
-}
-
 /** Two absent texts are equal; an absent one equals no other. */
 export function equalsIgnoringCase(a: string | null | undefined, b: string | null | undefined) {
   return (a?.toLowerCase() ?? null) === (b?.toLowerCase() ?? null)

@@ -1,20 +1,10 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
-import { session } from '@/core/session/user-session'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { expect, it } from 'vitest'
+import { login } from '@/core/session'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { parseUploadedFile, uploadedFileToMap, uploadFile, uploadFileBytes } from '.'
 
-let server: SampleServer
-
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  serverList.currentServer = serverList.defaultServer
-  const account = server.store.accounts.get('demo')
-  if (account) session.token = server.store.issueToken(account).token
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await login('demo123', 'demo')
 
 it('sends a file with its progress and reads what the server tells of it', async () => {
   const content = new Uint8Array(300_000).map((_, index) => index % 251)

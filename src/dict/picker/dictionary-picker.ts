@@ -44,7 +44,7 @@ export class DictionaryPicker extends Model {
     super()
     const { dictionary, selection = [], multiple } = options
     this.isPaged = isSearchedByServer(dictionary)
-    for (const item of selection) this.selected.set(this.identify(item), item)
+    for (const item of selection) this.selected.set(identify(item), item)
     // The server finds the present choice among the many.
     if (this.isPaged && !multiple) this.searchText = selection[0]?.value ?? ''
   }
@@ -71,16 +71,16 @@ export class DictionaryPicker extends Model {
   }
 
   isSelected(item: DictionaryItem) {
-    return this.selected.has(this.identify(item))
+    return this.selected.has(identify(item)) || this.selected.has(identifyCaption(item))
   }
 
   toggleItem(item: DictionaryItem) {
-    const id = this.identify(item)
-    if (!this.selected.delete(id)) this.selected.set(id, item)
+    if (!this.isSelected(item)) this.selected.set(identify(item), item)
+    else if (!this.selected.delete(identify(item))) this.selected.delete(identifyCaption(item))
   }
 
   selectAll() {
-    for (const item of this.items) this.selected.set(this.identify(item), item)
+    for (const item of this.items) if (!this.isSelected(item)) this.toggleItem(item)
   }
 
   selectNone() {
@@ -105,7 +105,10 @@ export class DictionaryPicker extends Model {
       this.items = markRaw(pageIndex === 1 ? [...found] : [...this.items, ...found])
       this.pageIndex = pageIndex
     } catch (error) {
-      if (!request.signal.aborted) this.loadError = error
+      if (request.signal.aborted) return
+      this.loadError = error
+      // What was found before is no answer to this search.
+      if (pageIndex === 1) this.items = []
     } finally {
       if (!request.signal.aborted) this.loading = false
     }
@@ -134,12 +137,11 @@ export class DictionaryPicker extends Model {
     const items = itemFilter ? offered.filter(itemFilter) : offered
     return searchItems(items, this.searchText, dictionary.dict_name)
   }
-
-  /** Records keep the captions of a dictionary that is not held here. */
-  private identify({ key, value }: DictionaryItem) {
-    return this.isPaged ? value : key
-  }
 }
+
+/** Of a chosen record some records keep no more than the caption. */
+const identifyCaption = ({ value }: DictionaryItem) => `caption ${value}`
+const identify = (item: DictionaryItem) => (item.key ? `key ${item.key}` : identifyCaption(item))
 
 async function searchItems(
   items: readonly DictionaryItem[],
@@ -148,23 +150,25 @@ async function searchItems(
 ) {
   const wanted = searchText.trim().toLowerCase()
   if (!wanted) return items
-  const textsOf =
-    dictionaryName.toLowerCase() === 'dicthscode'
-      ? await loadHsCodeTexts()
-      : ({ value }: DictionaryItem) => [value]
-  return items.filter((item) => textsOf(item).some((text) => text.toLowerCase().includes(wanted)))
+  const holds = (text: unknown) => textOf(text).toLowerCase().includes(wanted)
+  if (dictionaryName.toLowerCase() !== 'dicthscode')
+    return items.filter(({ value }) => holds(value))
+
+  // Goods are also found by the spelling of their Chinese names.
+  const spell = /[a-z]/.test(wanted) ? await loadSpelling() : () => ''
+  return items.filter((item) => {
+    const { hsno, hsname, hsename } = item.extra ?? {}
+    return [hsno, hsname, hsename].some(holds) || spell(item).includes(wanted)
+  })
 }
 
-const hsCodeTexts = new WeakMap<DictionaryItem, string[]>()
+const spellings = new WeakMap<DictionaryItem, string>()
 
-/** Goods are also found by the spelling of their Chinese names. */
-async function loadHsCodeTexts() {
+async function loadSpelling() {
   const toPinyin = await loadPinyin()
   return (item: DictionaryItem) => {
-    const { hsno, hsname, hsename } = item.extra ?? {}
-    const texts =
-      hsCodeTexts.get(item) ?? [hsno, hsname, hsename, toPinyin(textOf(hsname))].map(textOf)
-    hsCodeTexts.set(item, texts)
-    return texts
+    const spelling = spellings.get(item) ?? toPinyin(textOf(item.extra?.hsname))
+    spellings.set(item, spelling)
+    return spelling
   }
 }

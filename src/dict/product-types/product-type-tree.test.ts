@@ -4,6 +4,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import {
+  getProductTypeOfProduct,
   ProductTypeTree,
   type ProductTypeNode,
   type ProductTypeTreeOptions,
@@ -92,4 +93,14 @@ it('starts with the default that the user has made', async () => {
 
   await preferences.set(options.preferenceKey, 'broken')
   expect((await openTree(options)).path).toEqual([])
+})
+
+it('tells where a product is filed', async () => {
+  expect(await getProductTypeOfProduct(1)).toMatchObject({
+    typeName: '厨房用品',
+    autoNumPowerId: 1,
+    hasChild: true,
+  })
+  server.disturb('product/get-product-type', { status: 500 })
+  expect(await getProductTypeOfProduct(1)).toBeUndefined()
 })

@@ -1,4 +1,5 @@
 import { isJsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { getPostData, getPostDataList } from '@/core/requests'
 import { translateKey } from '@/core/translations'
@@ -221,3 +222,15 @@ function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
 }
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMap) : [])
+
+/** The folder that the product is filed in; undefined when the server does not tell. */
+export async function getProductTypeOfProduct(productId: number) {
+  if (productId < 1) return undefined
+  try {
+    const row = await getPostData('product/get-product-type', { data: { product_id: productId } })
+    return row && parseProductTypeRow(row, { typeKind: 'tkCompany', level: Number(row.level ?? 0) })
+  } catch (error) {
+    debugLog('getProductTypeOfProduct: ', error)
+    return undefined
+  }
+}

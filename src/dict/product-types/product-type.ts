@@ -33,30 +33,33 @@ export interface ProductType {
   hasChild: boolean
   /** 0 for a root. */
   level: number
-}
-
-const ROOT = -2
-
-export function makeRoot(
-  typeKind: TypeKind,
-  typeName: string,
-  { hasChild = false } = {},
-): ProductType {
-  return {
-    productTypeId: 0,
-    parentId: ROOT,
-    typeName,
-    typeKind,
-    createOpCode: '',
-    ownerCustId: 0,
-    ownerOpCode: '',
-    sortId: 0,
-    hasChild,
-    level: 0,
-  }
+  /** Which fields its products have. */
+  schemeId: number
+  /** How its products are numbered; 0: like all others. */
+  autoNumPowerId: number
 }
 
 type Place = Pick<ProductType, 'typeKind' | 'level'>
+
+const makeType = (place: Place, typeName: string): ProductType => ({
+  productTypeId: 0,
+  parentId: 0,
+  typeName,
+  createOpCode: '',
+  ownerCustId: 0,
+  ownerOpCode: '',
+  sortId: 0,
+  hasChild: false,
+  schemeId: 0,
+  autoNumPowerId: 0,
+  ...place,
+})
+
+const ROOT = -2
+
+export function makeRoot(typeKind: TypeKind, typeName: string, { hasChild = false } = {}) {
+  return { ...makeType({ typeKind, level: 0 }, typeName), parentId: ROOT, hasChild }
+}
 
 /** Another user's type that is shared with this one shows whose it is. */
 export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
@@ -65,36 +68,39 @@ export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
     textOf(row.isshare) === '1' && !equalsIgnoringCase(ownerOpCode, session.userName)
   const name = textOf(row.typename)
   return {
+    ...makeType(place, isForeign ? formatText('%s(%s)', name, textOf(row.ownername)) : name),
     productTypeId: Number(row.producttypeid ?? 0),
     parentId: Number(row.parentid ?? 0),
-    typeName: isForeign ? formatText('%s(%s)', name, textOf(row.ownername)) : name,
     createOpCode: textOf(row.createopcode),
     ownerCustId: Number(row.ownercust ?? 0),
     ownerOpCode,
     sortId: Number(row.sortid ?? 0),
     hasChild: Number(row.childcount ?? 0) > 0,
-    ...place,
+    schemeId: Number(row.schemeid ?? 0),
+    autoNumPowerId: Number(row.autonumpowerid ?? 0),
   }
 }
 
 /** A box of the user's own searches. */
 export function parseQueryBoxRow(row: JsonMap, place: Place): ProductType {
   return {
+    ...makeType(place, textOf(row.box_name)),
     productTypeId: Number(row.box_id ?? 0),
     parentId: Number(row.parent_id ?? 0),
-    typeName: textOf(row.box_name),
     createOpCode: textOf(row.op_code),
     ownerCustId: Number(row.cust_id ?? 0),
     ownerOpCode: textOf(row.op_code),
     sortId: Number(row.sort_id ?? 0),
     hasChild: ['1', 'true'].includes(textOf(row.has_child)),
-    ...place,
   }
 }
 
 export function parseCustomerTypeRow(row: JsonMap, level: number): ProductType {
   const name = translateServerText(textOf(row.typename))
-  return { ...makeRoot('tkCustomerType', name), productTypeId: Number(row.id ?? 0), level }
+  return {
+    ...makeType({ typeKind: 'tkCustomerType', level }, name),
+    productTypeId: Number(row.id ?? 0),
+  }
 }
 
 /** What the preferences keep of a type. */
@@ -111,16 +117,15 @@ export function parseStoredProductType(text: string): ProductType | undefined {
     return undefined
   }
   if (!isJsonMap(map)) return undefined
+  const typeKind = typeKinds[Number(map.typeKind ?? 0)] ?? 'tkRecently'
   return {
+    ...makeType({ typeKind, level: Number(map.level ?? 0) }, textOf(map.typeName)),
     productTypeId: Number(map.productTypeId ?? 0),
     parentId: Number(map.parentId ?? 0),
-    typeName: textOf(map.typeName),
-    typeKind: typeKinds[Number(map.typeKind ?? 0)] ?? 'tkRecently',
     createOpCode: textOf(map.createOpCode),
     ownerCustId: Number(map.ownerCustId ?? 0),
     ownerOpCode: textOf(map.ownerOpCode),
     sortId: Number(map.sortId ?? 0),
     hasChild: map.hasChild === true,
-    level: Number(map.level ?? 0),
   }
 }

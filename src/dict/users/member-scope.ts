@@ -1,7 +1,7 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { getPostDataList } from '@/core/requests'
-import { session } from '@/core/session'
+import { session, type ManagedUser } from '@/core/session'
 import type { OrganizationUser } from './organization'
 
 export interface MemberScope {
@@ -17,23 +17,23 @@ type Test = (user: OrganizationUser) => boolean
 const scopes: Record<string, (scopeText: string) => Test | Promise<Test>> = {
   managed(scopeText) {
     if (session.manageType === 'umtAll') return isAnybody
-    const codes = managedCodes(session.manageType === 'umtDepart' ? '' : targetOf(scopeText))
-    return hasCode([session.userName, ...codes])
+    if (session.manageType === 'umtNone') return hasCode([session.userName])
+    return hasCode(codesOf(listSessionUserScopes(targetOf(scopeText))))
   },
 
-  ctModuleManaged(scopeText) {
-    if (!['umtRange', 'umtCustom'].includes(session.manageType)) return isAnybody
-    return hasCode([session.userName, ...managedCodes(targetOf(scopeText))])
-  },
+  ctModuleManaged: (scopeText) =>
+    managesByModule() ? hasCode(codesOf(listSessionUserScopes(targetOf(scopeText)))) : isAnybody,
 
   async ctAuthManaged(scopeText) {
-    const right = rightOf(scopeText)
-    const managed = hasCodeIfAny(managedCodes(`${Math.trunc(right / 100)}`))
-    const authorised = hasCodeIfAny(await loadAuthorityUsers(right))
-    return (user) => managed(user) && authorised(user)
+    const right = targetOf(scopeText)
+    const module = Math.trunc(right / 100)
+    const managed = session.managedUsers.filter(({ modules }) => modules[module])
+    const isManaged = hasCodeIfAny(codesOf(managed))
+    const isAuthorised = hasCodeIfAny(await loadAuthorityUsers(right))
+    return (user) => isManaged(user) && isAuthorised(user)
   },
 
-  ctAuthUser: async (scopeText) => hasCodeIfAny(await loadAuthorityUsers(rightOf(scopeText))),
+  ctAuthUser: async (scopeText) => hasCodeIfAny(await loadAuthorityUsers(targetOf(scopeText))),
 
   ctDepartment(scopeText) {
     const ids = scopeText.split(';')
@@ -67,15 +67,22 @@ function hasCode(codes: readonly string[]): Test {
 
 const hasCodeIfAny = (codes: readonly string[]) => (codes.length ? hasCode(codes) : isAnybody)
 
-/** Whom the signed-in user manages, for a module only where one is given. */
-function managedCodes(moduleId: string) {
-  return session.managedUsers
-    .filter(({ modules }) => !moduleId || modules[moduleId])
-    .map(({ opCode }) => opCode)
+const codesOf = (users: readonly ManagedUser[]) => users.map(({ opCode }) => opCode)
+
+const managesByModule = () => ['umtRange', 'umtCustom'].includes(session.manageType)
+
+/** Whom the signed-in user manages, in a module if one is given, and at the end he himself. */
+export function listSessionUserScopes(moduleId = 0): ManagedUser[] {
+  const { managedUsers, userName, personal_name, e_name } = session
+  const own = { opCode: userName, opName: personal_name, englishName: e_name }
+  return [
+    ...managedUsers.filter(({ modules }) => !moduleId || !managesByModule() || modules[moduleId]),
+    { ...own, isShown: true, modules: {} },
+  ]
 }
 
-const targetOf = (scopeText: string) => scopeText.split('|')[1] ?? ''
-const rightOf = (scopeText: string) => Number.parseInt(targetOf(scopeText), 10) || 0
+/** The number behind the "|": a module or a right. */
+const targetOf = (scopeText: string) => Number.parseInt(scopeText.split('|')[1] ?? '', 10) || 0
 
 async function loadAuthorityUsers(right: number) {
   if (right < 1) return []

@@ -36,12 +36,22 @@ export async function loadOrganizationData() {
     units: units.flatMap(parseOrganizationUnit),
     users: users
       .filter(({ opcode }) => textOf(opcode))
-      .map((row) => ({ ...parseOrganizationUser(row), pinyin: toPinyin(textOf(row.opname)) })),
+      .map((row) => {
+        const user = parsedUsers.get(row) ?? parseOrganizationUser(row, toPinyin)
+        parsedUsers.set(row, user)
+        return user
+      }),
   }
 }
 
+/** To spell the names of a large company takes a moment. */
+const parsedUsers = new WeakMap<JsonMap, OrganizationUser>()
+
 /** In the language in use, as far as the user has an English name. */
-export function localizedMemberName({ name, englishName }: OrganizationUser) {
+export function localizedMemberName({
+  name,
+  englishName,
+}: Pick<OrganizationUser, 'name' | 'englishName'>) {
   return (locale.languageCode === 'en' && englishName) || name
 }
 
@@ -59,11 +69,12 @@ function parseOrganizationUnit(row: JsonMap): OrganizationUnit[] {
   return [{ id: Number(row.id), parentId: Number(row.parentid ?? 0), kind, name }]
 }
 
-function parseOrganizationUser(row: JsonMap) {
+function parseOrganizationUser(row: JsonMap, toPinyin: (text: string) => string): OrganizationUser {
   return {
     id: Number(row.id),
     code: textOf(row.opcode),
     name: textOf(row.opname),
+    pinyin: toPinyin(textOf(row.opname)),
     englishName: textOf(row.opename),
     organizationId: Number(row.organizeid),
     positionId: Number(row.position),

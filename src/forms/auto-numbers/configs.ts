@@ -1,6 +1,6 @@
-import { expiringCache } from '@/core/cache'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPostDataList } from '@/core/requests'
+import { loadCached } from '../load-cached'
 
 /** `insert`: a new record shows its number at once; `save`: it gets one when it is saved. */
 export type AutoCreateMode = 'none' | 'insert' | 'save'
@@ -45,33 +45,20 @@ export interface AutoNumberConfig {
 /** The numbers of a product type are kept apart from those of the modules. */
 const PRODUCT_TYPE_POWER = 9999
 
-const CACHE_KEY = 'AutoNumberConfig'
-let loading: Promise<AutoNumberConfig[]> | undefined
-
 export async function loadAutoNumberConfig(powerId: number, childNo: number, isCustom: boolean) {
   if (powerId === PRODUCT_TYPE_POWER) {
-    const [config] = await fetchConfigs({ power_type: 1, power_id: powerId, child_no: childNo })
-    return config
+    const own = await fetchConfigs({ power_type: 1, power_id: powerId, child_no: childNo })
+    return own?.[0]
   }
-  const configs = await loadSharedConfigs()
+  const configs = await loadCached('AutoNumberConfig', () => fetchConfigs({ power_type: 0 }))
   return isCustom && powerId === 0 && childNo >= 1
-    ? configs.find(({ id }) => id === childNo)
-    : configs.find((config) => config.powerId === powerId && config.childNo === childNo)
-}
-
-/** One request serves all fields. */
-async function loadSharedConfigs() {
-  const cached = expiringCache.getCachedValue<AutoNumberConfig[]>(CACHE_KEY)
-  if (cached) return cached
-  loading ??= fetchConfigs({ power_type: 0 }).finally(() => (loading = undefined))
-  const configs = await loading
-  if (configs.length) expiringCache.putCachedValue(CACHE_KEY, configs)
-  return configs
+    ? configs?.find(({ id }) => id === childNo)
+    : configs?.find((config) => config.powerId === powerId && config.childNo === childNo)
 }
 
 async function fetchConfigs(data: JsonMap) {
   const rows = await getPostDataList('autonumber/list', { data })
-  return (rows ?? []).filter(isJsonMap).map(parseAutoNumberConfig)
+  return rows?.filter(isJsonMap).map(parseAutoNumberConfig)
 }
 
 function parseAutoNumberConfig(row: JsonMap): AutoNumberConfig {

@@ -1,10 +1,9 @@
-import { expiringCache } from '@/core/cache'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, textOf } from '@/core/json'
 import { getPostDataList } from '@/core/requests'
 import { translateKey } from '@/core/translations'
+import { loadCached } from '../load-cached'
 import type { AutoNumberRule } from './configs'
 
-const CACHE_KEY = 'AutoNumberDictionary'
 const PUBLIC = '1'
 const PRIVATE = '0'
 
@@ -16,14 +15,16 @@ export async function chooseAutoNumberDictionaryValue({
   const [, kind = '', name = ''] = /^(公有|私有)字典[|：](.*)$/.exec(dictionary) ?? []
   if (!name) return undefined
   const type = kind === '公有' ? PUBLIC : PRIVATE
-  const found = (await loadAutoNumberDictionaries()).find(
+  const dictionaries = await loadRows('AutoNumberDictionary', 'autonumber/dictionaries')
+  const found = dictionaries.find(
     (row) => textOf(row.dict_type) === type && textOf(row.c_name) === name,
   )
   if (!found) return undefined
 
   const data = { dict_type: found.dict_type, dict_id: found.id, dict_name: name }
-  const rows = (await getPostDataList('autonumber/dictionary-data', { data })) ?? []
-  const options = rows.filter(isJsonMap).map(({ key, value, extra }) => ({
+  const path = 'autonumber/dictionary-data'
+  const rows = await loadRows(`AutoNumberDictionary_${type}_${textOf(found.id)}`, path, data)
+  const options = rows.map(({ key, value, extra }) => ({
     key: textOf(key),
     text: textOf(value),
     extra: isJsonMap(extra) ? extra : {},
@@ -35,11 +36,7 @@ export async function chooseAutoNumberDictionaryValue({
   return type === PUBLIC ? textOf(chosen?.extra?.[relatedField]) : chosen?.key
 }
 
-async function loadAutoNumberDictionaries() {
-  const cached = expiringCache.getCachedValue<JsonMap[]>(CACHE_KEY)
-  if (cached) return cached
-  const rows = await getPostDataList('autonumber/dictionaries')
-  const dictionaries = (rows ?? []).filter(isJsonMap)
-  if (dictionaries.length) expiringCache.putCachedValue(CACHE_KEY, dictionaries)
-  return dictionaries
+async function loadRows(cacheKey: string, path: string, data?: object) {
+  const rows = await loadCached(cacheKey, () => getPostDataList(path, { data }))
+  return (rows ?? []).filter(isJsonMap)
 }

@@ -30,7 +30,7 @@ export function showLayoutField(
 ): ShownField {
   const name = entry.field_name
   const value = data[name]
-  const field = findByName(fields, name)
+  const field = findShownField(fields, name)
   const text = fields.length
     ? formatFieldValueForDisplay(field, value)
     : formatLayoutFieldValue(entry, value)
@@ -63,7 +63,8 @@ function rewriteText({ data, rewrite }: RecordView, name: string, text: string) 
 /** Lists ask for the same fields with every row. */
 const maps = new WeakMap<readonly FormField[], Map<string, FormField>>()
 
-function findByName(fields: readonly FormField[], name: string) {
+/** By the name in lower case. */
+export function findShownField(fields: readonly FormField[], name: string) {
   const map =
     maps.get(fields) ?? new Map(fields.map((field) => [field.field_name.toLowerCase(), field]))
   maps.set(fields, map)

@@ -51,12 +51,17 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   }
 }
 
+/** What a text without a zone says, is so: where clocks go on at midnight, a `Date` would say one o'clock. */
+const plainMoment = /^(\d{4}-\d\d-\d\d)(?:[ T](\d\d:\d\d:\d\d)(?:\.\d+)?)?$/
+
 /** A date or time in the field's pattern; empty for what stands for none. */
 export function formatFieldDateValue(field: DateKind, value: unknown): string {
   const date = parseFieldDate(field, value)
-  if (field.editorType === 'etDate') return formatDateText(date)
-  if (field.editorType === 'etTime') return formatTimeText(date)
-  return formatDateTimeText(date)
+  if (!date) return ''
+  const plain = typeof value === 'string' ? plainMoment.exec(value) : null
+  const [, day, time = '00:00:00'] = plain ?? ['', formatDateText(date), formatTimeText(date)]
+  if (field.editorType === 'etDate') return day ?? ''
+  return field.editorType === 'etTime' ? time : `${day} ${time}`
 }
 
 function parseFieldDate({ editorType }: DateKind, value: unknown): Date | undefined {

@@ -29,8 +29,8 @@ const sqlTypes: Record<string, FieldType> = {
   'nvarchar(max)': 'ftText',
 }
 
-/** Numbers are 0 from the start. */
-const typesWithZero = ['int', 'decimal']
+/** Numbers are 0 from the start, and flags off. */
+const typesWithZero = ['int', 'decimal', 'bit', 'char']
 
 /** Fields that choose records though they name no dictionary. */
 const recordDictionaries: Partial<

@@ -65,6 +65,17 @@ describe('a definition', () => {
     expect(editorKindOf(field)).toBe(editor)
   })
 
+  it.each([
+    ['money', 0],
+    ['flag', false],
+    ['date', undefined],
+    ['text', undefined],
+  ])('of the kind %s begins with %s', (kind, value) => {
+    const field = make(kind)
+    field.applyDefaultValue()
+    expect([field.value, field.assigned]).toEqual([value, false])
+  })
+
   it('without a caption shows the name, and hides what begins with an underscore', () => {
     expect(new FormField({ field_name: 'x', field_caption: '' }).label).toBe('x')
     expect(editorKindOf(new FormField({ field_name: '_x', sys_type: 'int' }))).toBeUndefined()
@@ -122,8 +133,15 @@ describe('a value of a record', () => {
   describe('is the same day', () => {
     afterEach(() => void vi.unstubAllEnvs())
 
-    it.each(['America/Los_Angeles', 'Asia/Shanghai', 'Pacific/Kiritimati'])('in %s', (zone) => {
+    it.each(['America/Los_Angeles', 'Asia/Shanghai', 'America/Santiago'])('in %s', (zone) => {
       vi.stubEnv('TZ', zone)
+      // In Santiago this day began at one o'clock.
+      for (const kind of ['date', 'dateTime']) {
+        const field = make(kind)
+        field.setFormFieldValue('2024-09-08')
+        field.setFormFieldValue(field.value)
+        expect(field.text).toBe(kind === 'date' ? '2024-09-08' : '2024-09-08 00:00:00')
+      }
       for (const text of ['2024-03-10', '2024-03-10T00:00:00Z', '2024-03-10T23:30:00+08:00']) {
         const field = make('date')
         field.setFieldValue(text)

@@ -1,4 +1,4 @@
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPostData, getPostDataList } from '@/core/requests'
 import { writeInBackground } from '@/dict/background-writes'
 import {
@@ -8,7 +8,7 @@ import {
   parseFormSetFields,
   type FormLayoutRequest,
 } from './form-layout'
-import { LayoutStore, versionOf, type StoredLayout } from './layout-store'
+import { LayoutStore, type StoredLayout } from './layout-store'
 
 export interface LayoutSource {
   /** Tells the versions of the layouts. */
@@ -62,27 +62,48 @@ export class LayoutScheme {
     return run
   }
 
-  private async load(forms?: FormLayoutRequest[]) {
+  private async load(forms?: readonly FormLayoutRequest[]) {
+    const stored = await this.store.readVersions(deviceNumber())
+    try {
+      await this.update(stored, forms)
+    } catch (error) {
+      const wanted = forms?.map(buildFormIdKey) ?? [...stored.keys()]
+      const missing = wanted.filter((key) => !this.layouts.has(key))
+      const kept = missing.map((key) => stored.get(key)).filter(isJsonMap)
+      // While the server is away, what the device keeps serves.
+      await this.useStored(kept)
+      if (kept.length < missing.length || !this.layouts.size) throw error
+    }
+  }
+
+  private async update(stored: Map<string, JsonMap>, forms?: readonly FormLayoutRequest[]) {
     const device_id = deviceNumber()
     const answer = await getPostData(this.source.versionPath, {
       data: { device_id, ...(forms && { form_id_list: forms }) },
     })
     const rows = Array.isArray(answer?.data) ? answer.data.filter(isJsonMap) : []
-    const versions = new Map(rows.map((row) => [buildFormIdKey(row), { ...row, device_id }]))
+    const versions = new Map<string, JsonMap>(
+      rows.map((row) => [buildFormIdKey(row), { ...row, device_id }]),
+    )
 
     for (const form of forms ?? []) {
       const key = buildFormIdKey(form)
       if (!versions.has(key)) this.layouts.set(key, undefined)
     }
 
-    const stored = await this.store.readVersions()
-    const kept = [...versions].filter(([key, row]) => stored.get(key) === versionOf(row))
-    if (kept.length) {
-      const fields = await this.store.readFields(kept.map(([key]) => key))
-      for (const [key, version] of kept) this.addLayout(version, fields.get(key))
-    }
+    const kept = [...versions.values()].filter((row) => {
+      const known = stored.get(buildFormIdKey(row))
+      return known && versionOf(known) === versionOf(row)
+    })
+    await this.useStored(kept)
     const changed = [...versions].filter(([key]) => !this.layouts.has(key))
     if (changed.length) await this.fetchFields(new Map(changed), { all: !forms && !kept.length })
+  }
+
+  private async useStored(versions: readonly JsonMap[]) {
+    if (!versions.length) return
+    const fields = await this.store.readFields(versions.map(buildFormIdKey))
+    for (const version of versions) this.addLayout(version, fields.get(buildFormIdKey(version)))
   }
 
   private async fetchFields(versions: Map<string, JsonMap>, { all }: { all: boolean }) {
@@ -109,4 +130,9 @@ export class LayoutScheme {
     layout[deviceNumber() ? 'tablet' : 'phone'] = parseFormSetFields(fields)
     this.layouts.set(buildFormIdKey(version), layout)
   }
+}
+
+/** Two layouts of a form are the same when this is. */
+function versionOf({ scheme_id, edit_num }: JsonMap) {
+  return [scheme_id, edit_num].map((part) => textOf(part) || '0').join()
 }

@@ -59,11 +59,11 @@ export class LayoutStore {
   }
 
   /** By the keys of the forms. */
-  async readVersions() {
+  async readVersions(deviceId: number): Promise<Map<string, JsonMap>> {
     const database = await this.versions.getDatabase()
-    const sql = 'select * from FormSetChange where now_scheme_id = ?'
-    const rows = await database.query(sql, [this.schemeId])
-    return new Map(rows.map((row) => [textOf(row.form_id_key), versionOf(row)]))
+    const sql = 'select * from FormSetChange where now_scheme_id = ? and device_id = ?'
+    const rows = await database.query(sql, [this.schemeId, deviceId])
+    return new Map(rows.map((row) => [textOf(row.form_id_key), row]))
   }
 
   async readFields(keys: readonly string[]) {
@@ -101,9 +101,4 @@ export class LayoutStore {
       ),
     ])
   }
-}
-
-/** Two layouts of a form are the same when this is. */
-export function versionOf({ scheme_id, edit_num, device_id }: JsonMap) {
-  return [scheme_id, edit_num, device_id].map((part) => textOf(part) || '0').join()
 }

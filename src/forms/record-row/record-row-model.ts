@@ -65,6 +65,7 @@ export class RecordRowModel extends Model {
       void logMessage('field definition without a name', JSON.stringify(definition))
       return []
     })
+    if (!fields.length) void logMessage(`form ${this.formId} has no fields`)
     this.fieldsByName = new Map(fields.toReversed().map((field) => [nameKey(field), field]))
     this.fields = shallowReactive(layout.length ? this.layOut(fields, layout) : fields)
     for (const field of fields) field.is_readonly ||= readOnly

@@ -1,9 +1,13 @@
-import { expiringCache } from '@/core/cache'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPostData } from '@/core/requests'
 import type { FormLayoutRequest } from '../layouts/form-layout'
 import { formLayoutService } from '../layouts/layout-service'
-import { formDefinitions, type FormDefinitionRequest } from './form-definitions'
+import { loadCached } from '../load-cached'
+import {
+  formDefinitions,
+  type FormDefinitionRequest,
+  type TableFormsRequest,
+} from './form-definitions'
 
 /** Customised forms that the server itself brings, with the numbers that their form ids begin with. */
 const builtInForms: Record<string, number> = {
@@ -15,7 +19,7 @@ const builtInForms: Record<string, number> = {
 
 const CUSTOM_FIELDS_PATH = 'customize/field-list'
 
-/** The forms of a module: which there are, how they look, and which fields they have. */
+/** The forms of a module: which there are, how they look, and which fields they have. A module may ask for others. */
 export class ModuleForms {
   /** As the server sends it: the ids of the module's forms, and what belongs to them under "sub". */
   structure: JsonMap | undefined
@@ -34,6 +38,11 @@ export class ModuleForms {
     return `${this.moduleName}/field-list`
   }
 
+  /** Tells the fields of a single table. */
+  get fieldDefinitionPath() {
+    return `${this.moduleName}/field`
+  }
+
   /** Everything that a page of the module needs before it opens. */
   async load() {
     await this.loadFormStructure()
@@ -49,26 +58,32 @@ export class ModuleForms {
   }
 
   async preloadModuleFormDefinitions() {
-    const fixed = [...mainRequests(this.structure), ...collectFixFormRequests(this.structure?.sub)]
-    const custom = collectCustomFormRequests(this.structure?.sub)
     await Promise.all([
-      formDefinitions.preloadFormDefinitions(fixed, this.fieldListPath),
-      formDefinitions.preloadFormDefinitions(custom, CUSTOM_FIELDS_PATH),
+      formDefinitions.preloadFormDefinitions(this.collectFieldRequests(), this.fieldListPath),
+      formDefinitions.preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH),
     ])
+  }
+
+  /** Makes sure that the forms of a table are here that the structure does not tell of. */
+  loadTableForms(table: Omit<TableFormsRequest, 'path'>) {
+    return formDefinitions.loadTableForms({ path: this.fieldDefinitionPath, ...table })
   }
 
   collectFormLayoutRequests() {
     return collectFormLayoutRequests(this.structure)
   }
 
-  /** Structures outlive the page that asked for them. */
-  protected async fetchStructure(cacheName: string, path: string, data?: JsonMap) {
-    const key = `${cacheName}_${this.moduleId}`
-    const cached = expiringCache.getCachedValue<JsonMap>(key)
-    if (cached) return cached
-    const structure = await getPostData(path, { data })
-    if (structure) expiringCache.putCachedValue(key, structure)
-    return structure
+  protected collectFieldRequests(): FormDefinitionRequest[] {
+    const { name, form_id, form_id_edit, sub } = this.structure ?? {}
+    return [...toRequests(textOf(name), [form_id, form_id_edit]), ...collectFixFormRequests(sub)]
+  }
+
+  protected collectCustomRequests(): FormDefinitionRequest[] {
+    return collectCustomFormRequests(this.structure?.sub)
+  }
+
+  protected fetchStructure(cacheName: string, path: string, data?: JsonMap) {
+    return loadCached(`${cacheName}_${this.moduleId}`, () => getPostData(path, { data }))
   }
 }
 
@@ -108,10 +123,6 @@ export function collectCustomFormRequests(sub: unknown): FormDefinitionRequest[]
       .filter(({ customize_form }) => customize_form !== 'customize_form')
       .flatMap(({ id, customize_form }) => toRequests(textOf(customize_form), [id, id])),
   ]
-}
-
-function mainRequests(structure: JsonMap | undefined) {
-  return toRequests(textOf(structure?.name), [structure?.form_id, structure?.form_id_edit])
 }
 
 /** The place of an id tells its style. */

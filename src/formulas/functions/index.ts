@@ -3,7 +3,7 @@ import type { FormulaValue } from '../language/values'
 import { dateFunctions, datePartFunctions, yearZero } from './dates'
 import { lookupFunctions, readCachedOption } from './lookups'
 import { numberFunctions, realFunctions, seriesFunctions } from './numbers'
-import { textFunctions, textLength } from './texts'
+import { countingFunctions, quotingFunctions, textFunctions } from './texts'
 
 type Calculate = (...args: FormulaValue[]) => FormulaValue
 
@@ -25,10 +25,11 @@ function withNeutral(neutral: FormulaValue, functions: Record<string, Calculate>
 /** Operators and functions by their names in upper case. */
 export const formulaFunctions = new Map<string, FormulaFunction>([
   ...withNeutral(null, operators),
-  ...withNeutral(0n, { ...numberFunctions, ...datePartFunctions }),
-  ...withNeutral(0n, { LEN: textLength, SYSOPTION: readCachedOption }),
+  ...withNeutral(0n, { ...numberFunctions, ...countingFunctions, ...datePartFunctions }),
+  ...withNeutral(0n, { SYSOPTION: readCachedOption }),
   ...withNeutral(0, realFunctions),
   ...withNeutral('', { ...textFunctions, ...lookupFunctions }),
+  ...withNeutral("''", quotingFunctions),
   ...withNeutral(yearZero, dateFunctions),
   ...Object.entries(seriesFunctions).map(([name, calculate]): [string, FormulaFunction] => [
     name,

@@ -27,6 +27,7 @@ export const numberFunctions = {
   TRUNC: ofNumber((x) => toInteger(x)),
   SQRT: ofNumber((x) => Math.sqrt(Number(x))),
   LN: ofNumber((x) => Math.log(Number(x))),
+  ISNULL: (value: FormulaValue, other: FormulaValue) => value ?? other,
   TOINT: (x: FormulaValue) => toInteger(readNumber(textOf(x)) ?? 0n),
   RANDOM(low: FormulaValue, high: FormulaValue) {
     if (low === null || high === null) return 0n

@@ -3,9 +3,16 @@ const initials = 'ABCDEFGHJKLMNOPQRSTWXYZ'
 const firstCharacters = [...'吖八嚓咑妸发旮哈丌咔垃呣拏喔妑七呥仨他屲夕丫帀']
 
 let collator: Intl.Collator | undefined
+const known = new Map<string, string>()
 
 /** The first letter of a Chinese character's usual reading. */
 export function pinyinInitial(character: string): string {
+  const initial = known.get(character) ?? findInitial(character)
+  known.set(character, initial)
+  return initial
+}
+
+function findInitial(character: string) {
   collator ??= new Intl.Collator('zh-Hans-u-co-pinyin')
   const { compare } = collator
   const index = firstCharacters.findLastIndex((first) => compare(first, character) <= 0)

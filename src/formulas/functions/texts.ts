@@ -27,7 +27,19 @@ function part(name: string, take: (text: string, count: number) => string) {
   }
 }
 
-export const textLength = ofText((text) => BigInt(text.length))
+/** These give whole numbers. */
+export const countingFunctions = {
+  LEN: ofText((text) => BigInt(text.length)),
+  SUBINDEX(find: FormulaValue, text: FormulaValue) {
+    const [part, whole] = fullTexts(find, text) ?? []
+    return part && whole ? BigInt(whole.indexOf(part) + 1) : 0n
+  },
+}
+
+/** Makes a text what it is within a formula. */
+export const quotingFunctions = {
+  QUOTEDSTR: ofText((text) => `'${text.replaceAll("'", "''")}'`),
+}
 
 export const textFunctions = {
   TOSTRING: ofText((text) => text.replaceAll('#13#10', '\r\n')),
@@ -36,7 +48,6 @@ export const textFunctions = {
   TRIM: ofText((text) => text.trim()),
   LTRIM: ofText((text) => text.trimStart()),
   RTRIM: ofText((text) => text.trimEnd()),
-  QUOTEDSTR: ofText((text) => `'${text.replaceAll("'", "''")}'`),
   GETPINYIN: ofText((text) => text.replace(/\p{Script=Han}/gu, pinyinInitial).toUpperCase()),
   LEFT: part('LEFT', (text, count) => text.slice(0, count)),
   RIGHT: part('RIGHT', (text, count) => text.slice(Math.max(0, text.length - count))),
@@ -49,10 +60,6 @@ export const textFunctions = {
     if (to < from || to > whole.length) throw unfit('SUBSTRING', text, start, length)
     return whole.slice(from, to)
   },
-  SUBINDEX(find: FormulaValue, text: FormulaValue) {
-    const [part, whole] = fullTexts(find, text) ?? []
-    return part && whole ? BigInt(whole.indexOf(part) + 1) : 0n
-  },
   SPLIT(text: FormulaValue, separator: FormulaValue, index: FormulaValue) {
     if (text === null || separator === null || index === null) return ''
     return textOf(text).split(textOf(separator))[position('SPLIT', index) - 1] ?? ''
@@ -62,12 +69,15 @@ export const textFunctions = {
     return whole && expression && inserted ? replaceMatches(whole, expression, inserted) : ''
   },
   REPLACECHAR(text: FormulaValue, from: FormulaValue, to: FormulaValue) {
-    let [result = '', old = '', fresh = ''] = fullTexts(text, from, to) ?? []
+    const [whole = '', old = '', fresh = ''] = fullTexts(text, from, to) ?? []
     if (old.length !== fresh.length) return ''
-    for (let at = 0; at < old.length; at += 1) {
-      result = result.replaceAll(old.charAt(at), () => fresh.charAt(at))
+    // What a character has become can be replaced again by a later one.
+    const results = new Map<string, string>()
+    for (let at = old.length - 1; at >= 0; at -= 1) {
+      const inserted = fresh.charAt(at)
+      results.set(old.charAt(at), results.get(inserted) ?? inserted)
     }
-    return result
+    return whole.replace(/[^]/g, (character) => results.get(character) ?? character)
   },
   CHAR(code: FormulaValue) {
     const number = code === null ? undefined : readNumber(textOf(code))

@@ -1,5 +1,6 @@
 import { debugLog } from '@/core/log'
 import { formulaFunctions } from '../functions'
+import { effort } from './effort'
 import { parseFormula, type Expression } from './parser'
 import {
   FormulaDesignError,
@@ -21,7 +22,13 @@ export interface FormulaScope {
 
 /** Evaluates a text of its own, in which nothing has a name: a name in capitals counts as 0. */
 export function evaluateFormulaText(text: string): FormulaValue {
-  return text && compileExpression(parseFormula(text), noScope)()
+  effort.steps = 0
+  return text && evaluateWithin(text)
+}
+
+function evaluateWithin(text: string): FormulaValue {
+  effort.take(text.length)
+  return compileExpression(parseFormula(text), noScope)()
 }
 
 const noScope: FormulaScope = {
@@ -48,18 +55,14 @@ export function compileCall(name: string, args: Evaluate[]): Evaluate {
   const { arity = args.length, calculate, neutral } = found
   if (arity !== args.length) return () => neutral
   const [first, second] = args
-  if (first && args.length === 1) return () => limited(calculate(first()))
-  if (first && second && args.length === 2) return () => limited(calculate(first(), second()))
-  return () => limited(calculate(...args.map((arg) => arg())))
+  if (first && args.length === 1) return () => counted(calculate(first()))
+  if (first && second && args.length === 2) return () => counted(calculate(first(), second()))
+  return () => counted(calculate(...args.map((arg) => arg())))
 }
 
-const MAX_TEXT = 200_000
-
 /** Functions that lengthen a text could do so without end inside each other. */
-function limited(value: FormulaValue): FormulaValue {
-  if (typeof value === 'string' && value.length > MAX_TEXT) {
-    throw new FormulaEvaluationError('the text grows too long')
-  }
+function counted(value: FormulaValue): FormulaValue {
+  effort.take(typeof value === 'string' ? Math.ceil((value.length / 300) ** 2) : 1)
   return value
 }
 
@@ -118,8 +121,9 @@ function evaluateNested(...args: Evaluate[]): Evaluate {
     const text = formula()
     if (text === null || text === '') return null
     try {
-      return evaluateFormulaText(textOf(text))
+      return evaluateWithin(textOf(text))
     } catch (error) {
+      if (effort.isExhausted) throw error
       debugLog('VAL:', error)
       return null
     }

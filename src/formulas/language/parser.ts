@@ -27,7 +27,7 @@ const tokenKinds = [
   String.raw`(\{[^\]]*\])`,
   String.raw`'((?:''|\\'|[^'])*)'`,
   String.raw`"((?:""|\\"|[^"])*)"`,
-  String.raw`(0x[\da-f]+|(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)(?!${nameCharacter})`,
+  String.raw`(0x[\da-f]+|(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?)(?!${nameCharacter})`,
   String.raw`\[([^\]]+)\]`,
   String.raw`((?!\d)${nameCharacter}+)`,
   String.raw`(>=|<=|<>|\S)`,

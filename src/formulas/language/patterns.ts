@@ -1,3 +1,4 @@
+import { effort } from './effort'
 import { FormulaEvaluationError } from './values'
 
 type PatternPart = '*' | ((character: string) => boolean)
@@ -14,6 +15,7 @@ export function likeMatches(pattern: string, text: string): boolean {
   let star = -1
   let starEnd = 0
   while (at < characters.length) {
+    effort.take(1)
     const current = parts?.[part]
     if (current === '*') {
       star = part++
@@ -57,25 +59,31 @@ function isInRange(character: string, range: string) {
 }
 
 // What a phone searches within a fraction of a second.
-const MAX_STEPS = 100_000_000
+const MAX_SEARCH = 100_000_000
 const MAX_RESULT = 10_000_000
+const STEPS_PER_MILLISECOND = 5000
 
 /**
  * Replaces what a regular expression finds. The time that a search can take grows with every part that
  * repeats or has a choice, so the text must be the shorter, the more of them the expression has.
  */
 export function replaceMatches(text: string, expression: string, replacement: string): string {
-  const signs = expression.replace(/\\[^]|\[(?:\\[^]|[^\]\\])*\]/g, '.')
+  const signs = expression.replace(/\\[^]|\[(?:\\[^]|[^\]\\])*\]/g, '.').replaceAll('(?:', '(')
   const repeats = signs.match(/[*+{]/g)?.length ?? 0
   const choices = signs.match(/[?|]/g)?.length ?? 0
-  const steps = (text.length + 1) ** (repeats + 1) * 2 ** choices
-  if (/\)[*+?{]|\(\?/.test(signs) || /\\[1-9k]/.test(expression) || steps > MAX_STEPS) {
+  const search = (text.length + 1) ** (repeats + 1) * 2 ** choices
+  // A choice within what repeats has no such bound, nor has what looks around or back.
+  const isUnbounded = /[*+?{|)][^()]*\)[*+{]|\(\?/.test(signs) || /\\[1-9k]/.test(expression)
+  if (isUnbounded || search > MAX_SEARCH) {
     throw new FormulaEvaluationError(`"${expression}" is too much to search for`)
   }
   if ((text.length + 1) * replacement.length > MAX_RESULT) {
     throw new FormulaEvaluationError('the text grows too long')
   }
-  return text.replace(toRegExp(expression), () => replacement)
+  const start = performance.now()
+  const result = text.replace(toRegExp(expression), () => replacement)
+  effort.take((performance.now() - start) * STEPS_PER_MILLISECOND)
+  return result
 }
 
 function toRegExp(expression: string) {

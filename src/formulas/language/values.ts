@@ -35,7 +35,7 @@ export function textOf(value: FormulaValue): string {
 }
 
 const integerText = /^[+-]?(?:\d{1,40}|0[xX][\da-fA-F]{1,16})$/
-const realText = /^[+-]?(?:(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?|NaN|Infinity)$/
+const realText = /^[+-]?(?:(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?|NaN|Infinity)$/
 
 /** The number that a text spells: an integer where it can be one. */
 export function readNumber(text: string): FormulaNumber | undefined {
@@ -57,8 +57,8 @@ export function numberOf(value: FormulaValue): number {
 /** Cut toward 0 unless told otherwise. */
 export function toInteger(value: FormulaNumber, cut = Math.trunc): bigint {
   if (typeof value === 'bigint') return value
-  if (!Number.isFinite(value)) throw unfit('an integer', value)
-  return BigInt.asIntN(64, BigInt(cut(value)))
+  if (Math.abs(value) < 2 ** 63) return BigInt(cut(value))
+  throw unfit('an integer', value)
 }
 
 export function validDate(date: Date): Date {

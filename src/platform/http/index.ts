@@ -37,8 +37,9 @@ export class HttpResponse {
   json(): unknown {
     try {
       return JSON.parse(this.text())
-    } catch (error) {
-      throw new HttpError('malformed', String(error))
+    } catch {
+      // The engine's own message quotes the text, and with it maybe a secret.
+      throw new HttpError('malformed', 'not JSON')
     }
   }
 }

@@ -13,23 +13,28 @@ export function installStreamOpener(installed: StreamOpener) {
   opener = installed
 }
 
-const cancelled = () => new StreamError('closed', 'cancelled')
-
 export async function openStream({
   signal,
   ...target
 }: StreamTarget & { signal?: AbortSignal }): Promise<ByteStream> {
-  if (signal?.aborted) throw cancelled()
+  const cancelled = new StreamError('closed', 'cancelled')
+  if (signal?.aborted) throw cancelled
   const opening = opener(target)
   return new Promise((resolve, reject) => {
-    const cancel = () => {
-      reject(cancelled())
+    const giveUp = (reason: StreamError) => {
+      reject(reason)
       opening.then(
         (stream) => stream.close(),
         () => {},
       )
     }
+    const cancel = () => giveUp(cancelled)
     signal?.addEventListener('abort', cancel)
-    opening.then(resolve, reject).finally(() => signal?.removeEventListener('abort', cancel))
+    // A phone takes its time to look up a name, and does not count it.
+    const timer = setTimeout(() => giveUp(new StreamError('timeout')), target.timeout)
+    opening.then(resolve, reject).finally(() => {
+      signal?.removeEventListener('abort', cancel)
+      clearTimeout(timer)
+    })
   })
 }

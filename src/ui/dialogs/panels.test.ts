@@ -21,7 +21,7 @@ afterEach(() => {
 test('back closes the top panel without a result', async () => {
   const lower = show()
   const upper = show()
-  await backStack.back()
+  backStack.back()
   expect(await upper).toBeUndefined()
   panels.top?.close('chosen')
   expect(await lower).toBe('chosen')
@@ -32,9 +32,33 @@ test('a panel waits below a page that was opened later', async () => {
   const panel = show()
   await openPage()
   expect(panels.top).toBeUndefined()
-  await backStack.back()
+  backStack.back()
   panels.top?.close('chosen')
   expect(await panel).toBe('chosen')
+})
+
+test('back answers the question that a page asks before it closes', async () => {
+  await openPage()
+  const page = pages.open[0]
+  if (!page) throw new Error('no page')
+  page.guard = async () => (await show()) === 'leave'
+
+  backStack.back()
+  expect(panels.open).toHaveLength(1)
+  backStack.back()
+  await expect.poll(() => panels.open).toHaveLength(0)
+  expect(pages.open).toHaveLength(1)
+
+  await expect.poll(() => page.leaving).toBe(false)
+  backStack.back()
+  panels.top?.close('leave')
+  await expect.poll(() => pages.open).toHaveLength(0)
+})
+
+test('two quick taps open one page', async () => {
+  const opened = [pages.push('/page'), pages.push('/page')]
+  await expect.poll(() => pages.open).toHaveLength(1)
+  expect(await opened[1]).toBeUndefined()
 })
 
 test('a page takes its panels with it', async () => {

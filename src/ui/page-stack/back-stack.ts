@@ -1,7 +1,7 @@
 /** Something that the back key or the browser's back button closes: a page, a dialog, a sheet. */
-export interface BackLayer {
-  /** Closes the layer, or answers false when it stays open. */
-  leave(): boolean | Promise<boolean>
+interface BackLayer {
+  /** Closes the layer, at once or later, or leaves it open. */
+  leave(): unknown
 }
 
 /**
@@ -14,7 +14,6 @@ export class BackStack {
   private layers: BackLayer[] = []
   private height = 0
   private syncing = false
-  private leaving = false
 
   constructor(private readonly history: History = window.history) {}
 
@@ -37,25 +36,19 @@ export class BackStack {
   }
 
   /** One step back: the top layer closes if it agrees. */
-  async back() {
-    if (this.leaving) return
+  back() {
     const top = this.layers.at(-1)
-    if (!top) return this.onRootBack()
-    this.leaving = true
-    try {
-      await top.leave()
-    } finally {
-      this.leaving = false
-    }
+    if (top) top.leave()
+    else this.onRootBack()
   }
 
-  private onPopState = async (event: PopStateEvent) => {
+  private onPopState = (event: PopStateEvent) => {
     if (this.syncing) return
     const height = (event.state as { height?: number } | null)?.height ?? 0
     const steps = this.height - height
     this.height = height
-    if (steps > 0) await this.back()
-    await this.syncHistory()
+    if (steps > 0) this.back()
+    void this.syncHistory()
   }
 
   /** Closing one layer and opening the next in the same moment leaves the history alone. */

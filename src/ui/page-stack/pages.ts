@@ -1,4 +1,4 @@
-import { markRaw, type Component } from 'vue'
+import { markRaw, shallowReactive, type Component } from 'vue'
 import { Model } from '@/core/model'
 import { backStack } from './back-stack'
 
@@ -17,62 +17,66 @@ export type PageRoutes = Record<string, PageRoute>
 /** Runs before a page closes by the back key or its back button; false keeps it open. */
 export type LeaveGuard = () => boolean | Promise<boolean>
 
-export class OpenPage extends Model {
-  closed = false
-  guard: LeaveGuard | undefined
-
-  constructor(
-    readonly id: number,
-    readonly name: string,
-    readonly component: Component,
-    readonly args: unknown,
-    private readonly settle: (result: unknown) => void,
-  ) {
-    super()
-  }
-
-  finish(result: unknown) {
-    this.closed = true
-    this.settle(result)
-  }
+export interface OpenPage {
+  readonly id: number
+  readonly name: string
+  readonly component: Component
+  readonly args: unknown
+  guard?: LeaveGuard | undefined
+  /** The guard still thinks. */
+  leaving?: boolean
+  /** Takes the page off the back stack and answers its opener. */
+  finish(result: unknown): void
 }
 
 /** The pages that lie one above the other; the lowest lies on the root screen. */
-export class PageStack extends Model {
-  open: OpenPage[] = []
+class PageStack extends Model {
+  open = shallowReactive<OpenPage[]>([])
   routes: PageRoutes = markRaw({})
   /** Loads the page that tells why a page cannot be shown; it gets a translation key as its argument. */
   errorPage: PageRoute['page'] = () => Promise.reject(new Error('no error page'))
   private nextId = 1
-  private readonly releases = markRaw(new Map<number, () => void>())
+  private readonly loading = new Set<string>()
 
   /** Opens a page by its route name. The promise gives what the page is closed with. */
   async push<Result = unknown>(name: string, args?: unknown): Promise<Result | undefined> {
-    const { component, pageArgs } = await this.loadPage(name, args)
+    // A second tap on what is already on its way.
+    if (this.loading.has(name)) return undefined
+    this.loading.add(name)
+    const loaded = await this.loadPage(name, args).finally(() => this.loading.delete(name))
     return new Promise<Result | undefined>((resolve) => {
-      const page = new OpenPage(this.nextId++, name, markRaw(component), pageArgs, (result) =>
-        resolve(result as Result | undefined),
-      )
+      const page: OpenPage = {
+        id: this.nextId++,
+        name,
+        component: loaded.component,
+        args: loaded.pageArgs,
+        finish(result) {
+          release()
+          resolve(result as Result | undefined)
+        },
+      }
+      const release = backStack.open({ leave: () => this.leave(page) })
       this.open.push(page)
-      this.releases.set(page.id, backStack.open({ leave: () => this.leave(page) }))
     })
   }
 
   /** Closes a page if its guard agrees. */
   async leave(page: OpenPage) {
-    if (page.guard && !(await page.guard())) return false
-    this.close(page)
-    return true
+    if (page.leaving) return
+    page.leaving = true
+    try {
+      if (!page.guard || (await page.guard())) this.close(page)
+    } finally {
+      page.leaving = false
+    }
   }
 
   /** Closes a page, and what lies above it, without asking. */
   close(page: OpenPage, result?: unknown) {
-    const index = this.open.findIndex((open) => open.id === page.id)
+    const index = this.open.indexOf(page)
     if (index < 0) return
     for (const closing of this.open.splice(index).toReversed()) {
-      this.releases.get(closing.id)?.()
-      this.releases.delete(closing.id)
-      closing.finish(closing.id === page.id ? result : undefined)
+      closing.finish(closing === page ? result : undefined)
     }
   }
 

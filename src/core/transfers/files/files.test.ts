@@ -1,9 +1,11 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { createServer } from 'node:http'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { serverList } from '@/core/servers'
-import { session } from '@/core/session/user-session'
+import { login } from '@/core/session'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
-import { startSampleServer, type SampleServer } from '../../../../sample-server/server.ts'
+import { listenForTest } from '../../../../host/listen-for-test.ts'
+import { connectSampleServer } from '../../../../host/sample-server-for-test.ts'
 import {
   compressImageForUpload,
   downloadServerFile,
@@ -15,20 +17,14 @@ import {
 // Node has no canvas.
 vi.mock('@/platform/pictures', () => ({ compressPicture: vi.fn() }))
 
-let server: SampleServer
+const server = await connectSampleServer()
+await login('demo123', 'demo')
 const address = '/file/download/1/guid-1'
 const path = 'download/guid-1/合同.pdf'
 
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  serverList.currentServer = serverList.defaultServer
-  session.token = 'secret'
-  const content = Buffer.from('content'.repeat(100_000))
-  server.store.files.set('guid-1', { guid: 'guid-1', kind: '1', name: 'a', type: '', content })
-})
-afterAll(() => server.close())
+const content = Buffer.from('content'.repeat(100_000))
+server.store.files.set('guid-1', { guid: 'guid-1', kind: '1', name: 'a', type: '', content })
+
 beforeEach(() => files.remove('storage', 'download'))
 
 const find = (time: number) => findDownloadedFile('a/b.txt', { changedAt: new Date(time) })
@@ -40,8 +36,19 @@ it('downloads a file of the server without telling the token', async () => {
   expect(await downloadServerFile(address, path, { onProgress })).toBe(true)
   expect(await textOf(path)).toBe('content'.repeat(100_000))
   expect(progress.at(-1)).toBe(1)
-  expect(JSON.stringify(server.requests.at(-1))).not.toContain('secret')
+  expect(server.requests.at(-1)?.headers).not.toHaveProperty('token')
   expect(await findDownloadedFile('guid-1/合同.pdf')).toBe(path)
+})
+
+it('goes after a file that has moved, but not for ever', async () => {
+  const moved = createServer((request, response) => {
+    const location = request.url === '/lost' ? '/lost' : `http://127.0.0.1:${server.port}${address}`
+    response.writeHead(302, { location }).end('moved')
+  })
+  const host = `http://127.0.0.1:${await listenForTest(moved)}`
+  expect(await downloadServerFile(`${host}/a`, path)).toBe(true)
+  expect(await textOf(path)).toBe('content'.repeat(100_000))
+  expect(await downloadServerFile(`${host}/lost`, path)).toBe(false)
 })
 
 it('leaves what was there when a download fails', async () => {

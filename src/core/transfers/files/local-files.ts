@@ -2,7 +2,7 @@ import { debugLog } from '@/core/log'
 import { withoutSecrets } from '@/core/requests'
 import { resolveServerUrl } from '@/core/servers'
 import { files, type Folder } from '@/platform/files'
-import { sendHttp } from '@/platform/http'
+import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { openFile, type FileOpenResult } from '@/platform/open-file'
 
 export type { FileOpenResult }
@@ -41,10 +41,7 @@ export async function downloadServerFile(
   { signal, openAfterDownload = false, onProgress }: DownloadOptions = {},
 ): Promise<boolean> {
   const pieces: Uint8Array<ArrayBuffer>[] = []
-  // Without the session's token: the address may lead anywhere.
-  const response = await sendHttp({
-    method: 'GET',
-    url: resolveServerUrl(address),
+  const response = await download(resolveServerUrl(address), {
     signal,
     onReceiveProgress: onProgress,
     onChunk: (piece) => void pieces.push(piece),
@@ -55,6 +52,18 @@ export async function downloadServerFile(
   }
   await files.write('storage', path, new Blob(pieces))
   return !openAfterDownload || (await openFileWithSystem(path)).kind === 'done'
+}
+
+/** Goes after a file that has moved. It tells nobody the session's token: the address may lead anywhere. */
+async function download(
+  url: string,
+  options: Omit<HttpRequest, 'method' | 'url'>,
+  moves = 5,
+): Promise<HttpResponse> {
+  const response = await sendHttp({ method: 'GET', url, ...options })
+  const target = response.headers.get('location')
+  if (response.status < 300 || response.status > 399 || !target || !moves) return response
+  return download(new URL(target, url).href, options, moves - 1)
 }
 
 export function openFileWithSystem(
