@@ -16,8 +16,13 @@ const test = base.extend<{ erp: SampleServer }>({
 })
 test.use({ hasTouch: true, contextOptions: { reducedMotion: 'reduce' } })
 
-const phone = { viewport: { width: 375, height: 740 }, isMobile: true }
-const tablet = { viewport: { width: 1024, height: 768 } }
+// On some days in Santiago midnight is left out.
+const phone = {
+  viewport: { width: 375, height: 740 },
+  isMobile: true,
+  timezoneId: 'America/Santiago',
+}
+const tablet = { viewport: { width: 1024, height: 768 }, timezoneId: 'America/Los_Angeles' }
 const languages: Record<Language, string> = { zh: '中文', en: 'English' }
 
 async function openForm(page: Page, gallery: string, name: string, language: Language = 'en') {
@@ -111,6 +116,7 @@ for (const [screen, options, language] of [
         await test.step(field.name, () => fillIn(page, form, field, language))
       }
       const data = await save(page)
+      await expect(form.locator('[data-field=control31]')).toContainText(String(data.control31))
       // These two get their numbers from the server.
       const typed = fields.filter(
         ({ name }) => !['control9', 'control36', 'nodictionary'].includes(name),
@@ -139,6 +145,29 @@ for (const [screen, options, language] of [
     })
   })
 }
+
+test.describe('on a tablet', () => {
+  test.use(tablet)
+
+  test('records stand in a table, and can be opened or chosen together', async ({
+    page,
+    gallery,
+  }) => {
+    await openForm(page, gallery, 'sale')
+    const table = page.getByRole('table')
+    await expect(table.getByRole('columnheader').first()).toHaveText('Contract no.')
+    await table.getByRole('cell').first().tap()
+    await expect(page.getByText('Opened 0')).toBeVisible()
+    await page.getByRole('button', { name: 'Choose rows' }).tap()
+    await table.getByRole('cell').first().tap()
+    await expect(table.getByRole('checkbox', { checked: true })).toHaveCount(1)
+    const all = table.getByRole('checkbox', { name: 'Select all' })
+    await all.check()
+    await expect(table.getByRole('checkbox', { checked: false })).toHaveCount(0)
+    await table.getByRole('cell').first().tap()
+    await expect(all).not.toBeChecked()
+  })
+})
 
 test.describe('on a phone', () => {
   test.use({ ...phone, permissions: ['clipboard-read', 'clipboard-write'] })

@@ -249,5 +249,7 @@ describe('the picker of users', () => {
     if (linyue) picker.toggleMember(linyue)
     picker.searchText = ''
     expect([picker.selection.length, picker.isAllSelected(sales)]).toEqual([9, false])
+    picker.selectAll()
+    expect(picker.allSelected).toBe(true)
   })
 })

@@ -33,7 +33,7 @@ const searchColumns: Record<string, [key: string, value: string]> = {
   dicttrademark: ['id', 'brandname'],
 }
 
-export interface DictionaryPageQuery {
+interface DictionaryPageQuery {
   search?: string
   /** The id of the record that the entries must belong to. */
   filterValue?: string
@@ -47,7 +47,7 @@ export interface DictionaryPageQuery {
 }
 
 /** The dictionaries of the signed-in user's server. Names count in any letter case. */
-export class DictionaryCache {
+class DictionaryCache {
   /** By the name in lower case; undefined: the server has none of that name. */
   private definitions = shallowReactive(new Map<string, DictionaryDefinition | undefined>())
   private loads = new Map<string, Promise<void>>()

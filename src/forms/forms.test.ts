@@ -187,6 +187,19 @@ it('asks for the layouts of everything that belongs to a module', () => {
   )
 })
 
+it('asks once for the forms of a table that the structure does not tell of', async () => {
+  await signIn()
+  const forms = new ModuleForms(1700, 'sale')
+  const table = { tableName: 'product', formId: 9, editFormId: 10 }
+  server.requests.length = 0
+  await forms.loadTableForms(table)
+  await forms.loadTableForms(table)
+  const asked = server.requests.filter(({ path }) => path === 'sale/field').map(({ body }) => body)
+  expect(asked).toEqual([0, 1].map((style) => ({ name: 'product', style })))
+  const fields = formDefinitions.getCachedTableFields(10)
+  expect(fields?.map(({ field_name }) => field_name)).toContain('goodsnum')
+})
+
 describe('a form', () => {
   beforeAll(() => signIn())
 

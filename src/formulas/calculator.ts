@@ -40,6 +40,11 @@ export interface ChangeOptions {
   resizedTable?: TableCursor
 }
 
+/** How many steps of a formula take as long as to fill a field. */
+const STEPS_PER_FIELD = 50
+/** Steps after which a page that stands still wants to be explained. */
+const LONG_WORK = 1_000_000
+
 /** The formulas of one bill. Each is read once, and fills its field whenever one that it reads has changed. */
 export class FormulaCalculator implements Calculation {
   readonly dictionaries = new Set<string>()
@@ -80,8 +85,11 @@ export class FormulaCalculator implements Calculation {
     if (this.current && !this.failures.has(this.current)) this.failures.set(this.current, error)
   }
 
-  /** Fills the fields that depend on the changed ones, and those that depend on these. */
-  applyChanges(changes: Changes, { keptFields, resizedTable }: ChangeOptions = {}) {
+  /**
+   * Fills the fields that depend on the changed ones, and those that depend on these. It does so in one go,
+   * but offers a pause whenever that has taken long.
+   */
+  *applyChanges(changes: Changes, { keptFields, resizedTable }: ChangeOptions = {}) {
     for (const cursor of this.cursors) cursor.refresh()
     for (const [{ cursor }, rows] of changes) for (const row of rows) cursor.moveTo(row)
 
@@ -89,6 +97,7 @@ export class FormulaCalculator implements Calculation {
     // pass, and the field that a result came from stays: a new quantity never touches the price.
     const waiting = new Set(this.formulas)
     const usedFields = new Set<FormulaParameter>()
+    let work = 0
     let count: number
     do {
       count = waiting.size
@@ -99,6 +108,10 @@ export class FormulaCalculator implements Calculation {
         for (const { parameter } of formula.inputs) usedFields.add(parameter)
         const filled = this.fillRows(formula, rows, keptFields)
         for (const row of filled) addChange(changes, formula.target, row)
+        work += effort.steps + rows.size * STEPS_PER_FIELD
+        if (work < LONG_WORK) continue
+        work = 0
+        yield
       }
     } while (waiting.size < count)
 

@@ -26,7 +26,7 @@ function isTrue(value: unknown) {
 }
 
 /** These need the server's database. */
-const serverFunctions = /GetSQLResult|CostSplit/i
+const serverFunctions = /GetSQLResult|GetDictValueEx|CostSplit/i
 
 /** Turns what is written for the server's own language into the client's. */
 function prepareFormulaText(expression: string): string {

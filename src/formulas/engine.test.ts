@@ -99,6 +99,8 @@ describe('what depends on a value', () => {
     expect(value('h.title')).toBe('A x 3; B x 4')
     type('h.start', '2024-01-31')
     expect(value('h.due')).toBe('2024-02-29 00:00:00')
+    type('h.start', '')
+    expect(value('h.due')).toBeUndefined()
   })
 
   it('follows a computed value that the user has changed, and that stays', async () => {
@@ -141,13 +143,10 @@ describe('what depends on a value', () => {
       products.addRow({ qty: 2, price: 10, amount: 15 }),
       products.addRow({ qty: 3, price: 1 }),
     ]
-    const finished = products.finishImport([
+    await products.finishImport([
       ...rows.map((row) => ({ block: products, row, fieldName: 'Qty' })),
       ...rows.slice(0, 1).map((row) => ({ block: products, row, fieldName: 'amount' })),
     ])
-    expect(overlay.blocks).toBe(true)
-    await finished
-    expect(overlay.blocks).toBe(false)
     expect(column('g.amount')).toEqual([undefined, undefined, 15, 3])
     expect(value('h.total')).toBe(18)
     expect(column('g.share')).toEqual([0, 0, 83.33, 16.67])
@@ -193,21 +192,37 @@ it('counts the rows of a table together', async () => {
 it('gives the rows of a linked table to the rows that they belong to', async () => {
   const { components, type, value, column } = await openBill({
     head: decimals('all'),
-    goods: { ...decimals('qty', 'cost'), guid: 'varchar' },
+    goods: { ...decimals('qty', 'cost', 'latest'), guid: 'varchar' },
     parts: { ...decimals('price', 'total'), owner: 'varchar' },
     rows: [
       { guid: 'x', qty: 2 },
       { guid: 'y', qty: 3, cost: 7 },
     ],
-    formulas: { 'p.total': 'p.price * g.qty', 'g.cost': 'sum(p.total)', 'h.all': 'sum(p.total)' },
+    formulas: {
+      'p.total': 'p.price * g.qty',
+      'g.cost': 'sum(p.total)',
+      'g.latest': 'p.price',
+      'h.all': 'sum(p.total)',
+    },
   })
   for (const owner of ['x', 'X', 'y']) components.addRow({ owner, total: 1 })
   type('p.price', '10')
   expect(column('g.cost')).toEqual([21, 7])
+  expect(column('g.latest')).toEqual([10, undefined])
   type('g.qty', '4', 1)
   expect([value('p.total', 0), value('p.total', 1), value('p.total', 2)]).toEqual([20, 1, 0])
   expect(column('g.cost')).toEqual([21, 0])
   expect(value('h.all')).toBe(21)
+})
+
+it('takes what a table without rows lacks for nothing', async () => {
+  const { type, value } = await openBill({
+    head: { ...decimals('freight', 'total'), ...texts('goods') },
+    goods: { ...decimals('amount'), ...texts('name') },
+    formulas: { 'h.total': 'g.amount + h.freight', 'h.goods': "g.name + '/' + h.freight" },
+  })
+  type('h.freight', '5')
+  expect([value('h.total'), value('h.goods')]).toEqual([5, '/5.0'])
 })
 
 describe('money', () => {
@@ -292,7 +307,11 @@ describe('a broken formula', () => {
     for (let count = 0; count < 200; count += 1) components.addRow({ m: 1 })
     type('h.slow', '5')
     type('h.a', '4')
-    expect([value('h.slow'), value('h.sound')]).toEqual([5, 800])
+    // What changes while it waits is not forgotten.
+    expect(overlay.blocks).toBe(true)
+    type('h.a', '6')
+    await vi.waitFor(() => expect(overlay.blocks).toBe(false))
+    expect([value('h.slow'), value('h.sound')]).toEqual([5, 1200])
     expect(log).toContain('[slow]')
   })
 })
@@ -330,7 +349,7 @@ it("understands the server's own ways", async () => {
         cast(substring(g.size,${half}+1,charindex('*',g.size,${half}+1)-${half}-1) as decimal(16,4)) *
         CAST(SUBSTRING(g.size,charindex('*',g.size,${half}+1)+1,len(g.size)-charindex('*',g.size,${half}+1)) as decimal(16,4))`,
       'g.user': "g.size + '　' + loginOpCode()",
-      'g.kept': "GetSQLResult('select 1') + g.size",
+      'g.kept': "GetSQLResult('select 1') + getDictValueEx(g.size, 1, 'name')",
       'g.copy': 'g.ok',
       'g.flag': "IIF(g.ok = '1', 1, 2)",
     },

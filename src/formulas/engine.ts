@@ -13,7 +13,10 @@ import type { TableCursor } from './table-cursor'
 /** Keeps the values of a bill that depend on others up to date while a page edits it. */
 export class FormulaEngine {
   private calculator: FormulaCalculator | undefined
-  private running = false
+  /** Whether the changes that are announced are the formulas' own. */
+  private isFilling = false
+  /** What is being calculated, and what has come up in its pauses. */
+  private readonly works: Iterator<void>[] = []
   private released = false
   private readonly releases: (() => void)[] = []
   /** Rows that got their defaults during an import. */
@@ -50,8 +53,8 @@ export class FormulaEngine {
     const { block } = cursor
     this.releases.push(
       block.onRowChange((row) => {
-        if (row) this.applyRow(cursor, toRaw(row))
-        else this.applyChanges(new Map(), { resizedTable: cursor })
+        if (row) void this.applyRow(cursor, toRaw(row))
+        else void this.applyChanges(new Map(), { resizedTable: cursor })
       }),
       block.onImportFinished((values) => this.recalculateAllFormulas(values)),
     )
@@ -64,26 +67,26 @@ export class FormulaEngine {
   private watchRow(cursor: TableCursor, row: FormulaRow) {
     this.releases.push(
       row.onFieldChange(({ field }) => {
-        if (this.running || isImporting(cursor)) return
+        if (this.isFilling || isImporting(cursor)) return
         // What the user types stays, even where a formula would fill the field.
         const changes = new Map([[cursor.getParameter(field.field_name), new Set([row])]])
-        this.applyChanges(changes, { keptFields: new Set([toRaw(field)]) })
+        void this.applyChanges(changes, { keptFields: new Set([toRaw(field)]) })
       }),
-      row.addRowHook('defaults', () => {
+      row.addRowHook('defaults', async () => {
         // A row without any value is a blank one, and stays it.
         if (row.fields.every(({ value }) => value === undefined)) return true
         if (isImporting(cursor)) this.newRows.push([cursor, row])
-        else this.applyRow(cursor, row)
+        else await this.applyRow(cursor, row)
         return true
       }),
     )
   }
 
   /** Takes each value of the row for a new one. */
-  private applyRow(cursor: TableCursor, row: FormulaRow) {
+  private async applyRow(cursor: TableCursor, row: FormulaRow) {
     const changes: Changes = new Map()
     for (const parameter of cursor.parameters) addChange(changes, parameter, row)
-    this.applyChanges(changes)
+    await this.applyChanges(changes)
   }
 
   /** Fills what depends on imported values; these themselves stay. */
@@ -100,28 +103,44 @@ export class FormulaEngine {
     for (const [cursor, row] of this.newRows.splice(0)) {
       for (const parameter of cursor.parameters) addChange(changes, parameter, row)
     }
-    if (!changes.size) return
+    await this.applyChanges(changes, { keptFields })
+  }
 
-    showLoading({ text: `${translateKey('public.calculation_running')}...`, kind: 'system' })
-    // The calculation leaves the page no time to draw, and so it waits until this shows.
-    await new Promise((resolve) => setTimeout(resolve, 30))
+  /** Done at once, unless there is so much to do that the user has to wait. */
+  private async applyChanges(changes: Changes, options?: ChangeOptions) {
+    if (this.isFilling || !this.calculator) return
+    this.works.push(this.calculator.applyChanges(changes, options))
+    if (this.works.length > 1) return
+    let isLong = false
     try {
-      if (!this.released) this.applyChanges(changes, { keptFields })
+      for (const work of this.works) {
+        while (!this.released && !this.isDone(work)) {
+          isLong = true
+          await showThatItCalculates()
+        }
+      }
     } finally {
-      dismissLoading({ kind: 'system' })
+      this.works.length = 0
+      if (isLong) dismissLoading({ kind: 'system' })
     }
   }
 
-  private applyChanges(changes: Changes, options?: ChangeOptions) {
-    // The formulas' own values are announced like any other.
-    if (this.running) return
-    this.running = true
+  /** Goes on until the next pause. */
+  private isDone(work: Iterator<void>) {
+    this.isFilling = true
     try {
-      this.calculator?.applyChanges(changes, options)
+      return !!work.next().done
     } finally {
-      this.running = false
+      this.isFilling = false
     }
   }
+}
+
+/** A page that calculates draws nothing, and so it needs a moment for this. */
+async function showThatItCalculates() {
+  const text = `${translateKey('public.calculation_running')}...`
+  showLoading({ text, kind: 'system', closeOnTap: false })
+  await new Promise((resolve) => setTimeout(resolve, 30))
 }
 
 /** What formulas look up is here before the first of them runs. */

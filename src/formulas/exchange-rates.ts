@@ -3,7 +3,7 @@ import { getPostDataList } from '@/core/requests'
 import { session } from '@/core/session'
 import { readNumber } from './language/values'
 
-export interface CurrencyRate {
+interface CurrencyRate {
   /** The ids of the currencies that it leads from and to. */
   currencyid: string
   changecurrencyid: string

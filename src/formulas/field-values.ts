@@ -26,7 +26,7 @@ export function readFieldValue(field: FormulaField): FormulaValue {
       if (field.editorType === 'etTime') return ''
       return field.text || '1900-01-01'
     default:
-      return field.dict_name ? field.text : textOf(value)
+      return field.isFromDictionary ? field.text : textOf(value)
   }
 }
 
@@ -51,8 +51,8 @@ export function toStoredValue(field: FormulaField, value: FormulaValue): unknown
 }
 
 /** The dictionary of a field that keeps its keys and shows their captions. */
-function keptKeysOf({ dict_name }: FormulaField) {
-  const dictionary = dict_name ? dictionaryCache.getCachedDictionary(dict_name) : undefined
+function keptKeysOf({ dict_name, isFromDictionary }: FormulaField) {
+  const dictionary = isFromDictionary ? dictionaryCache.getCachedDictionary(dict_name) : undefined
   return dictionary?.savesKeys && !dictionary.usesSystemNumbers ? dictionary : undefined
 }
 

@@ -4,6 +4,8 @@ import type { EditorType, FieldType, FieldValue } from '@/forms/fields/types'
 export interface FormulaField {
   readonly field_name: string
   readonly dict_name: string
+  /** Whether its value is chosen; numbers and dates with a dictionary are typed. */
+  readonly isFromDictionary: boolean
   readonly fieldType: FieldType
   readonly editorType: EditorType
   readonly precision: number
@@ -19,10 +21,10 @@ export interface FormulaRow {
   findFormField(name: string): FormulaField | undefined
   /** Tells of each change at once. Answers a function that ends it, as all of these do. */
   onFieldChange(listener: (change: { field: FormulaField }) => void): () => void
-  addRowHook(kind: 'defaults', hook: () => boolean): () => void
+  addRowHook(kind: 'defaults', hook: () => Promise<boolean>): () => void
 }
 
-export interface FormulaTable {
+interface FormulaTable {
   /** In the order in which they show. */
   readonly rows: ReadonlyMap<number, FormulaRow>
   onRowCreated(listener: (row: FormulaRow) => void): () => void

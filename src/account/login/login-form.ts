@@ -3,7 +3,7 @@ import { login, settings } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { signInHolder } from '../sign-in'
 
-export class LoginForm extends Model {
+class LoginForm extends Model {
   userName = settings.userName
   password = ''
   agreementAccepted = false

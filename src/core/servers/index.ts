@@ -124,7 +124,7 @@ export function resolveServerUrl(address: string) {
   return buildServerBaseUrl(serverList.currentServer) + address.replace(/^\/?/, '/')
 }
 
-export function isWebAddress(text: string) {
+function isWebAddress(text: string) {
   return /^https?:\/\//i.test(text)
 }
 

@@ -1,4 +1,4 @@
-export interface DictionaryColumn {
+interface DictionaryColumn {
   captionKey: string
   /** In the whole row of an entry. */
   field: string

@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 
 /** What a type belongs to; all below a root carry its kind. Stored as the place in this list. */
-export const typeKinds = [
+const typeKinds = [
   'tkRecently',
   'tkCompany',
   'tkOwner',

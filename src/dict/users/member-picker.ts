@@ -43,6 +43,10 @@ export class MemberPicker extends Model {
     return [...this.selected.values()]
   }
 
+  get allSelected() {
+    return this.members.length > 0 && this.members.every((member) => this.isSelected(member))
+  }
+
   async load() {
     const { units, users } = await loadOrganizationData()
     this.members = markRaw(await limitMembers(users, this.options))

@@ -18,7 +18,7 @@ const TEMPLATE_END = '\u0005'
 /** Stands for the signed-in user in the rules. */
 const OPERATOR = 'opcode'
 
-export interface AutoNumberOptions {
+interface AutoNumberOptions {
   /** The module whose numbers these are, or 0 for a field that the company added. */
   powerId: number
   childNo: number
@@ -194,7 +194,7 @@ interface ComposedNumber {
 }
 
 /** In the rules "m" is the month and "n" the minute. */
-export function formatRuleDate(pattern: string, date: Date) {
+function formatRuleDate(pattern: string, date: Date) {
   const parts: Record<string, number> = {
     y: date.getFullYear(),
     m: date.getMonth() + 1,

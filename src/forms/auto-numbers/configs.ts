@@ -3,8 +3,8 @@ import { getPostDataList } from '@/core/requests'
 import { loadCached } from '../load-cached'
 
 /** `insert`: a new record shows its number at once; `save`: it gets one when it is saved. */
-export type AutoCreateMode = 'none' | 'insert' | 'save'
-export type RuleType = 'none' | 'fixed' | 'variant' | 'dictionary' | 'code' | 'datetime' | 'field'
+type AutoCreateMode = 'none' | 'insert' | 'save'
+type RuleType = 'none' | 'fixed' | 'variant' | 'dictionary' | 'code' | 'datetime' | 'field'
 
 const createModes: Record<string, AutoCreateMode> = { 1: 'insert', 2: 'save' }
 const ruleTypes: Record<string, RuleType> = {

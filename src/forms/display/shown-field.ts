@@ -7,7 +7,7 @@ import { formatFieldValueForDisplay, formatLayoutFieldValue } from './field-valu
 /** Changes what is shown of a value, to hide a part of it for example; undefined shows nothing. */
 export type TextRewriter = (text: string, fieldName: string, data: JsonMap) => string | undefined
 
-export interface RecordView {
+interface RecordView {
   /** The record, its keys in lower case. */
   data: JsonMap
   /** The fields of its table; what they don't tell stands in the layout. */

@@ -26,15 +26,15 @@ const MEMO_LENGTH = 1000
 export function editorKindOf(field: FormField): EditorKind | undefined {
   const { field_name, fieldType, editorType } = field
   if (!field.is_visible || !field_name || field_name.startsWith('_')) return undefined
+  if (field.isFromDictionary) return dictionaryKindOf(field)
   switch (fieldType) {
     case 'ftBool':
-      return field.dict_name ? 'dictionary' : 'switch'
+      return 'switch'
     case 'ftString':
     case 'ftText':
     case 'ftMemo':
-      return field.dict_name ? dictionaryKindOf(field) : textKindOf(field)
+      return textKindOf(field)
     case 'ftInt':
-      if (field.dict_name) return editorType === 'etBrand' ? 'brand' : dictionaryKindOf(field)
       return isSelect(field) ? 'select' : 'int'
     case 'ftFloat':
       return 'decimal'
@@ -48,6 +48,7 @@ export function editorKindOf(field: FormField): EditorKind | undefined {
 }
 
 function dictionaryKindOf({ dict_name, editorType }: FormField) {
+  if (editorType === 'etBrand') return 'brand'
   if (dict_name.toLowerCase() === 'dictuser') return 'user'
   return editorType === 'etDictMulti' ? 'multiDictionary' : 'dictionary'
 }

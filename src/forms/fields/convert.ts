@@ -12,7 +12,7 @@ import type { FieldValue } from './types'
 
 type ValueKind = Pick<
   FieldDefinition,
-  'field_name' | 'fieldType' | 'editorType' | 'dict_name' | 'precision'
+  'field_name' | 'fieldType' | 'editorType' | 'isFromDictionary' | 'precision'
 >
 
 type DateKind = Pick<FieldDefinition, 'editorType'>
@@ -23,7 +23,7 @@ const earliestDate = new Date(1900, 0, 1)
 /** What a field keeps of a value that it is given. */
 export function convertFieldValue(field: ValueKind, value: unknown): FieldValue {
   const loaded = readFieldValue(field, value)
-  if (field.dict_name || loaded === undefined) return loaded
+  if (field.isFromDictionary || loaded === undefined) return loaded
   if (field.fieldType === 'ftDateTime') return formatFieldDateValue(field, loaded)
   if (typeof loaded !== 'number') return loaded
   return field.fieldType === 'ftFloat'
@@ -37,7 +37,7 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   if (value instanceof Uint8Array) return value
   const text = value instanceof Date ? formatDateTimeText(value) : plainText(value)
   if (text === '') return undefined
-  if (field.dict_name) return typeof value === 'boolean' ? `${Number(value)}` : text
+  if (field.isFromDictionary) return typeof value === 'boolean' ? `${Number(value)}` : text
   switch (field.fieldType) {
     case 'ftBool':
       return ['1', 'true'].includes(text)

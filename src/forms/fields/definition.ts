@@ -32,6 +32,8 @@ const sqlTypes: Record<string, FieldType> = {
 /** Numbers are 0 from the start, and flags off. */
 const typesWithZero = ['int', 'decimal', 'bit', 'char']
 
+const typesToChoose = ['ftBool', 'ftString', 'ftText', 'ftMemo', 'ftInt']
+
 /** Fields that choose records though they name no dictionary. */
 const recordDictionaries: Partial<
   Record<FieldDataType, Pick<FieldDefinition, 'dict_name' | 'editorType'>>
@@ -104,6 +106,11 @@ export class FieldDefinition extends Model {
     this.parent_dict_field_name = read.text('parent_dict_field_name').toLowerCase()
     this.scheme_id = read.number('scheme_id', -1)
     Object.assign(this, chooseFieldEditor(this))
+  }
+
+  /** Whether its value is chosen. Numbers and dates with a dictionary are typed, and show its captions in lists only. */
+  get isFromDictionary(): boolean {
+    return !!this.dict_name && typesToChoose.includes(this.fieldType)
   }
 }
 

@@ -175,6 +175,13 @@ describe('typing', () => {
     expect(field.text).toBe(left)
   })
 
+  it('into a number with a dictionary gives a number, not a key', () => {
+    const field = make('money', { dict_name: 'DictTaxRate' })
+    field.enterText('0.174')
+    field.setFormFieldValue(field.value)
+    expect([editorKindOf(field), field.value, field.text]).toEqual(['decimal', 0.17, '0.17'])
+  })
+
   it('is announced with its value in place', () => {
     const row = new RecordRowModel(-1, 1)
     row.rebuildFormFields({ definitions: [{ field_name: 'Price', ...kinds.money }] })

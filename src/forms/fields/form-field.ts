@@ -91,7 +91,7 @@ export class FormField extends FieldDefinition {
     if (this.typedText !== undefined) return this.typedText
     const { value } = this
     if (value === undefined || value instanceof Uint8Array) return ''
-    if (this.dict_name) return this.captionsOf(`${value}`)
+    if (this.isFromDictionary) return this.captionsOf(`${value}`)
     if (this.options) return this.options.find(({ key }) => key === `${value}`)?.text ?? `${value}`
     if (this.fieldType === 'ftDateTime') return formatFieldDateValue(this, value)
     if (typeof value !== 'number') return `${value}`
@@ -143,7 +143,7 @@ export class FormField extends FieldDefinition {
 
   /** Takes each keystroke. The value follows as far as the text is one. */
   enterText(text: string) {
-    const isNumber = !this.dict_name && ['ftInt', 'ftFloat'].includes(this.fieldType)
+    const isNumber = !this.isFromDictionary && ['ftInt', 'ftFloat'].includes(this.fieldType)
     this.assign(convertFieldValue(this, isNumber ? parseNumberText(text) : text))
     this.typedText = text
     this.row?.takeUserChange({ field: this })
@@ -182,7 +182,7 @@ export class FormField extends FieldDefinition {
   }
 
   clearInput() {
-    if (this.dict_name) this.applyDictionarySelection([])
+    if (this.isFromDictionary) this.applyDictionarySelection([])
     else this.enterValue(undefined)
   }
 

@@ -2,13 +2,13 @@ import { translateServerText } from '@/core/translations'
 import { screenSize } from '@/ui/theme/screen-size'
 import type { FormLayout, FormSetField } from './form-layout'
 
-export interface LayoutCell {
+interface LayoutCell {
   entry: FormSetField
   /** The CSS grid area; without one the field takes the next free place. */
   area?: string
 }
 
-export interface LayoutGroup {
+interface LayoutGroup {
   name: string
   cells: LayoutCell[]
 }

@@ -10,7 +10,7 @@ import {
 } from './form-layout'
 import { LayoutStore, type StoredLayout } from './layout-store'
 
-export interface LayoutSource {
+interface LayoutSource {
   /** Tells the versions of the layouts. */
   versionPath: string
   /** Tells their fields. */

@@ -9,7 +9,7 @@ import { LayoutScheme } from './layout-scheme'
 const DEFAULT_SCHEME = -1
 
 /** How the forms of the signed-in user look. */
-export class FormLayoutService {
+class FormLayoutService {
   private defaults = defaultLayouts()
   private own = ownLayouts()
 
@@ -50,7 +50,7 @@ export class FormLayoutService {
 
 export const formLayoutService = new FormLayoutService()
 
-export interface OwnLayoutSource extends FormLayoutRequest {
+interface OwnLayoutSource extends FormLayoutRequest {
   module_id: number
   /** "01" a list, "02" a view, "04" an edit form. */
   form_type: string

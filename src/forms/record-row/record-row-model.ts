@@ -187,7 +187,7 @@ export class RecordRowModel extends Model {
 const nameKey = ({ field_name }: FormField) => field_name.toLowerCase()
 
 /** A choice may also name the field that keeps the key of its parent. */
-function dependsOn({ dict_name, parent_field_name }: FormField, parent: FormField) {
+function dependsOn({ isFromDictionary, parent_field_name }: FormField, parent: FormField) {
   const name = nameKey(parent)
-  return !!dict_name && [name, `_${name}`].includes(parent_field_name)
+  return isFromDictionary && [name, `_${name}`].includes(parent_field_name)
 }

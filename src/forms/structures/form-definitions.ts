@@ -12,7 +12,7 @@ export interface FormDefinitionRequest {
 }
 
 /** What the server says about the fields of a form. */
-export interface FormDefinition {
+interface FormDefinition {
   name: string
   style: number
   data: readonly JsonMap[]
@@ -27,7 +27,7 @@ export interface TableFormsRequest {
 }
 
 /** The field definitions of the forms that were opened since the sign-in. */
-export class FormDefinitions {
+class FormDefinitions {
   private readonly definitions = new Map<number, FormDefinition>()
   private readonly fields = new Map<number, FormField[]>()
 

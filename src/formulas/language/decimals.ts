@@ -20,6 +20,9 @@ export function addDecimals(a: number, b: number) {
 /** Rounds as on paper: 1.005 to 1.01, although its binary neighbour lies below the half. */
 export function roundHalfUp(value: number, decimals: number): number {
   const scale = powersOfTen[decimals] ?? 1
-  const rounded = Math.round(settleDecimal(Math.abs(value) * scale)) / scale
+  const scaled = settleDecimal(Math.abs(value) * scale)
+  // So large a number has no more decimals than that.
+  if (scaled > Number.MAX_SAFE_INTEGER) return value
+  const rounded = Math.round(scaled) / scale
   return value < 0 ? -rounded : rounded
 }

@@ -55,13 +55,13 @@ export function compileCall(name: string, args: Evaluate[]): Evaluate {
   const { arity = args.length, calculate, neutral } = found
   if (arity !== args.length) return () => neutral
   const [first, second] = args
-  if (first && args.length === 1) return () => counted(calculate(first()))
-  if (first && second && args.length === 2) return () => counted(calculate(first(), second()))
-  return () => counted(calculate(...args.map((arg) => arg())))
+  if (first && args.length === 1) return () => charged(calculate(first()))
+  if (first && second && args.length === 2) return () => charged(calculate(first(), second()))
+  return () => charged(calculate(...args.map((arg) => arg())))
 }
 
 /** Functions that lengthen a text could do so without end inside each other. */
-function counted(value: FormulaValue): FormulaValue {
+function charged(value: FormulaValue): FormulaValue {
   effort.take(typeof value === 'string' ? Math.ceil((value.length / 300) ** 2) : 1)
   return value
 }
@@ -76,9 +76,6 @@ const specialForms = new Map<string, Form>([
   ['CASE', giveOnCondition],
   ['SWITCH', chooseLastCase],
   ['VAL', evaluateNested],
-  // These take the server's database, which is out of reach.
-  ['GETSQLRESULT', () => () => 0n],
-  ['GETDICTVALUEEX', () => () => ''],
 ])
 
 function truthOf(evaluate: Evaluate): boolean {

@@ -125,12 +125,14 @@ describe('the functions', () => {
     "SPLIT('a;b;c', ';', 2) + SPLIT('a;b', ';', 3)": 'b',
     "REPLACETEXT('a.b', '.', '-')": '---',
     "REPLACETEXT('a1b22', '\\d+', '$&')": 'a$&b$&',
-    "REPLACECHAR('a.b*c', '.*', ',x')": 'a,bxc',
+    "REPLACETEXT('ababc', '(?:ab)+', 'x')": 'xc',
+    "REPLACECHAR('a.b*c', '.*a', ',xb') + REPLACECHAR('a', 'ab', 'bc')": 'b,bxcc',
     'CHAR(65) + QUOTEDSTR(5)': "A'5'",
     "FORMATFLOAT('#,##0.000', 2.5) + FORMATFLOAT('0', 2.5)": '2.5002.5',
     "GETPINYIN('中国上海abc零日')": 'ZGSHABCLR',
     "LEN('中文') + LEN(12)": 4n,
     'IIF(1, 2, 3)': 3n,
+    'ISNULL(SUM(), 5)': 5n,
     'IIF(0 = 0, 0, 1 / 0)': 0n,
     "SWITCH(CASE(TRUE, 'x'), CASE(TRUE, 'y'), CASE(1 = 2, 'z'), 'none')": 'y',
     "SWITCH(CASE(FALSE, 'x'), 'none')": 'none',
@@ -189,6 +191,8 @@ describe('a formula', () => {
     ['no growing text', `${'QUOTEDSTR('.repeat(60)}'a'`],
     ['no endless search', `REPLACETEXT('${'a'.repeat(50)}', '(a+)+b', 'x')`],
     ['no slow search', `REPLACETEXT('${'a'.repeat(30_000)}', 'a*a*a*b', 'x')`],
+    ['no slow comparison', `'${'a'.repeat(100_000)}' LIKE '*${'a'.repeat(50_000)}b'`],
+    ['no slow reading', `CHAR(TOINT('${'1'.repeat(100_000)}x') - 1)`],
   ])('reaches %s', (_, text) => {
     const start = performance.now()
     expect(() => evaluateFormulaText(text)).toThrow(FormulaEvaluationError)

@@ -1,5 +1,6 @@
 import { fireAppEvent } from '@/core/events'
 import { Model } from '@/core/model'
+import { DoubleTap } from '@/ui/tabs/double-tap'
 
 export type TabBarNav = 'workspace' | 'modules' | 'message' | 'person'
 
@@ -16,7 +17,7 @@ export class TabBarNavDoubleTap {
   constructor(readonly tab: TabBarNav) {}
 }
 
-export interface HomeTab {
+interface HomeTab {
   nav: TabBarNav
   picture: string
   label: string
@@ -45,16 +46,12 @@ export const homeTabs: HomeTab[] = [
   },
 ]
 
-const doubleTapTime = 300
-
 export class HomeTabBar extends Model {
   current: TabBarNav = 'workspace'
-  private lastTap: { tab: TabBarNav; at: number } | undefined
+  private readonly taps = new DoubleTap<TabBarNav>()
 
-  tap(tab: TabBarNav, at = Date.now()) {
-    const repeated = this.lastTap?.tab === tab && at - this.lastTap.at < doubleTapTime
-    this.lastTap = { tab, at }
-    if (repeated) fireAppEvent(new TabBarNavDoubleTap(tab))
+  tap(tab: TabBarNav) {
+    if (this.taps.isSecond(tab)) fireAppEvent(new TabBarNavDoubleTap(tab))
     if (tab === this.current) return
     fireAppEvent(new TabSwitchEvent(this.current, tab))
     this.current = tab

@@ -1,8 +1,11 @@
-import type { Component } from 'vue'
+import { defineAsyncComponent, type Component } from 'vue'
 import { translateKey } from '@/core/translations'
 import ConfirmDialog from './ConfirmDialog.vue'
 import type { DateTimePart } from './date-time'
 import { panels, type PanelOptions } from './panels'
+
+const DateTimeSheet = defineAsyncComponent(() => import('./DateTimeSheet.vue'))
+const TextInputSheet = defineAsyncComponent(() => import('./TextInputSheet.vue'))
 
 /** `other`: the continue button. */
 export type ConfirmResult = 'yes' | 'no' | 'cancel' | 'other'
@@ -59,9 +62,8 @@ export interface TextInputOptions {
 }
 
 /** Asks for one text; never answers an empty one. */
-export async function showTextInputSheet(title: string, options: TextInputOptions = {}) {
-  const { default: sheet } = await import('./TextInputSheet.vue')
-  return showBottomSheetPanel<string>(sheet, { title, ...options })
+export function showTextInputSheet(title: string, options: TextInputOptions = {}) {
+  return showBottomSheetPanel<string>(TextInputSheet, { title, ...options })
 }
 
 /** The chosen day, or undefined when cancelled. */
@@ -78,7 +80,6 @@ export function pickTimeValue(initial?: Date) {
   return pickDateTimeParts(['hour', 'minute', 'second'], initial)
 }
 
-async function pickDateTimeParts(parts: DateTimePart[], initial = new Date()) {
-  const { default: sheet } = await import('./DateTimeSheet.vue')
-  return showBottomSheetPanel<Date>(sheet, { parts, initial })
+function pickDateTimeParts(parts: DateTimePart[], initial = new Date()) {
+  return showBottomSheetPanel<Date>(DateTimeSheet, { parts, initial })
 }

@@ -55,12 +55,6 @@ test('back answers the question that a page asks before it closes', async () => 
   await expect.poll(() => pages.open).toHaveLength(0)
 })
 
-test('two quick taps open one page', async () => {
-  const opened = [pages.push('/page'), pages.push('/page')]
-  await expect.poll(() => pages.open).toHaveLength(1)
-  expect(await opened[1]).toBeUndefined()
-})
-
 test('a page takes its panels with it', async () => {
   await openPage()
   const panel = show()

@@ -28,6 +28,8 @@ export interface Panel {
   pageId: number | undefined
   zIndex: number
   close: (result?: unknown) => void
+  /** Closes by the back key or Escape, if the panel lets them. */
+  leave: () => void
 }
 
 class PanelStack extends Model {
@@ -61,14 +63,11 @@ class PanelStack extends Model {
           void returnFocus()
           resolve(result)
         },
-      }
-      const release = backStack.open({
         leave() {
-          if (panel.options.closeOnBack === false) return false
-          panel.close()
-          return true
+          if (panel.options.closeOnBack !== false) panel.close()
         },
-      })
+      }
+      const release = backStack.open(panel)
       this.open.push(panel)
     })
   }

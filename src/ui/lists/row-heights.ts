@@ -9,6 +9,11 @@ export class RowHeights {
     return this.heights.length
   }
 
+  /** Before any row was measured, all of them lie at the top. */
+  get known() {
+    return this.usualHeight > 0
+  }
+
   resize(count: number) {
     const known = this.heights.subarray(0, count)
     this.heights = new Float64Array(count)

@@ -1,7 +1,7 @@
 import { Model } from '@/core/model'
 
 /** What the overlay was last asked to show. `custom` and `system` let a caller close only what it opened. */
-export type DialogType =
+type DialogType =
   | 'custom'
   | 'dismiss'
   | 'error'
@@ -14,7 +14,7 @@ export type DialogType =
   | 'toast'
   | 'warning'
 
-export interface OverlayContent {
+interface OverlayContent {
   look: 'error' | 'info' | 'success' | 'warning' | 'text' | 'loading' | 'progress'
   text: string
   /** From 0 to 1. */

@@ -43,7 +43,10 @@ class PageStack extends Model {
     // A second tap on what is already on its way.
     if (this.loading.has(name)) return undefined
     this.loading.add(name)
+    const opener = this.open.at(-1)
     const loaded = await this.loadPage(name, args).finally(() => this.loading.delete(name))
+    // The user has gone back meanwhile.
+    if (opener && !this.open.includes(opener)) return undefined
     return new Promise<Result | undefined>((resolve) => {
       const page: OpenPage = {
         id: this.nextId++,

@@ -2,7 +2,7 @@ import { onUnmounted } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
 
-export type LoadState = 'loading' | 'ready' | 'failed'
+type LoadState = 'loading' | 'ready' | 'failed'
 
 /** Base of what a page shows and changes. */
 export abstract class Page extends Model {

@@ -7,10 +7,12 @@ import { followScreenSize } from './screen-size'
 import './base.css'
 import './palette.css'
 
-export type Brightness = 'light' | 'dark'
+type Brightness = 'light' | 'dark'
 
 class Theme extends Model {
   systemBrightness: Brightness = 'light'
+  /** How many are open. Their colour reaches up behind the status bar and is dark in both themes. */
+  titleBars = 0
 
   get mode(): Brightness | 'system' {
     return settings.theme === 'dark' || settings.theme === 'system' ? settings.theme : 'light'
@@ -35,7 +37,7 @@ export function startTheme() {
     const page = document.documentElement
     page.dataset.theme = theme.brightness
     page.classList.toggle('van-theme-dark', theme.brightness === 'dark')
-    setStatusBarIcons(theme.brightness === 'dark' ? 'light' : 'dark')
+    setStatusBarIcons(theme.brightness === 'dark' || theme.titleBars > 0 ? 'light' : 'dark')
   })
   followScreenSize()
   followKeyboard()

@@ -1,9 +1,9 @@
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 
-export type DeviceKind = 'desktop' | 'tablet' | 'mobile' | 'watch'
+type DeviceKind = 'desktop' | 'tablet' | 'mobile' | 'watch'
 
-export interface ScreenMeasures {
+interface ScreenMeasures {
   width: number
   height: number
   /** Fingers are the main way to point. */

@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
+import { listLogFiles } from '@/core/log'
+import { files } from '@/platform/files'
+import { catchErrors } from './errors'
+
+test('errors that nobody caught end in the log files', async () => {
+  const places = ['a component', 'a timer', 'a promise']
+  const [component, timer, promise] = places.map((place) => new Error(`in ${place}`))
+  const app = createApp({
+    render() {
+      throw component
+    },
+  })
+  catchErrors(app)
+  app.mount(document.createElement('div'))
+  window.dispatchEvent(new ErrorEvent('error', { error: timer }))
+  const rejection = new Event('unhandledrejection')
+  window.dispatchEvent(Object.assign(rejection, { reason: promise }))
+
+  await vi.waitFor(async () => {
+    const logs = (await listLogFiles()).map(async (path) =>
+      (await files.read('documents', path)).text(),
+    )
+    const text = (await Promise.all(logs)).join()
+    for (const place of places) expect(text).toContain(`: Error: in ${place}\n`)
+  })
+})

@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest'
+import { pages } from './pages'
+
+const names = () => pages.open.map(({ name }) => name)
+
+test('a page that takes its time opens once, and only above the page that asked for it', async () => {
+  let arrive = () => {}
+  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  pages.routes = {
+    '/list': { page: async () => ({ default: {} }) },
+    '/record': { page: () => arrival.then(() => ({ default: {} })) },
+  }
+  void pages.push('/list')
+  await expect.poll(names).toEqual(['/list'])
+
+  const left = pages.push('/record')
+  pages.closeAll()
+  arrive()
+  expect(await left).toBeUndefined()
+  expect(names()).toEqual([])
+
+  const taps = [pages.push('/record'), pages.push('/record')]
+  expect(await taps[1]).toBeUndefined()
+  await expect.poll(names).toEqual(['/record'])
+})
