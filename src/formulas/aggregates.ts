@@ -1,5 +1,5 @@
 import { median } from './functions/numbers'
-import { addDecimals, roundHalfUp } from './language/decimals'
+import { addDecimals, roundToPrecision } from '@/core/decimals'
 import { numberOf, readNumber, textOf, type FormulaValue } from './language/values'
 
 /** Makes one value of those that the rows of a table have given. */
@@ -9,7 +9,7 @@ export type Aggregate = (
 ) => FormulaValue
 
 function ofNumbers(calculate: (numbers: number[]) => number): Aggregate {
-  return (values) => (values.length ? roundHalfUp(calculate(values.map(numberOf)), 8) : 0)
+  return (values) => (values.length ? roundToPrecision(calculate(values.map(numberOf)), 8) : 0)
 }
 
 const sum = (numbers: number[]) => numbers.reduce((total, number) => addDecimals(total, number), 0)

@@ -7,7 +7,7 @@ import { showErrorToast } from '@/ui/overlay'
 import { BillScope, missingField, type Calculation, type FormulaInput } from './bill-scope'
 import type { FormulaDefinition } from './definitions'
 import { isCurrency, toStoredValue } from './field-values'
-import { roundHalfUp } from './language/decimals'
+import { roundToPrecision } from '@/core/decimals'
 import { effort } from './language/effort'
 import { compileExpression, type Evaluate } from './language/evaluate'
 import { parseFormula } from './language/parser'
@@ -213,7 +213,7 @@ function fillField(field: FormulaField, { evaluate, inputs, target }: Formula): 
 function holdsValue(field: FormulaField, value: unknown): boolean {
   // Amounts are the most, and this is the fastest way to compare them.
   const isAmount = typeof value === 'number' && field.fieldType === 'ftFloat'
-  if (isAmount && roundHalfUp(value, field.precision) === field.value) return true
+  if (isAmount && roundToPrecision(value, field.precision) === field.value) return true
   return convertFieldValue(field, value) === field.value
 }
 

@@ -4,7 +4,7 @@ import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldValue } from '@/forms/fields/types'
 import { lookupExchangeRate } from './exchange-rates'
-import { roundHalfUp } from './language/decimals'
+import { roundToPrecision } from '@/core/decimals'
 import { readNumber, unfit, type FormulaValue } from './language/values'
 import type { FormulaField } from './page'
 
@@ -14,7 +14,7 @@ export function readFieldValue(field: FormulaField): FormulaValue {
   switch (field.fieldType) {
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : Number(readNumber(textOf(value)) ?? 0)
-      const rounded = roundHalfUp(number, field.precision)
+      const rounded = roundToPrecision(number, field.precision)
       return field.precision ? rounded : BigInt(rounded)
     }
     case 'ftInt':

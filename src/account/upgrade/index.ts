@@ -14,10 +14,10 @@ const automaticDelay = 3000
 export async function checkForUpgrade({ automatic = false } = {}) {
   if (updateWay === 'none') return
   if (automatic) await new Promise((resolve) => setTimeout(resolve, automaticDelay))
-  else showLoading({ closeOnTap: false })
+  else showLoading({ kind: 'custom' })
   try {
     const upgrade = await fetchUpgradeInfo()
-    if (!automatic) dismissLoading()
+    if (!automatic) dismissLoading({ kind: 'custom' })
     if (!upgrade) return
     const { version } = await getPackageInfo()
     if (!isNewerVersion(upgrade.version, version)) {

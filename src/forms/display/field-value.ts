@@ -1,10 +1,11 @@
+import { formatFixedDecimals } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { formatFieldDateValue } from '../fields/convert'
 import type { FieldDefinition } from '../fields/definition'
-import { formatFixedDecimals, parseNumberText } from '../fields/numbers'
+import { parseNumberText } from '../fields/numbers'
 import type { FormSetField } from '../layouts/form-layout'
 
 /** What a page, a row of a list or a card shows of a record's value. A field without a definition shows it as it is. */

@@ -1,3 +1,4 @@
+import { roundToPrecision } from '@/core/decimals'
 import {
   formatDateText,
   formatDateTimeText,
@@ -7,7 +8,7 @@ import {
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { FieldDefinition } from './definition'
-import { parseNumberText, roundToPrecision } from './numbers'
+import { parseNumberText } from './numbers'
 import type { FieldValue } from './types'
 
 type ValueKind = Pick<

@@ -1,3 +1,4 @@
+import { formatNumberText, roundToPrecision } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
 import { translateServerText } from '@/core/translations'
 import { splitMultiValue, type DictionaryItem } from '@/dict/dictionary'
@@ -8,7 +9,7 @@ import type { FormSetField } from '../layouts/form-layout'
 import type { RecordRowModel } from '../record-row/record-row-model'
 import { convertFieldValue, formatFieldDateValue, readFieldValue } from './convert'
 import { FieldDefinition } from './definition'
-import { formatNumberText, parseNumberText, roundToPrecision } from './numbers'
+import { parseNumberText } from './numbers'
 import type { FieldDataType, FieldValue } from './types'
 import { standardValidators, type FieldValidator } from './validation'
 

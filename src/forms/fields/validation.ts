@@ -1,3 +1,4 @@
+import { formatNumberText } from '@/core/decimals'
 import {
   validateDecimalScale,
   validateInteger32,
@@ -5,7 +6,7 @@ import {
   validateRequired,
 } from '../validators'
 import { decimalsOf, type FieldDefinition } from './definition'
-import { formatNumberText, parseNumberText } from './numbers'
+import { parseNumberText } from './numbers'
 
 /** Answers what is wrong with the text of an input, if anything is. */
 export type FieldValidator = (text: string) => string | undefined

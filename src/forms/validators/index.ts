@@ -1,5 +1,6 @@
+import { roundToPrecision } from '@/core/decimals'
 import { translateKey } from '@/core/translations'
-import { parseNumberText, roundToPrecision } from '../fields/numbers'
+import { parseNumberText } from '../fields/numbers'
 
 const smallestInteger = -(2 ** 31)
 const largestInteger = 2 ** 31 - 1

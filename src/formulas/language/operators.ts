@@ -1,5 +1,5 @@
 import { addDays } from '@/core/dates'
-import { addDecimals, settleDecimal } from './decimals'
+import { addDecimals, settleDecimal } from '@/core/decimals'
 import { likeMatches } from './patterns'
 import {
   FormulaDivisionByZeroError,

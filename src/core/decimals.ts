@@ -18,11 +18,24 @@ export function addDecimals(a: number, b: number) {
 }
 
 /** Rounds as on paper: 1.005 to 1.01, although its binary neighbour lies below the half. */
-export function roundHalfUp(value: number, decimals: number): number {
+export function roundToPrecision(value: number, decimals: number): number {
   const scale = powersOfTen[decimals] ?? 1
   const scaled = settleDecimal(Math.abs(value) * scale)
   // So large a number has no more decimals than that.
   if (scaled > Number.MAX_SAFE_INTEGER) return value
   const rounded = Math.round(scaled) / scale
   return value < 0 ? -rounded : rounded
+}
+
+/** The rounded number with exactly so many decimals. */
+export function formatFixedDecimals(value: number, decimals: number): string {
+  const [whole, fraction = ''] = formatNumberText(roundToPrecision(value, decimals)).split('.')
+  return decimals ? `${whole}.${fraction.padEnd(decimals, '0')}` : `${whole}`
+}
+
+/** The shortest text of a number, never in scientific notation. */
+export function formatNumberText(value: number): string {
+  const text = String(value)
+  if (!text.includes('e')) return text
+  return Math.abs(value) > 1 ? String(BigInt(value)) : value.toFixed(20).replace(/\.?0+$/, '')
 }
