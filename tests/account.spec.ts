@@ -112,4 +112,17 @@ test('pages take one tap at a time and give the focus back', async ({ page, addr
   await tapTwice(26, 24)
   await expect(language).toBeHidden()
   await expect(opened).toHaveCount(1)
+
+  // A web page that has moved on by itself has a history of its own.
+  await page.goBack()
+  await page.getByRole('button', { name: '关于岚栩' }).tap()
+  const frame = page.frameLocator('iframe')
+  await expect(frame.getByRole('heading', { name: '关于岚栩' })).toBeVisible()
+  await frame.locator('body').evaluate(() => location.assign('help.html'))
+  await expect(frame.getByRole('heading', { name: '使用帮助' })).toBeVisible()
+  await page.getByRole('button', { name: '返回' }).tap()
+  await page.getByRole('button', { name: '设置' }).tap()
+  await expect(page.getByRole('heading', { name: '设置' })).toBeFocused()
+  await page.goBack()
+  await expect(opened).toHaveCount(0)
 })

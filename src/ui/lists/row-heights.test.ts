@@ -4,6 +4,7 @@ import { RowHeights } from './row-heights'
 test('rows lie where their measured heights put them', () => {
   const heights = new RowHeights()
   heights.resize(5000)
+  expect(heights.rowAt(3000)).toBe(30)
   expect(heights.measure(0, [50, 50, 80])).toBe(true)
   expect([heights.topOf(2), heights.topOf(3), heights.topOf(5000)]).toEqual([100, 180, 250_030])
   expect([-5, 0, 99.9, 100, 179, 180, 1e9].map((top) => heights.rowAt(top))).toEqual([

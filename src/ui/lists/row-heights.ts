@@ -1,3 +1,6 @@
+/** Of a row before any was measured. Too low, and a list would begin with more rows than it shows. */
+const guessedHeight = 100
+
 /** Where the rows of a long list lie: measured ones exactly, the others as if they were as high as the first measured one. */
 export class RowHeights {
   // Added up on every frame of a scroll, hence the arrays of plain numbers. 0: not measured.
@@ -7,11 +10,6 @@ export class RowHeights {
 
   get count() {
     return this.heights.length
-  }
-
-  /** Before any row was measured, all of them lie at the top. */
-  get known() {
-    return this.usualHeight > 0
   }
 
   resize(count: number) {
@@ -51,7 +49,8 @@ export class RowHeights {
   }
 
   private addUp(from: number) {
-    const { heights, tops, usualHeight } = this
+    const { heights, tops } = this
+    const usualHeight = this.usualHeight || guessedHeight
     let top = tops[from] ?? 0
     for (let index = from; index < heights.length; index += 1) {
       top += heights[index] || usualHeight

@@ -31,7 +31,7 @@ export function useRowWindow(body: Ref<HTMLElement | null>, count: () => number)
 
   function draw() {
     const screen = findScreen()
-    if (!screen || !heights.known) return
+    if (!screen) return
     const first = heights.rowAt(screen.top - screen.height)
     const end = Math.min(heights.rowAt(screen.top + 2 * screen.height) + 1, count())
     const above = heights.topOf(first)

@@ -8,17 +8,17 @@ interface BackLayer {
  * The open layers, lowest first, and the browser's history kept at the same height, so that one step back there
  * closes one layer here. The lowest history entry stays below the root screen: reaching it means back on the root.
  */
-export class BackStack {
+class BackStack {
   /** What back does when no layer is open. */
   onRootBack: () => void = () => {}
+  /** While a job runs, back neither ends it nor leaves the page that waits for it. */
+  held = false
   private layers: BackLayer[] = []
   private height = 0
   private syncing = false
 
-  constructor(private readonly history: History = window.history) {}
-
   start() {
-    this.history.replaceState({ height: 0 }, '')
+    history.replaceState({ height: 0 }, '')
     window.addEventListener('popstate', this.onPopState)
     void this.syncHistory()
   }
@@ -37,16 +37,16 @@ export class BackStack {
 
   /** One step back: the top layer closes if it agrees. */
   back() {
+    if (this.held) return
     const top = this.layers.at(-1)
     if (top) top.leave()
     else this.onRootBack()
   }
 
-  private onPopState = (event: PopStateEvent) => {
+  private onPopState = () => {
     if (this.syncing) return
-    const height = (event.state as { height?: number } | null)?.height ?? 0
-    const steps = this.height - height
-    this.height = height
+    const steps = this.height - historyHeight()
+    this.height = historyHeight()
     if (steps > 0) this.back()
     void this.syncHistory()
   }
@@ -60,18 +60,27 @@ export class BackStack {
       const target = this.layers.length + 1
       if (this.height < target) {
         this.height += 1
-        this.history.pushState({ height: this.height }, '')
-        continue
+        history.pushState({ height: this.height }, '')
+      } else {
+        await moveHistory(target - this.height)
+        this.height = historyHeight()
       }
-      const moved = new Promise((resolve) =>
-        window.addEventListener('popstate', resolve, { once: true }),
-      )
-      this.history.go(target - this.height)
-      await moved
-      this.height = target
     }
     this.syncing = false
   }
+}
+
+function historyHeight() {
+  return (history.state as { height?: number } | null)?.height ?? 0
+}
+
+/** A step that belongs to a web page within a page goes untold: nobody waits for it longer than a moment. */
+function moveHistory(steps: number) {
+  return new Promise<void>((resolve) => {
+    window.addEventListener('popstate', () => resolve(), { once: true })
+    setTimeout(resolve, 300)
+    history.go(steps)
+  })
 }
 
 export const backStack = new BackStack()
