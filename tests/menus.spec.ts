@@ -51,13 +51,13 @@ test('popup menus and action grids', async ({ page, gallery }) => {
 
   await section.getByRole('button', { name: 'No entry' }).tap()
   await section.getByRole('button', { name: 'Edit' }).tap()
-  await expect(done).toHaveText('ran at once')
+  await expect(done).toHaveText('Only one')
   await expect(menu).toBeHidden()
 
   // The menu opens under the finger; lifting it neither chooses nor opens the module.
   await press(page, 'Purchase receipts')
   await expect(menu).toBeVisible()
-  await expect(done).toHaveText('ran at once')
+  await expect(done).toHaveText('Only one')
   await menu.getByRole('menuitem', { name: 'Search' }).tap()
   await expect(done).toHaveText('Search')
   await press(page, 'Purchase receipts', { moved: 30 })
@@ -159,12 +159,12 @@ test('searches by text and by field', async ({ page, gallery }) => {
   await expect(searches.first()).toHaveText('chips phone:139')
   await expect(section.locator(':focus')).toHaveCount(0)
 
-  // The scanner gives a code, nothing it knows, and no answer.
+  // After a scan without a code the text typed before is searched for.
   const scan = section.getByRole('button', { name: 'Scan' })
   await scan.tap()
   await expect(searches.first()).toHaveText('text 6901234567892')
   await scan.tap()
-  await expect(page.getByText('Nothing was recognised')).toBeVisible()
+  await expect(searches.filter({ hasText: 'text 6901234567892' })).toHaveCount(2)
 
   const typed = section.getByPlaceholder('Search', { exact: true }).last()
   await typed.fill('')

@@ -101,6 +101,8 @@ const test = base.extend<{ openGallery(device?: Device): Promise<Page> }>({
         viewport: { width: 375, height: 667 },
         isMobile: true,
         hasTouch: true,
+        // A page that still slides away has the same buttons.
+        reducedMotion: 'reduce',
       })
       await page.goto(`${gallery}#scan`)
       return page

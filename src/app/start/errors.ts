@@ -1,6 +1,8 @@
 import type { App } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
+import { translateKey } from '@/core/translations'
 import { reportCrash } from '@/platform/crash-reports'
+import { showErrorToast } from '@/ui/overlay'
 
 /** Errors that nobody caught: to the crash reports when they run, else to the log file. */
 export function catchErrors(app: App) {
@@ -12,4 +14,8 @@ export function catchErrors(app: App) {
   app.config.errorHandler = handle
   window.addEventListener('error', (event) => handle(event.error ?? event.message))
   window.addEventListener('unhandledrejection', (event) => handle(event.reason))
+  // A part of the app did not come: the host is off, or has a newer version by now.
+  window.addEventListener('vite:preloadError', () =>
+    showErrorToast(translateKey('common.load_failed')),
+  )
 }

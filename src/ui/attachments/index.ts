@@ -1,3 +1,4 @@
+import { defineAsyncComponent } from 'vue'
 import { RequestError } from '@/core/requests'
 import type { ShownPicture } from '@/core/transfers/files'
 import { translateKey } from '@/core/translations'
@@ -8,6 +9,8 @@ import { pages } from '@/ui/page-stack/pages'
 import { showOptionSheet } from '@/ui/sheets'
 import type { AttachmentFile } from './attachment-file'
 import { closeProgress } from './progress'
+
+const AttachmentPreviewSheet = defineAsyncComponent(() => import('./AttachmentPreviewSheet.vue'))
 
 /** A place that files can come from besides the device. */
 export interface AttachmentSourceOption {
@@ -70,12 +73,11 @@ async function handOver(
 }
 
 /** Tells about a file, opens it and shares it. A swipe leads to the others of its list. */
-export async function showAttachmentPreviewSheet(
+export function showAttachmentPreviewSheet(
   attachment: AttachmentFile,
   attachments: readonly AttachmentFile[] = [attachment],
 ) {
-  const { default: sheet } = await import('./AttachmentPreviewSheet.vue')
-  await showBottomSheetPanel(sheet, { attachment, attachments })
+  return showBottomSheetPanel(AttachmentPreviewSheet, { attachment, attachments })
 }
 
 export interface ImageGalleryArgs {

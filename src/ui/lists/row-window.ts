@@ -71,6 +71,14 @@ export function useRowWindow(body: Ref<HTMLElement | null>, count: () => number)
     { immediate: true },
   )
 
+  /** Brings a row into the middle of the screen, as far as the list reaches. */
+  function scrollToRow(index: number) {
+    const screen = findScreen()
+    if (!screen || !scroller) return
+    const middle = (heights.topOf(index) + heights.topOf(index + 1)) / 2
+    scroller.scrollTop += middle - screen.top - screen.height / 2
+  }
+
   const resizing = new ResizeObserver(() => {
     measure()
     draw()
@@ -82,11 +90,12 @@ export function useRowWindow(body: Ref<HTMLElement | null>, count: () => number)
     scroller.addEventListener('scroll', draw, { passive: true })
     resizing.observe(body.value)
     resizing.observe(scroller)
+    measure()
   })
   onUpdated(measure)
   onUnmounted(() => {
     scroller?.removeEventListener('scroll', draw)
     resizing.disconnect()
   })
-  return drawn
+  return { drawn, scrollToRow }
 }

@@ -1,4 +1,8 @@
+import { defineAsyncComponent } from 'vue'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+
+const SelectionSheet = defineAsyncComponent(() => import('./SelectionSheet.vue'))
+const OptionSheet = defineAsyncComponent(() => import('./OptionSheet.vue'))
 
 /** One entry of a list to choose from. */
 export interface PickOption {
@@ -29,13 +33,12 @@ export function openSelectionSheet(
   items: readonly PickOption[],
   options?: SelectionSheetOptions & { multiSelect?: false },
 ): Promise<PickOption | undefined>
-export async function openSelectionSheet(
+export function openSelectionSheet(
   items: readonly PickOption[],
   options: SelectionSheetOptions = {},
 ) {
-  const { default: sheet } = await import('./SelectionSheet.vue')
   return showBottomSheetPanel<PickOption | PickOption[]>(
-    sheet,
+    SelectionSheet,
     { items, ...options },
     { height: '80%' },
   )
@@ -50,7 +53,6 @@ export interface SheetOption {
 
 /** Offers a few actions under a title. The sheet closes before the chosen one runs. */
 export async function showOptionSheet(title: string, options: readonly SheetOption[]) {
-  const { default: sheet } = await import('./OptionSheet.vue')
-  const chosen = await showBottomSheetPanel<SheetOption>(sheet, { title, options })
+  const chosen = await showBottomSheetPanel<SheetOption>(OptionSheet, { title, options })
   chosen?.action?.()
 }

@@ -8,7 +8,7 @@ interface Box extends Size {
   top: number
 }
 
-export const arrowSize = 10
+const arrowSize = 10
 const sideMargin = 10
 /** What a long menu leaves free between itself and the screen's edge. */
 const edgeMargin = 40
