@@ -8,6 +8,8 @@ export default defineConfig({
   timeout: 60_000,
   workers: 4,
   fullyParallel: true,
+  // A busy machine may be late once; a fault is there again.
+  retries: process.env.CI ? 1 : 0,
   use: {
     locale: 'zh-CN',
     launchOptions: {

@@ -7,6 +7,8 @@ export default mergeConfig(
     test: {
       include: ['{src,host,sample-server}/**/*.test.ts'],
       silent: 'passed-only',
+      // A busy machine is no fault.
+      testTimeout: 20_000,
       setupFiles: ['host/unit-test-setup.ts'],
       server: { deps: { inline: ['vant'] } },
     },

@@ -79,6 +79,11 @@ test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
   const ok = sheet.getByRole('button', { name: 'OK' })
   const chosen = section.locator('.setting-row', { hasText: 'Chosen' })
 
+  await section.getByRole('button', { name: 'one of 20,000' }).tap()
+  await expect(page.getByRole('option', { selected: true })).toContainText('Customer 15000,')
+  await expect(page.getByRole('option', { selected: true })).toBeInViewport({ ratio: 1 })
+  await page.goBack()
+
   await opener.tap()
   await expect(options.first()).toHaveAttribute('aria-selected', 'true')
   expect(await options.count()).toBeLessThan(60)
@@ -146,8 +151,12 @@ test('searches by text and by field', async ({ page, gallery }) => {
   await byField?.fill('Lee')
   await page.getByRole('option', { name: 'Name' }).tap()
   await expect(searches.first()).toHaveText('chips phone:138 name:Lee')
-  await section.getByRole('button', { name: 'Delete 138' }).tap()
-  await expect(searches.first()).toHaveText('chips name:Lee')
+  await section.getByRole('button', { name: 'Delete 138' }).press('Enter')
+  await expect(searches).toHaveText([
+    'chips name:Lee',
+    'chips phone:138 name:Lee',
+    'chips phone:138',
+  ])
   await section.getByRole('button', { name: 'Advanced' }).first().tap()
   await page.getByRole('menuitem', { name: 'Prices' }).tap()
   await expect(searches.first()).toHaveText('advanced prices')
