@@ -6,6 +6,9 @@ import { showCenteredToast, showErrorToast } from '@/ui/overlay'
 import { ScanTabView } from '../camera/scan-tab-view'
 import type { ScanResult } from '../open'
 
+/** In milliseconds: a code that wasn't seen for so long is shown anew. */
+const outOfSight = 2000
+
 export class CodeScanView extends ScanTabView {
   protected readonly pictureWidth = 1920
   private readonly reader = markRaw(new CodeReader())
@@ -17,13 +20,14 @@ export class CodeScanView extends ScanTabView {
 
   /** Hands over the first code that the camera shows. */
   async watch(video: HTMLVideoElement) {
-    let handled: string | undefined
+    let last = { text: '', seenAt: 0 }
     try {
       for await (const text of this.reader.readFilm(video)) {
+        if (!this.camera) continue
         // Still in sight when its handler has failed, it would fail again and again.
-        if (!this.camera || text === handled) continue
-        handled = text
-        await this.handOver({ code: { text } })
+        const isNew = text !== last.text || Date.now() - last.seenAt > outOfSight
+        if (isNew) await this.handOver({ code: { text } })
+        last = { text, seenAt: Date.now() }
       }
     } catch (error) {
       if (!this.closed) showErrorToast(String(error))

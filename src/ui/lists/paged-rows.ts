@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
+import type { PageCounts } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 
 export type RowKey = string | number
@@ -11,6 +12,8 @@ export interface PageRequest {
   size: number
   /** Aborted when nobody waits for this page any more. */
   signal: AbortSignal
+  /** For what the server tells of all rows. */
+  pageCounts: PageCounts
 }
 
 export interface PagedRowsOptions<Row> {
@@ -29,6 +32,8 @@ export class PagedRows<Row> extends Model {
   allLoaded = false
   /** Why the last page did not come. */
   error = ''
+  /** Of all rows on the server; 0 as long as it has not told. */
+  pageCounts: PageCounts = { row_count: 0, page_count: 0 }
   private readonly query: PagedRowsOptions<Row>['query']
   private nextPage = 1
   private life = new AbortController()
@@ -56,9 +61,10 @@ export class PagedRows<Row> extends Model {
     this.loading = kind
     this.error = ''
     if (kind === 'refresh') this.nextPage = 1
+    const { nextPage: index, pageSize: size, pageCounts } = this
     let page: readonly Row[] | undefined
     try {
-      page = await this.query({ index: this.nextPage, size: this.pageSize, signal })
+      page = await this.query({ index, size, signal, pageCounts })
     } catch (error) {
       debugLog(error)
       if (signal.aborted) return
