@@ -60,8 +60,10 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await scroller.evaluate((list) => list.scrollTo(0, 0))
 
   await swipe(2)
-  await button(2, 'Delete').tap()
+  // The second of two quick taps is no answer.
+  await button(2, 'Delete').click({ clickCount: 2 })
   await expect(button(2, 'Delete this?')).toBeInViewport({ ratio: 1 })
+  await page.waitForTimeout(400)
   await button(2, 'Delete this?').tap()
   await expect(row(2)).toHaveCount(0)
   await expect(row(3)).toBeInViewport()
