@@ -71,6 +71,7 @@ export class DictionaryPicker extends Model {
   }
 
   isSelected(item: DictionaryItem) {
+    if (!this.selected.size) return false
     return this.selected.has(identify(item)) || this.selected.has(identifyCaption(item))
   }
 
