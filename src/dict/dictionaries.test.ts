@@ -2,9 +2,10 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { computed } from 'vue'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList } from '@/core/servers'
-import { login, session, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { backgroundWrites } from './background-writes'
+import { DictionaryDefinition, type DictionaryItem } from './dictionary'
 import { dictionaryCache } from './dictionary-cache'
 import { DictionaryPicker } from './picker/dictionary-picker'
 import { readModuleParameter, readSystemOption } from './system-options'
@@ -24,9 +25,8 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 async function signIn(userName = 'demo') {
-  await login('demo123', userName)
-  await startSignedInSession()
-  await dictionaryCache.refreshDictionaryList()
+  await startSignedInSession(await login('demo123', userName))
+  await dictionaryCache().refreshDictionaryList()
 }
 
 const requestsTo = (path: string) =>
@@ -38,8 +38,10 @@ const stored = (name: string) => {
   return found
 }
 
+const keysOf = (items: readonly DictionaryItem[]) => items.map(({ key }) => key)
+
 async function openDictionary(name: string, options = {}) {
-  const dictionary = await dictionaryCache.loadDictionary(name)
+  const dictionary = await dictionaryCache().loadDictionary(name)
   if (!dictionary) throw new Error(name)
   const picker = new DictionaryPicker({ dictionary, ...options })
   await picker.start()
@@ -56,24 +58,24 @@ async function openUsers(options: MemberPickerOptions, userName?: string) {
 describe('the dictionaries on the device', () => {
   beforeEach(async () => {
     await signIn()
-    await dictionaryCache.loadDictionaries(['dictcurrency', 'DictUnit', 'DICTUNIT', ''])
+    await dictionaryCache().loadDictionaries(['dictcurrency', 'DictNumUnt', 'DICTNUMUNT', ''])
     server.requests.length = 0
   })
   afterEach(async () => {
     await backgroundWrites()
-    await deleteLocalDatabaseFile(session.guid)
+    await deleteLocalDatabaseFile(currentSession().databaseName)
   })
 
   it('are fetched again after a restart only when their version has moved', async () => {
-    const unit = stored('DictUnit')
+    const unit = stored('DictNumUnt')
     unit.version += 1
     unit.rows = () => [{ code: 'NEW', name: '新单位' }]
-    await dictionaryCache.refreshDictionaryList()
-    expect(requestsTo('dictionary/get')).toEqual([{ dict_name: ['DictUnit'] }])
-    expect(dictionaryCache.getCachedDictionary('dictUnit')?.items).toEqual([
+    await signIn()
+    expect(requestsTo('dictionary/get')).toEqual([{ dict_name: ['DictNumUnt'] }])
+    expect(dictionaryCache().getCachedDictionary('dictNumUnt')?.items).toEqual([
       { key: 'NEW', value: '新单位', filter: '' },
     ])
-    const currencies = dictionaryCache.getCachedDictionary('DictCurrency')
+    const currencies = dictionaryCache().getCachedDictionary('DictCurrency')
     expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
   })
 
@@ -82,30 +84,30 @@ describe('the dictionaries on the device', () => {
     async (path) => {
       stored('DictCurrency').version += 1
       server.disturb(path, { status: 500 })
-      await dictionaryCache.refreshDictionaryList()
-      const currencies = dictionaryCache.getCachedDictionary('DictCurrency')
+      await signIn()
+      const currencies = dictionaryCache().getCachedDictionary('DictCurrency')
       expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
-      await expect(dictionaryCache.loadDictionary('DictHaven')).rejects.toThrow()
+      await expect(dictionaryCache().loadDictionary('DictHaven')).rejects.toThrow()
       server.disturb(path)
     },
   )
 
   it('are shown as soon as they are here', async () => {
     const caption = computed(() =>
-      dictionaryCache.getCachedDictionary('DictStatus2')?.getDictionaryValueByKey('1'),
+      dictionaryCache().getCachedDictionary('DictStatus2')?.getDictionaryValueByKey('1'),
     )
     expect(caption.value).toBeUndefined()
     server.store.dictionaries.push({ ...stored('DictStatus'), name: 'DictStatus2' })
-    await dictionaryCache.loadDictionary('DictStatus2')
+    await dictionaryCache().loadDictionary('DictStatus2')
     expect(caption.value).toBe('启用')
   })
 
   it('are asked for once, by however many', async () => {
     const names = ['DictColor', 'DictNowhere']
     await Promise.all(
-      [names, names, ['dictcolor']].map((wanted) => dictionaryCache.loadDictionaries(wanted)),
+      [names, names, ['dictcolor']].map((wanted) => dictionaryCache().loadDictionaries(wanted)),
     )
-    await dictionaryCache.loadDictionaries(names)
+    await dictionaryCache().loadDictionaries(names)
     expect(requestsTo('dictionary/list')).toEqual([{ dict_name: names }])
   })
 
@@ -114,10 +116,10 @@ describe('the dictionaries on the device', () => {
     ['the entries', 'dictionary/get'],
   ])('are not taken for loaded when %s did not come', async (_, path) => {
     server.disturb(path, { status: 500 })
-    await expect(dictionaryCache.loadDictionary('DictHaven')).rejects.toThrow()
+    await expect(dictionaryCache().loadDictionary('DictHaven')).rejects.toThrow()
     server.disturb(path)
-    await dictionaryCache.refreshDictionaryList()
-    const ports = await dictionaryCache.loadDictionary('DictHaven')
+    await signIn()
+    const ports = await dictionaryCache().loadDictionary('DictHaven')
     expect(
       ports?.filterDictionaryItems('de;NL', { multiValue: true }).map(({ key }) => key),
     ).toEqual(['DEHAM', 'DEBRV', 'NLRTM'])
@@ -167,19 +169,39 @@ describe('the picker of a dictionary', () => {
   })
 
   it('searches what is held here, and keeps a choice that the search hides', async () => {
-    const dictionary = await dictionaryCache.loadDictionary('DictHaven')
+    const dictionary = await dictionaryCache().loadDictionary('DictHaven')
     const selection = dictionary?.findSelectedItems('NLRTM;DEHAM;XX')
     const picker = await openDictionary('DictHaven', {
       selection,
       multiple: true,
       filterValue: 'DE',
     })
-    expect(picker.items.map(({ key }) => key)).toEqual(['DEHAM', 'DEBRV'])
+    // What is chosen and no longer offered can be dropped, and is not lost.
+    expect(keysOf(picker.items)).toEqual(['NLRTM', 'XX', 'DEHAM', 'DEBRV'])
     await picker.searchDictionary('debrv')
-    picker.selectAll()
-    expect(picker.selection.map(({ key }) => key)).toEqual(['NLRTM', 'DEHAM', 'DEBRV'])
-    picker.invertSelection()
-    expect(picker.selection.map(({ key }) => key)).toEqual(['NLRTM', 'DEHAM'])
+    picker.selection.selectAll(picker.items)
+    expect(keysOf(picker.selection.chosenItems)).toEqual(['NLRTM', 'DEHAM', 'XX', 'DEBRV'])
+    picker.selection.selectNone(picker.items)
+    expect(keysOf(picker.selection.chosenItems)).toEqual(['NLRTM', 'DEHAM', 'XX'])
+  })
+
+  it('puts entries below those that they belong to', async () => {
+    const picker = await openDictionary('DictProductDir')
+    expect(picker.items.map((item) => `${item.key}:${picker.depthOf(item)}`).slice(0, 5)).toEqual([
+      '1:0',
+      '11:1',
+      '111:2',
+      '12:1',
+      '2:0',
+    ])
+    await picker.searchDictionary('刀')
+    expect(picker.items.map((item) => [item.key, picker.depthOf(item)])).toEqual([['12', 0]])
+  })
+
+  it("offers a page's own entries also while the field is empty that they belong to", async () => {
+    const own = { key: '7', value: 'Own', filter: '' }
+    const options = { filterRequired: true, itemProvider: () => [own] }
+    expect((await openDictionary('DictHaven', options)).items).toEqual([own])
   })
 
   it('tells records of the same name apart, as far as their keys are known', async () => {
@@ -187,11 +209,12 @@ describe('the picker of a dictionary', () => {
     const chosenByName = [{ key: '', value: 'Garden Ltd', filter: '' }]
     const picker = await openDictionary('DictCustFast', { selection: chosenByName, multiple: true })
     if (!a || !b) throw new Error('no items')
-    expect([picker.isSelected(a), picker.isSelected(b)]).toEqual([true, true])
-    picker.toggleItem(a)
-    expect(picker.selection).toEqual([])
-    picker.toggleItem(a)
-    expect([picker.isSelected(a), picker.isSelected(b)]).toEqual([true, false])
+    const { selection } = picker
+    expect([selection.isChosen(a), selection.isChosen(b)]).toEqual([true, true])
+    selection.toggle(a)
+    expect(selection.chosenItems).toEqual([])
+    selection.toggle(a)
+    expect([selection.isChosen(a), selection.isChosen(b)]).toEqual([true, false])
   })
 
   it('finds goods by the spelling of their Chinese names', async () => {
@@ -206,6 +229,39 @@ describe('the picker of a dictionary', () => {
     const { items } = await openDictionary('DictCustLinkerFast', { ...contacts, filterValue: '42' })
     expect(items.map(({ extra }) => extra?.custid)).toEqual(items.map(() => 42))
     expect(items.length).toBeGreaterThan(0)
+
+    const both = await openDictionary('DictCustLinkerFast', { ...contacts, filterValue: '42;43' })
+    expect(new Set(both.items.map(({ extra }) => extra?.custid))).toEqual(new Set([42, 43]))
+  })
+})
+
+describe('what a record keeps of a choice', () => {
+  const dictionary = (definition: object, values: Record<string, string>) => {
+    const made = new DictionaryDefinition({ dict_name: 'DictTest', ...definition })
+    made.setItems(Object.entries(values).map(([key, value]) => ({ key, value, filter: '' })))
+    return made
+  }
+  const byKey = dictionary({ save_mode: 1 }, { a: 'Anna', b: 'Bo', c: 'Cem' })
+  const byCaption = dictionary({}, { 1: 'Kim; Sons', 2: 'Kim', 3: 'Ada, Ltd' })
+  const searched = dictionary({ use_sysNo: 1 }, {})
+
+  it.each<[string, DictionaryDefinition, string, string, string[]]>([
+    ['both separators', byKey, 'a,b;c', '', ['a Anna', 'b Bo', 'c Cem']],
+    ['an entry that is gone', byKey, 'a;x', '', ['a Anna', 'x x']],
+    [
+      'separators in captions',
+      byCaption,
+      'Kim; Sons;Ada, Ltd;Kim',
+      '',
+      ['1 Kim; Sons', '3 Ada, Ltd', '2 Kim'],
+    ],
+    ['a caption that is gone', byCaption, 'Lee, Ltd', '', [' Lee, Ltd']],
+    ['a separator in a record', searched, 'Kim; Sons', '7', ['7 Kim; Sons']],
+    ['several records', searched, 'Kim;Ada', '7;8', ['7 Kim', '8 Ada']],
+    ['records without keys', searched, 'Kim;Ada', '', [' Kim', ' Ada']],
+  ])('is read with %s', (_, kept, text, keys, items) => {
+    const found = kept.findSelectedItems(text, keys)
+    expect(found.map(({ key, value }) => `${key} ${value}`)).toEqual(items)
   })
 })
 
@@ -228,28 +284,35 @@ describe('the picker of users', () => {
       { scopeType: 'ctModuleManaged', scopeText: 'x|1700', excludeSelf: true },
       ['xuhan', 'fangzhi'],
     ],
+    ['linyue', { scopeType: 'ctModuleManaged', scopeText: '' }, ['linyue']],
     ['demo', { scopeType: 'ctAuthUser', scopeText: 'x|320201' }, ['boss', 'accountant', 'yeqing']],
   ])('offers %s with %j only %j', async (userName, options, codes) => {
     expect(codesIn((await openUsers(options, userName)).organizations)).toEqual(codes)
   })
 
   it('chooses whole departments, and finds users by any of their names', async () => {
-    const picker = await openUsers({ multiple: true, selection: [{ key: 'XUHAN', text: '徐涵' }] })
+    const selection = [
+      { key: 'XUHAN', text: '徐涵' },
+      { key: 'left', text: '已离职' },
+    ]
+    const picker = await openUsers({ multiple: true, selection })
     const sales = picker.organizations[0]?.departments.find(({ name }) => name === '业务中心')
     if (!sales) throw new Error('no sales centre')
     expect(picker.isAllSelected(sales)).toBe(false)
     picker.toggleNode(sales)
-    expect([picker.selection.length, picker.isAllSelected(sales)]).toEqual([10, true])
+    expect([picker.chosenOptions.length, picker.isAllSelected(sales)]).toEqual([11, true])
 
     for (const text of ['linyue', '林悦', 'JOY', ' LinYue ']) {
-      picker.searchText = text
+      picker.searchMembers(text)
       expect(codesIn(picker.organizations)).toEqual(['linyue'])
     }
-    const [linyue] = picker.organizations[0]?.departments[0]?.departments[0]?.members ?? []
-    if (linyue) picker.toggleMember(linyue)
-    picker.searchText = ''
-    expect([picker.selection.length, picker.isAllSelected(sales)]).toEqual([9, false])
-    picker.selectAll()
-    expect(picker.allSelected).toBe(true)
+    picker.selection.selectNone(picker.shownMembers)
+    expect([picker.chosenOptions.length, picker.isAllSelected(sales)]).toEqual([10, false])
+
+    picker.searchMembers('')
+    expect(picker.shownMembers[0]).toMatchObject({ code: 'left', name: '已离职' })
+    picker.selection.selectInvert(picker.shownMembers)
+    expect(picker.chosenOptions).not.toContainEqual(selection[1])
+    expect(picker.chosenOptions).toContainEqual({ key: 'linyue', text: '林悦' })
   })
 })

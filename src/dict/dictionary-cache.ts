@@ -1,8 +1,8 @@
 import { shallowReactive } from 'vue'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
-import { getPostData, getPostDataList, type PageCounts } from '@/core/requests'
-import { session } from '@/core/session'
+import type { PageCounts } from '@/core/requests'
+import { perSession, type UserSession } from '@/core/session'
 import { backgroundWrites, writeInBackground } from './background-writes'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
 import { DictionaryStore, parseItem } from './dictionary-store'
@@ -46,17 +46,19 @@ interface DictionaryPageQuery {
   signal?: AbortSignal
 }
 
-/** The dictionaries of the signed-in user's server. Names count in any letter case. */
+/** The dictionaries of a session's server. Names count in any letter case. */
 class DictionaryCache {
   /** By the name in lower case; undefined: the server has none of that name. */
-  private definitions = shallowReactive(new Map<string, DictionaryDefinition | undefined>())
-  private loads = new Map<string, Promise<void>>()
-  private store = new DictionaryStore('')
+  private readonly definitions = shallowReactive(
+    new Map<string, DictionaryDefinition | undefined>(),
+  )
+  private readonly loads = new Map<string, Promise<void>>()
+  private readonly store: DictionaryStore
   /** What the device keeps, without the entries, by the names in lower case. */
   private stored = new Map<string, DictionaryDefinition>()
 
-  constructor() {
-    return shallowReactive(this)
+  constructor(private readonly session: UserSession) {
+    this.store = new DictionaryStore(session.databaseName)
   }
 
   /** Never asks the server. */
@@ -66,24 +68,20 @@ class DictionaryCache {
 
   /** Takes up what the device keeps of the server's dictionaries, and fetches what has changed. */
   async refreshDictionaryList() {
-    this.clear()
-    this.store = new DictionaryStore(session.guid)
-    await backgroundWrites()
-    const stored = await this.store.readStoredDictionaryDefinitions()
-    this.stored = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry]))
+    try {
+      await backgroundWrites()
+      const stored = await this.store.readStoredDictionaryDefinitions()
+      this.stored = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry]))
+    } catch (error) {
+      // What the device keeps only saves time.
+      debugLog('readStoredDictionaryDefinitions: ', error)
+    }
     try {
       await this.loadDictionaries([...this.stored.keys(), ...systemDictionaries])
     } catch (error) {
       // Every form loads what it needs once more, and tells when that fails.
       debugLog('refreshDictionaryList: ', error)
     }
-  }
-
-  /** What is still being loaded finishes unseen. */
-  clear() {
-    this.definitions = shallowReactive(new Map())
-    this.loads = new Map()
-    this.stored = new Map()
   }
 
   async loadDictionary(name: string) {
@@ -104,7 +102,7 @@ class DictionaryCache {
   async loadFullDictionary(definition: DictionaryDefinition) {
     if (definition.isFull || definition.usesSystemNumbers) return
     const data = { dict_name: definition.dict_name }
-    const answer = await getPostData('dictionary/get-full', { data })
+    const answer = await this.session.getPostData('dictionary/get-full', { data })
     if (!Array.isArray(answer?.data)) return
     const keyField = definition.key_field.toLowerCase()
     const valueField = definition.value_field.toLowerCase()
@@ -125,26 +123,35 @@ class DictionaryCache {
     definition: DictionaryDefinition,
     { filterValue = '', pageCounts, signal, ...query }: DictionaryPageQuery = {},
   ): Promise<readonly DictionaryItem[]> {
-    const rows = await getPostDataList('dictionary/fetch-data', {
-      data: {
-        dict_name: definition.dict_name,
-        filter: query.search ?? '',
-        extra: query.extra ?? '',
-        import_detail_id: query.importDetailId ?? 0,
-        parent_id: Number.parseInt(filterValue, 10) || 0,
-        page_size: PAGE_SIZE,
-        page_index: query.pageIndex ?? 1,
-      },
-      pageCounts,
-      signal,
-    })
+    const parents = filterValue.split(';').map((id) => Number.parseInt(id, 10) || 0)
+    // The server takes one parent at a time.
+    const pages = await Promise.all(
+      parents.map(async (parent_id) => {
+        const counts: PageCounts = { row_count: 0, page_count: 0 }
+        const data = {
+          dict_name: definition.dict_name,
+          filter: query.search ?? '',
+          extra: query.extra ?? '',
+          import_detail_id: query.importDetailId ?? 0,
+          parent_id,
+          page_size: PAGE_SIZE,
+          page_index: query.pageIndex ?? 1,
+        }
+        const path = 'dictionary/fetch-data'
+        const rows = await this.session.loadDataList(path, { data, pageCounts: counts, signal })
+        return { rows, counts }
+      }),
+    )
+    if (pageCounts) {
+      const counts = pages.map((page) => page.counts)
+      pageCounts.row_count = counts.reduce((sum, { row_count }) => sum + row_count, 0)
+      pageCounts.page_count = Math.max(...counts.map(({ page_count }) => page_count))
+    }
     const [key, value] = searchColumns[definition.dict_name.toLowerCase()] ?? ['id', 'name']
-    return (rows ?? []).filter(isJsonMap).map((row) => ({
-      key: textOf(row[key]),
-      value: textOf(row[value]),
-      filter: '',
-      extra: row,
-    }))
+    return pages
+      .flatMap(({ rows }) => rows)
+      .filter(isJsonMap)
+      .map((row) => ({ key: textOf(row[key]), value: textOf(row[value]), filter: '', extra: row }))
   }
 
   private startLoad(names: string[]) {
@@ -163,9 +170,8 @@ class DictionaryCache {
       definitions.set(definition.dict_name.toLowerCase(), definition)
     }
     try {
-      const rows = await getPostDataList('dictionary/list', { data: { dict_name: names } })
-      if (!rows) return
-
+      const data = { dict_name: names }
+      const rows = await this.session.loadDataList('dictionary/list', { data })
       const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
       const changed: ListedDictionary[] = []
       const reads = rows.filter(isJsonMap).map(async (row) => {
@@ -177,7 +183,7 @@ class DictionaryCache {
         else changed.push({ row, definition })
       })
       await Promise.all(reads)
-      if (changed.length) await fetchItems(changed, definitions, store)
+      if (changed.length) await this.fetchItems(changed)
 
       for (const key of unknown.keys()) definitions.set(key, undefined)
       if (unknown.size) {
@@ -191,6 +197,17 @@ class DictionaryCache {
       if (kept.length < missing.length) throw error
     }
   }
+
+  private async fetchItems(changed: ListedDictionary[]) {
+    const data = { dict_name: changed.map(({ definition }) => definition.dict_name) }
+    const answer = await this.session.getPostData('dictionary/get', { data })
+    for (const { row, definition } of changed) {
+      const rows = answer?.[definition.dict_name]
+      definition.setItems(Array.isArray(rows) ? rows.filter(isJsonMap).map(parseItem) : [])
+      this.definitions.set(definition.dict_name.toLowerCase(), definition)
+      writeInBackground(() => this.store.storeDictionary(row, definition.items))
+    }
+  }
 }
 
 interface ListedDictionary {
@@ -198,26 +215,9 @@ interface ListedDictionary {
   definition: DictionaryDefinition
 }
 
-async function fetchItems(
-  changed: ListedDictionary[],
-  definitions: Map<string, DictionaryDefinition | undefined>,
-  store: DictionaryStore,
-) {
-  const names = changed.map(({ definition }) => definition.dict_name)
-  const answer = await getPostData('dictionary/get', { data: { dict_name: names } })
-  for (const { row, definition } of changed) {
-    const rows = answer?.[definition.dict_name]
-    // Without its entries it is not held, and so the next form that needs it asks again.
-    if (!Array.isArray(rows)) continue
-    definition.setItems(rows.filter(isJsonMap).map(parseItem))
-    definitions.set(definition.dict_name.toLowerCase(), definition)
-    writeInBackground(() => store.storeDictionary(row, definition.items))
-  }
-}
-
 /** The specifications of products are searched there whatever their definition says. */
 export function isSearchedByServer({ dict_name, usesSystemNumbers }: DictionaryDefinition) {
   return usesSystemNumbers || dict_name.toLowerCase() === 'dictinputspec'
 }
 
-export const dictionaryCache = new DictionaryCache()
+export const dictionaryCache = perSession((session) => new DictionaryCache(session))

@@ -44,6 +44,11 @@ export class DictionaryDefinition {
     return shallowReactive(this)
   }
 
+  /** Whether its entries belong to one another. */
+  get isTree() {
+    return /parent/i.test(this.filter_field)
+  }
+
   setItems(items: DictionaryItem[]) {
     this.items = markRaw(items)
   }
@@ -57,18 +62,36 @@ export class DictionaryDefinition {
   }
 
   /**
-   * The entries that a record's text stands for. Those of a dictionary that is not held here are made up of what the
-   * record keeps: their captions, and their keys if it has them.
+   * The entries that a record's text stands for. What the dictionary lacks stays as the record has it. Those of a
+   * dictionary that is not held here are made up of their captions, and of their keys if the record has them.
    */
   findSelectedItems(text: string, keys = ''): DictionaryItem[] {
     if (!text) return []
-    if (this.usesSystemNumbers) {
-      const ids = keys.split(';')
-      return text.split(';').map((value, index) => ({ key: ids[index] ?? '', value, filter: '' }))
-    }
-    const index = indexOf(this.items)
-    const found = this.savesKeys ? index.byKey : index.byValue
-    return splitMultiValue(text).flatMap((part) => found.get(part) ?? [])
+    if (this.usesSystemNumbers) return pairCaptionsWithKeys(text.split(';'), keys.split(';'))
+    return this.splitEntries(text).map(
+      (part) =>
+        this.findEntry(part) ?? { key: this.savesKeys ? part : '', value: part, filter: '' },
+    )
+  }
+
+  /** The entry that a record means by a key, or by a caption if it keeps those. */
+  findEntry(text: string): DictionaryItem | undefined {
+    const { byKey, byValue } = indexOf(this.items)
+    return (this.savesKeys ? byKey : byValue).get(text)
+  }
+
+  /** The keys or captions in a text that joins them by ";" or ",". A caption may well hold one of the two itself. */
+  splitEntries(text: string): string[] {
+    const isEntry = (part: string) => !!this.findEntry(part)
+    return splitKnown(text, ';', isEntry).flatMap((part) => {
+      const parts = isEntry(part) ? [] : splitKnown(part, ',', isEntry)
+      return parts.some(isEntry) ? parts : [part]
+    })
+  }
+
+  /** Takes up an entry that is younger than what is held here. */
+  addItem(item: DictionaryItem) {
+    if (!indexOf(this.items).byKey.has(item.key)) this.setItems([...this.items, item])
   }
 
   /** The entries that belong to the value, or to one of several; all of them without a value. */
@@ -85,6 +108,27 @@ export class DictionaryDefinition {
 /** The parts of a text that holds several keys or values. */
 export function splitMultiValue(text: string) {
   return text.split(text.includes(';') ? ';' : ',')
+}
+
+/** More separators than these are in no key and no caption. */
+const MAX_SEPARATORS = 4
+
+function splitKnown(text: string, separator: string, isEntry: (part: string) => boolean) {
+  const pieces = text.split(separator)
+  const parts: string[] = []
+  while (pieces.length) {
+    let count = Math.min(pieces.length, MAX_SEPARATORS + 1)
+    while (count > 1 && !isEntry(pieces.slice(0, count).join(separator))) count -= 1
+    parts.push(pieces.splice(0, count).join(separator))
+  }
+  return parts
+}
+
+/** Where there are more pieces than keys, a caption holds the separator. */
+function pairCaptionsWithKeys(pieces: string[], keys: string[]): DictionaryItem[] {
+  const count = keys.some(Boolean) ? Math.min(keys.length, pieces.length) : pieces.length
+  const captions = [...pieces.slice(0, count - 1), pieces.slice(count - 1).join(';')]
+  return captions.map((value, index) => ({ key: keys[index] ?? '', value, filter: '' }))
 }
 
 interface ItemIndex {

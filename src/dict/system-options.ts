@@ -1,3 +1,4 @@
+import { currentSession, type UserSession } from '@/core/session'
 import { replaceModuleNames } from '@/core/translations'
 import { dictionaryCache } from './dictionary-cache'
 
@@ -40,9 +41,9 @@ const moduleKeys: Record<string, string> = {
 }
 
 /** Shows the company's own names of the modules, which exist in Chinese only. */
-export async function applyServerModuleNames() {
-  const dictionary = await dictionaryCache.loadDictionary('DictModules')
-  if (!dictionary) return
+export async function applyServerModuleNames(session: UserSession) {
+  const dictionary = await dictionaryCache(session).loadDictionary('DictModules')
+  if (!dictionary || session !== currentSession()) return
   replaceModuleNames(
     Object.fromEntries(
       dictionary.items.flatMap(({ key, value }) => {
@@ -55,13 +56,13 @@ export async function applyServerModuleNames() {
 
 /** A numbered setting of the system; 0 where it is not set. */
 export async function readSystemOption(number: number) {
-  const options = await dictionaryCache.loadDictionary('DictSysOption')
+  const options = await dictionaryCache().loadDictionary('DictSysOption')
   if (!options) throw new Error('DictSysOption is missing')
   return Number.parseInt(options.getDictionaryValueByKey(`${number}`) ?? '0', 10) || 0
 }
 
 /** A numbered parameter of the modules; empty where it is not set. */
 export async function readModuleParameter(number: number) {
-  const parameters = await dictionaryCache.loadDictionary('DictModuleParameter')
+  const parameters = await dictionaryCache().loadDictionary('DictModuleParameter')
   return parameters?.getDictionaryValueByKey(`${number}`) ?? ''
 }

@@ -1,17 +1,18 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { deleteLocalDatabaseFile } from '@/core/database'
-import { isJsonMap } from '@/core/json'
+import { isJsonMap, type JsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
-import { login, session, signInSteps, signOut, startSignedInSession } from '@/core/session'
+import { currentSession, login, signInSteps, signOut, startSignedInSession } from '@/core/session'
 import { backgroundWrites } from '@/dict/background-writes'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import { screenSize } from '@/ui/theme/screen-size'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { AutoNumberField } from './auto-numbers/auto-number-field'
 import { formatFieldValueForDisplay } from './display/field-value'
 import { editorKindOf } from './editors/editor-kind'
+import { parseFieldDefinitions } from './fields/definition'
 import { fetchModuleLayout, fetchTrackingLayout, formLayoutService } from './layouts/layout-service'
 import { RecordRowModel } from './record-row/record-row-model'
-import { nextDetailRowId, RowModels } from './record-row/row-models'
 import { installUnitConversion } from './record-row/unit-conversion'
 import { loadDefinitions } from './sign-in'
 import { formDefinitions } from './structures/form-definitions'
@@ -28,8 +29,7 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 async function signIn(userName = 'demo') {
-  await login('demo123', userName)
-  await startSignedInSession()
+  await startSignedInSession(await login('demo123', userName))
 }
 
 /** The ids of the forms that were asked for at each path since the last look. */
@@ -44,7 +44,9 @@ function askedForms() {
 }
 
 const layoutOf = (formId: number) =>
-  formLayoutService.findFormLayout(formId)?.fields.map(({ field_name }) => field_name)
+  formLayoutService()
+    .findFormLayout(formId)
+    ?.fields.map(({ field_name }) => field_name)
 
 /** An edit form of a module, ready for input. */
 async function openForm(
@@ -57,8 +59,8 @@ async function openForm(
   const formId = Number(forms.structure?.form_id_edit) + (detail ? 10 : 0)
   const row = new RecordRowModel(id, formId)
   row.rebuildFormFields({
-    definitions: formDefinitions.findFormDefinition(formId)?.data ?? [],
-    layout: formLayoutService.findFormLayout(formId)?.fields,
+    definitions: formDefinitions().getCachedTableFields(formId) ?? [],
+    layout: formLayoutService().findFormLayout(formId)?.fields,
     data,
   })
   return row
@@ -81,7 +83,7 @@ describe('the layouts', () => {
   beforeEach(() => signIn())
   afterEach(async () => {
     await backgroundWrites()
-    await deleteLocalDatabaseFile(session.guid)
+    await deleteLocalDatabaseFile(currentSession().databaseName)
   })
 
   it('are all fetched at first, and later only where their version has moved', async () => {
@@ -100,9 +102,9 @@ describe('the layouts', () => {
     ])
     await signIn()
     expect(askedForms()).toEqual([['ui/form-set-change-default', 'all']])
-    expect(formLayoutService.findFormLayout(50102)?.fields).toHaveLength(2)
-    expect(formLayoutService.findFormLayout(10002)?.groups.get('联系方式')).toMatchObject([
-      { field_name: 'tel', is_must_input: false },
+    expect(formLayoutService().findFormLayout(50102)?.fields).toHaveLength(2)
+    expect(formLayoutService().findFormLayout(10002)?.groups.get('联系方式')).toMatchObject([
+      { field_name: 'telno', is_must_input: false },
       { field_name: 'website' },
     ])
   })
@@ -121,18 +123,18 @@ describe('the layouts', () => {
 
   it('are fetched anew after a first time that failed', async () => {
     await backgroundWrites()
-    await deleteLocalDatabaseFile(session.guid)
+    await deleteLocalDatabaseFile(currentSession().databaseName)
     server.disturb('ui/form-set-default', { status: 500 })
     await expect(signIn()).rejects.toThrow()
     server.disturb('ui/form-set-default')
     await signIn()
-    expect(formLayoutService.findFormLayout(10002)?.fields.length).toBeGreaterThan(10)
+    expect(formLayoutService().findFormLayout(10002)?.fields.length).toBeGreaterThan(10)
   })
 
   it('of another kind of device are others', async () => {
     screenSize.deviceKind = 'tablet'
     await signIn()
-    expect(formLayoutService.findFormLayout(10002)?.fields[4]).toMatchObject({
+    expect(formLayoutService().findFormLayout(10002)?.fields[4]).toMatchObject({
       row_id: 1,
       col_id: 1,
     })
@@ -144,14 +146,14 @@ describe('the layouts', () => {
     askedForms()
     const forms = [170012, 170022, 0].map((form_id) => ({ form_id, form_type_ex: 0 }))
     await Promise.all([
-      formLayoutService.syncFormLayoutChanges(forms),
-      formLayoutService.syncFormLayoutChanges(forms),
+      formLayoutService().syncFormLayoutChanges(forms),
+      formLayoutService().syncFormLayoutChanges(forms),
     ])
     expect(askedForms()).toEqual([
       ['ui/form-set-change', [170012, 170022]],
       ['ui/form-set', [170012]],
     ])
-    expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'contractdate', 'amount'])
+    expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'signdate', 'contractmoney'])
     expect(layoutOf(170022)).toContain('goodsnum')
   })
 })
@@ -196,20 +198,28 @@ it('asks once for the forms of a table that the structure does not tell of', asy
   await forms.loadTableForms(table)
   const asked = server.requests.filter(({ path }) => path === 'sale/field').map(({ body }) => body)
   expect(asked).toEqual([0, 1].map((style) => ({ name: 'product', style })))
-  const fields = formDefinitions.getCachedTableFields(10)
-  expect(fields?.map(({ field_name }) => field_name)).toContain('goodsnum')
+  const fields = formDefinitions().getCachedTableFields(10)
+  expect(fields?.map(({ field_name }) => field_name)).toContain('goodsNum')
 })
 
 describe('a form', () => {
   beforeAll(() => signIn())
 
   it('shows its laid-out fields in order, and those that it needs besides stay hidden', async () => {
-    const row = await openForm(1700, 'sale', { id: 25, data: { CURRENCY: '2', amount: 1234.5 } })
+    const row = await openForm(1700, 'sale', {
+      id: 25,
+      data: { MONEYKINDID: '2', contractmoney: 1234.5, chgno: 3, Unknown: 'kept' },
+    })
     const shown = row.fields.filter(editorKindOf).map(({ field_name }) => field_name)
-    expect(shown.slice(0, 3)).toEqual(['contractno', 'contractdate', 'custname'])
+    expect(shown.slice(0, 3)).toEqual(['contractno', 'signdate', 'custname'])
     expect(row.fields.at(-1)?.field_name.startsWith('_')).toBe(true)
-    expect([field(row, 'currency').text, field(row, 'Amount').text]).toEqual(['USD', '1234.5'])
-    expect(row.findInvalidField()?.field_name).toBe('contractdate')
+    expect([field(row, 'moneykindid').text, field(row, 'ContractMoney').text]).toEqual([
+      'USD',
+      '1234.5',
+    ])
+    // Cards and tables find everything under the name in lower case.
+    expect(row.data).toMatchObject({ moneykindid: '2', chgno: 3, unknown: 'kept' })
+    expect(row.findInvalidField()?.field_name).toBe('signdate')
     expect(field(row, 'custname').shownMessage).toBe('common.field_required')
   })
 
@@ -227,41 +237,84 @@ describe('a form', () => {
   it('keeps the name of a chosen record beside its key, and empties what depended on the last one', async () => {
     const row = await openForm(1700, 'sale')
     await row.applyDefaultValues()
-    expect(field(row, 'linkman').parentFilter).toMatchObject({ required: true, value: '' })
+    expect(field(row, 'linker').parentFilter).toMatchObject({ required: true, value: '' })
     const customer = field(row, 'custname')
     const pick = (key: string, value: string) =>
       customer.applyDictionarySelection([{ key, value, filter: '' }])
     pick('42', 'Garden Ltd')
-    field(row, 'linkman').applyDictionarySelection([{ key: '420', value: 'Anna', filter: '' }])
+    field(row, 'linker').applyDictionarySelection([{ key: '420', value: 'Anna', filter: '' }])
     expect([customer.value, field(row, '_custname').value]).toEqual(['Garden Ltd', 42])
-    expect(field(row, 'linkman').parentFilter).toEqual({
+    expect(field(row, 'linker').parentFilter).toEqual({
       required: true,
       value: '42',
       multiValue: false,
     })
 
-    const seen = vi.fn()
-    row.onFieldChange((change) => seen(change.field.field_name, change.item?.key))
+    const seen: string[] = []
+    row.onFieldChange(({ field: { field_name, value }, item }) => {
+      seen.push(`${field_name} ${value}`)
+      // A rule of the page fills in the contact of the new customer.
+      if (item?.key === '43') field(row, 'linker').setFormFieldValue('Bo')
+    })
     pick('42', 'Garden Ltd')
-    expect(seen).not.toHaveBeenCalled()
+    expect(seen).toEqual([])
     // Another company of the same name.
     pick('43', 'Garden Ltd')
-    expect(seen).toHaveBeenCalledWith('custname', '43')
-    expect([field(row, 'linkman').value, field(row, '_linkman').value]).toEqual([
-      undefined,
-      undefined,
+    expect(seen).toEqual([
+      'linker undefined',
+      '_linker undefined',
+      '_custname 43',
+      'custname Garden Ltd',
+      'linker Bo',
     ])
     customer.clearInput()
     expect([customer.text, field(row, '_custname').value]).toEqual(['', undefined])
   })
 
+  it('lets a page name the field that limits a choice, and the dictionary', async () => {
+    const row = await openForm(1700, 'sale', { data: { contractid: 7, linker: 'Anna' } })
+    const linker = field(row, 'linker')
+    linker.redefine({ dict_name: 'DictCustomer', parent_dict_field_name: 'contractid' })
+    expect(linker.parentFilter.value).toBe('7')
+    const other = await openForm(1700, 'sale')
+    expect(field(other, 'linker').dict_name).toBe('DictCustLinkerFast')
+  })
+
   it('keeps keys and shows captions where the dictionary is held here', async () => {
-    const row = await openForm(100, 'customer', { data: { country: 'DE', port: 'DEHAM|汉堡' } })
-    expect([field(row, 'country').text, field(row, 'port').text]).toEqual(['DE|德国', 'DEHAM|汉堡'])
+    const ports = dictionaryCache().getCachedDictionary('DictHaven')
+    const other = (country: string) => ({ key: `${country}-X`, value: 'Other', filter: country })
+    ports?.setItems([other('CN'), other('US'), ...ports.items])
+    const open = (data: JsonMap) => openForm(100, 'customer', { data })
+
+    const row = await open({ province: 'DEHAM|汉堡', country: 'DE' })
+    const [country, province] = [field(row, 'country'), field(row, 'province')]
+    expect([country.text, province.text]).toEqual(['DE|德国', 'DEHAM|汉堡'])
     // The server sends the caption of what depends on another field.
-    expect(field(row, 'port').value).toBe('DEHAM')
-    field(row, 'country').applyDictionarySelection([{ key: 'NL', value: 'NL|荷兰', filter: '' }])
-    expect([field(row, 'country').value, field(row, 'port').value]).toEqual(['NL', undefined])
+    expect(province.value).toBe('DEHAM')
+    country.applyDictionarySelection([{ key: 'NL', value: 'NL|荷兰', filter: '' }])
+    expect([country.value, province.value]).toEqual(['NL', undefined])
+
+    const keyOfOther = async (data: JsonMap) =>
+      field(await open({ ...data, province: 'Other' }), 'province').value
+    expect(await keyOfOther({ country: 'US' })).toBe('US-X')
+    expect([await keyOfOther({}), await keyOfOther({ country: 'DE' })]).toEqual(['Other', 'Other'])
+  })
+
+  it('takes 0 for no choice, unless there is such an entry', async () => {
+    const rowOf = (dict_name: string) => {
+      const row = new RecordRowModel(1, 1)
+      const kind = { field_name: 'kind', sys_type: 'int', dict_name, required: true }
+      const child = { field_name: 'child', sys_type: 'int', dict_name, parent_field_name: 'kind' }
+      row.rebuildFormFields({
+        definitions: parseFieldDefinitions([kind, child]),
+        data: { kind: 0 },
+      })
+      const { text, message } = field(row, 'kind')
+      return [text, message, field(row, 'child').parentFilter.value]
+    }
+    expect(rowOf('DictCurrency')).toEqual(['', 'common.field_required', ''])
+    const [text, ...others] = rowOf('DictApproveStatus')
+    expect([text !== '', ...others]).toEqual([true, undefined, '0'])
   })
 
   it('runs its hooks in their order, up to the first that refuses', async () => {
@@ -290,22 +343,13 @@ it('keeps the standard unit of goods in step with what the user enters', async (
   await row.applyDefaultValues()
   await row.runBeforeSaveHooks()
   expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
-  field(row, 'goodsunit').applyDictionarySelection([{ key: 'SET', value: '套', filter: '' }])
+  const unit = field(row, 'goodsunit')
+  unit.redefine({ dict_name: '' })
+  for (const typed of ['P', 'PC', 'PCS']) unit.enterText(typed)
   field(row, 'goodsnum').enterText('1,200')
+  await row.runBeforeSaveHooks()
   const values = ['stdunit', 'stdnum', 'unitrate'].map((name) => field(row, name).value)
-  expect(values).toEqual(['SET', 1200, 1])
-})
-
-it('makes each record of a table once, and none that was deleted', () => {
-  const rows = new RowModels(1, () => ({ definitions: [{ field_name: 'a', data_type: 1 }] }))
-  const created = vi.fn()
-  rows.onRowCreated(created)
-  rows.deletedIds.add(7)
-  const row = rows.getOrCreateRowModel(nextDetailRowId([5, -1, -3]))
-  expect([row?.recordId, row?.fields.length]).toEqual([-4, 1])
-  expect(rows.getOrCreateRowModel(-4)).toBe(row)
-  expect([rows.getOrCreateRowModel(0), rows.getOrCreateRowModel(7)]).toEqual([undefined, undefined])
-  expect(created).toHaveBeenCalledOnce()
+  expect(values).toEqual(['PCS', 1200, 1])
 })
 
 describe('automatic numbers', () => {
@@ -325,26 +369,25 @@ describe('automatic numbers', () => {
 
   it('show at once where the rules say so, and are forgotten when the user types his own', async () => {
     const row = await openForm(100, 'customer')
-    const code = numberField(row, 'code', 100)
+    const code = numberField(row, 'custno', 100)
     await row.applyDefaultValues()
     expect([code.text, code.assigned]).toEqual(['C*****', false])
-    expect(field(row, '__code').value).toBe('100\\0\\2\\5\\100\u00030')
+    expect(field(row, '__custno').value).toBe('100\\0\\2\\5\\100\u00030')
     code.enterText('C-007')
     await row.runBeforeSaveHooks()
-    expect([code.value, field(row, '__code').value]).toEqual(['C-007', undefined])
+    expect([code.value, field(row, '__custno').value]).toEqual(['C-007', undefined])
   })
 
   it('can hold the unfinished number of the bill above', async () => {
     const bill = await openForm(1700, 'sale')
     field(bill, 'contractno').setFormFieldValue('SC****')
     const row = new RecordRowModel(-1, 1)
-    const definition = { field_name: 'lot', is_custom: true, data_type: 15, sys_type: 'nvarchar' }
-    row.rebuildFormFields({
-      definitions: [
-        { ...definition, control_string: 'x|12' },
-        { field_name: '_lot', sys_type: 'nvarchar' },
-      ],
-    })
+    const lot = { field_name: 'lot', is_custom: true, data_type: 15, sys_type: 'nvarchar' }
+    const definitions = parseFieldDefinitions([
+      { ...lot, control_string: 'x|12' },
+      { field_name: '_lot', sys_type: 'nvarchar' },
+    ])
+    row.rebuildFormFields({ definitions })
     row.attachRowToOwner(bill)
     await row.applyDefaultValues()
     await field(row, 'lot').autoNumber?.generateAutoNumber()
@@ -386,7 +429,7 @@ describe('the display of values', () => {
     ['nodictionary', 'A', 'A'],
   ])('of %s: %j reads %j', async (name, value, text) => {
     await openForm(9001, 'every-editor')
-    const definition = formDefinitions
+    const definition = formDefinitions()
       .getCachedTableFields(900112)
       ?.find(({ field_name }) => field_name === name)
     expect(definition).toBeDefined()
@@ -397,7 +440,7 @@ describe('the display of values', () => {
 it('forgets everything with the sign-out', async () => {
   await signIn()
   await openForm(100, 'customer')
-  await signOut()
-  expect(formLayoutService.findFormLayout(10002)).toBeUndefined()
-  expect(formDefinitions.findFormDefinition(10002)).toBeUndefined()
+  await signOut(currentSession())
+  expect(formLayoutService().findFormLayout(10002)).toBeUndefined()
+  expect(formDefinitions().findFormDefinition(10002)).toBeUndefined()
 })

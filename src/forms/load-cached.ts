@@ -1,12 +1,13 @@
-import { expiringCache } from '@/core/cache'
+import { currentSession } from '@/core/session'
 
 /** Asks the server once for what all pages share, however many ask at the same time. No answer is asked for again. */
 export function loadCached<Value>(key: string, load: () => Promise<Value | undefined>) {
-  const known = expiringCache.getCachedValue<Promise<Value | undefined>>(key)
+  const { cache } = currentSession()
+  const known = cache.getCachedValue<Promise<Value | undefined>>(key)
   if (known) return known
   const loading = load()
-  const forget = () => expiringCache.putCachedValueFor(key, undefined, 0)
+  const forget = () => cache.putCachedValueFor(key, undefined, 0)
   loading.then((value) => value ?? forget(), forget)
-  expiringCache.putCachedValue(key, loading)
+  cache.putCachedValue(key, loading)
   return loading
 }

@@ -1,23 +1,18 @@
-import { session } from '@/core/session'
+import { currentSession, type UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { followServerNames } from '@/dict/server-names'
 import { userNames } from '@/ui/attachments/user-names'
 import { formLayoutService } from './layouts/layout-service'
-import { formDefinitions } from './structures/form-definitions'
 
-/** Loads the dictionaries and layouts of the signed-in user, until he signs out. */
-export async function loadDefinitions() {
-  session.signOutListeners.add(clearDefinitions)
-  formDefinitions.clear()
-  userNames.find = (code) =>
-    dictionaryCache.getCachedDictionary('DictUser')?.getDictionaryValueByKey(code)
+followServerNames()
+
+userNames.find = (code) =>
+  dictionaryCache(currentSession()).getCachedDictionary('DictUser')?.getDictionaryValueByKey(code)
+
+/** Loads the dictionaries and layouts of the signed-in user. */
+export async function loadDefinitions(session: UserSession) {
   await Promise.all([
-    dictionaryCache.refreshDictionaryList(),
-    formLayoutService.loadAllFormLayouts(),
+    dictionaryCache(session).refreshDictionaryList(),
+    formLayoutService(session).loadAllFormLayouts(),
   ])
-}
-
-async function clearDefinitions() {
-  dictionaryCache.clear()
-  formLayoutService.clear()
-  formDefinitions.clear()
 }

@@ -1,7 +1,8 @@
 import { toRaw } from 'vue'
-import { session } from '@/core/session'
+import { formatFixedDecimals } from '@/core/decimals'
+import { currentSession } from '@/core/session'
 import { aggregates, concat, getOne, type Aggregate } from './aggregates'
-import { exchangeRateOf, isCurrency, readFieldValue } from './field-values'
+import { exchangeRateOf, isCurrency, renderFieldValue, type ReadableField } from './field-values'
 import { effort } from './language/effort'
 import {
   compileCall,
@@ -11,7 +12,6 @@ import {
 } from './language/evaluate'
 import type { Expression } from './language/parser'
 import { FormulaDesignError, type FormulaValue } from './language/values'
-import type { FormulaField } from './page'
 import type { FormulaParameter, TableCursor } from './table-cursor'
 
 /** A field that a formula reads. */
@@ -23,7 +23,7 @@ export interface FormulaInput {
 
 /** What the formulas of a bill share. */
 export interface Calculation {
-  findParameter(reference: string): FormulaParameter
+  getOrCreateFormulaParameter(reference: string): FormulaParameter
   /** The names of the dictionaries that formulas look into. */
   readonly dictionaries: Set<string>
   /** What is the same in all rows that a formula is being calculated for. */
@@ -42,16 +42,18 @@ export class BillScope implements FormulaScope {
     private readonly own: TableCursor,
   ) {}
 
-  reference(text: string): Evaluate {
-    const parameter = this.calculation.findParameter(text)
+  reference(text: string, { isInText = false }): Evaluate {
+    const parameter = this.calculation.getOrCreateFormulaParameter(text)
     const { cursor, fieldName } = parameter
     const variable = variables.get(fieldName)
     this.inputs.push({ parameter, counted: !!variable })
     if (variable) return () => BigInt(variable(cursor, this.own))
     return () => {
       const field = findField(parameter)
-      const isRate = isCurrency(field) && !this.dictionaryFields.has(parameter)
-      return isRate ? exchangeRateOf(field) : readFieldValue(field)
+      if (isCurrency(field) && !this.dictionaryFields.has(parameter)) return exchangeRateOf(field)
+      const value = renderFieldValue(field)
+      const isDecimal = isInText && typeof value === 'number'
+      return isDecimal ? formatFixedDecimals(value, field.precision) : value
     }
   }
 
@@ -62,7 +64,7 @@ export class BillScope implements FormulaScope {
 
   call(name: string, args: readonly Expression[]): Evaluate | undefined {
     const [first, second] = args
-    if (name === 'LOGINOPCODE') return () => session.userName
+    if (name === 'LOGINOPCODE') return () => currentSession().userName
     if (!first) return undefined
     if (dictionaryFunctions.has(name)) return this.lookUp(name, first, args.slice(1))
     if (name === 'CONCAT') return this.overRows(first, concat, args.slice(1))
@@ -82,7 +84,7 @@ export class BillScope implements FormulaScope {
     const { dictionaries } = this.calculation
     if (dictionary.kind === 'value') dictionaries.add(String(dictionary.value))
     if (dictionary.kind !== 'reference') return undefined
-    const parameter = this.calculation.findParameter(dictionary.text)
+    const parameter = this.calculation.getOrCreateFormulaParameter(dictionary.text)
     if (parameter.definition) dictionaries.add(parameter.definition.dict_name)
     this.dictionaryFields.add(parameter)
     const nameOf = () => findField(parameter).dict_name
@@ -128,6 +130,7 @@ export class BillScope implements FormulaScope {
       try {
         values.push(evaluate())
       } catch (error) {
+        if (effort.isExhausted) throw error
         this.calculation.reportFailure(error)
       }
     })
@@ -148,8 +151,7 @@ export function missingField(name: string) {
   return new FormulaDesignError(`there is no field ${name}`)
 }
 
-/** Where the page shows no row, a field is there without a value. */
-function findField({ cursor, fieldName, definition }: FormulaParameter): FormulaField {
+function findField({ cursor, fieldName, definition }: FormulaParameter): ReadableField {
   const field = cursor.row ? cursor.row.findFormField(fieldName) : definition
   if (!field) throw missingField(fieldName)
   return toRaw(field)

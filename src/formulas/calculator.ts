@@ -1,16 +1,24 @@
 import { toRaw } from 'vue'
+import { roundToPrecision } from '@/core/decimals'
 import { debugLog, logMessage } from '@/core/log'
 import { takeLeadingCharacters } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
 import { showErrorToast } from '@/ui/overlay'
-import { BillScope, missingField, type Calculation, type FormulaInput } from './bill-scope'
+import { BillScope, missingField, type Calculation } from './bill-scope'
+import { FieldRows, type Changes } from './changes'
+import {
+  findAffectedRows,
+  fixSources,
+  walkCircle,
+  type DependentField,
+  type FixedFields,
+} from './circle'
 import type { FormulaDefinition } from './definitions'
 import { isCurrency, toStoredValue } from './field-values'
-import { roundToPrecision } from '@/core/decimals'
 import { effort } from './language/effort'
 import { compileExpression, type Evaluate } from './language/evaluate'
-import { parseFormula } from './language/parser'
+import { parseFormulaExpression } from './language/parser'
 import {
   FormulaDesignError,
   FormulaDivisionByZeroError,
@@ -20,24 +28,13 @@ import { sortFormulas } from './order'
 import type { FormulaBlock, FormulaField, FormulaRow } from './page'
 import { TableCursor, type FormulaParameter } from './table-cursor'
 
-interface Formula {
+interface Formula extends DependentField {
   targetReference: string
-  /** The field that it fills. */
-  target: FormulaParameter
-  inputs: readonly FormulaInput[]
   evaluate: Evaluate
+  /** Whether it asks what its own field holds. */
+  readsItself: boolean
   /** The formulas whose results it reads. */
   prerequisites: readonly Formula[]
-}
-
-/** In which rows a field has changed. */
-export type Changes = Map<FormulaParameter, Set<FormulaRow>>
-
-export interface ChangeOptions {
-  /** These stay as they are, whatever formula would fill them. */
-  keptFields?: ReadonlySet<FormulaField>
-  /** A table in which rows came or went. */
-  resizedTable?: TableCursor
 }
 
 /** How many steps of a formula take as long as to fill a field. */
@@ -51,31 +48,33 @@ export class FormulaCalculator implements Calculation {
   readonly sharedResults = new Map<Evaluate, FormulaValue>()
   /** The head and the tables below it. */
   readonly cursors: readonly TableCursor[]
-  private formulas: readonly Formula[]
+  /** The field that a formula is just giving its value. */
+  filledField: FormulaField | undefined
+  /** In the order in which they run; those that read each other are together. */
+  private groups: readonly Formula[][]
+  /** What was last given its value by anything but a formula. */
+  private readonly enteredFields = new WeakSet<FormulaField>()
+  private work = 0
   private current: Formula | undefined
   private readonly failures = new Map<Formula, unknown>()
+  private readonly shownFailures = new Set<Formula>()
   private readonly loggedFailures = new Set<string>()
 
   constructor(mainBlock: FormulaBlock, definitions: readonly FormulaDefinition[]) {
     this.cursors = cursorsOf(mainBlock)
-    const formulas = definitions.flatMap((definition) => this.prepareFormula(definition) ?? [])
-    for (const formula of formulas) {
-      const read = new Set(formula.inputs.map(({ parameter }) => parameter))
-      formula.prerequisites = formulas.filter(
-        (other) => other !== formula && read.has(other.target),
-      )
-    }
-    this.formulas = sortFormulas(formulas)
+    const formulas = definitions.flatMap((definition) => this.createFormula(definition) ?? [])
+    buildFormulaDependencies(formulas)
+    this.groups = sortFormulas(formulas)
   }
 
   /** Whether a formula may need exchange rates. */
   get readsCurrencies() {
-    const parameters = this.formulas.flatMap(({ inputs }) => inputs.map((input) => input.parameter))
-    return parameters.some(({ definition }) => definition && isCurrency(definition))
+    const inputs = this.groups.flat().flatMap((formula) => formula.inputs)
+    return inputs.some(({ parameter: { definition } }) => definition && isCurrency(definition))
   }
 
-  findParameter(reference: string): FormulaParameter {
-    const cursor = this.findCursor(reference)
+  getOrCreateFormulaParameter(reference: string): FormulaParameter {
+    const cursor = this.findBlockForReference(reference)
     if (!cursor) throw missingField(reference)
     return cursor.getParameter(fieldNameOf(reference))
   }
@@ -86,49 +85,62 @@ export class FormulaCalculator implements Calculation {
   }
 
   /**
-   * Fills the fields that depend on the changed ones, and those that depend on these. It does so in one go,
-   * but offers a pause whenever that has taken long.
+   * Fills the fields that depend on the changed ones, and those that depend on these; then what depends on
+   * further changes, for rules of the page answer to what formulas fill. It does so in one go, but offers a pause
+   * whenever that has taken long.
    */
-  *applyChanges(changes: Changes, { keptFields, resizedTable }: ChangeOptions = {}) {
-    for (const cursor of this.cursors) cursor.refresh()
-    for (const [{ cursor }, rows] of changes) for (const row of rows) cursor.moveTo(row)
-
-    // Each formula is calculated once at most. Where formulas read each other it takes more than one
-    // pass, and the field that a result came from stays: a new quantity never touches the price.
-    const waiting = new Set(this.formulas)
-    const usedFields = new Set<FormulaParameter>()
-    let work = 0
-    let count: number
-    do {
-      count = waiting.size
-      for (const formula of waiting) {
-        const rows = findAffectedRows(formula, changes, resizedTable)
-        if (!rows.size || usedFields.has(formula.target)) continue
-        waiting.delete(formula)
-        for (const { parameter } of formula.inputs) usedFields.add(parameter)
-        const filled = this.fillRows(formula, rows, keptFields)
-        for (const row of filled) addChange(changes, formula.target, row)
-        work += effort.steps + rows.size * STEPS_PER_FIELD
-        if (work < LONG_WORK) continue
-        work = 0
-        yield
+  *applyChanges(takeChanges: () => Changes | undefined) {
+    const fixed: FixedFields = { entered: new Set(), sources: new FieldRows() }
+    this.work = 0
+    for (let changes = takeChanges(); changes; changes = takeChanges()) {
+      this.takeUp(changes, fixed)
+      for (const group of this.groups) {
+        for (const [formula, rows] of this.walkGroup(group, changes, fixed)) {
+          const done = this.calculateFormula(formula, rows, changes, fixed)
+          if (group.length > 1) fixSources(formula, done, fixed)
+          if (this.work < LONG_WORK) continue
+          this.work = 0
+          yield
+        }
       }
-    } while (waiting.size < count)
-
+    }
     for (const [formula, error] of this.failures) this.tellFailure(formula, error)
     this.failures.clear()
   }
 
+  private takeUp(changes: Changes, { entered }: FixedFields) {
+    for (const cursor of this.cursors) cursor.refresh()
+    for (const [{ cursor }, rows] of changes.values) for (const row of rows) cursor.moveTo(row)
+    for (const field of changes.enteredFields) {
+      entered.add(field)
+      this.enteredFields.add(field)
+    }
+  }
+
+  private *walkGroup(group: readonly Formula[], changes: Changes, fixed: FixedFields) {
+    const [formula] = group
+    if (formula && group.length === 1) {
+      const rows = findAffectedRows(formula, changes)
+      if (rows.size) yield [formula, rows] as const
+      return
+    }
+    yield* walkCircle(group, changes, fixed, (field) => this.enteredFields.has(field))
+  }
+
   /** Nothing for a formula that is not for this page, or that nobody could calculate. */
-  private prepareFormula(definition: FormulaDefinition): Formula | undefined {
+  private createFormula(definition: FormulaDefinition): Formula | undefined {
     const { targetReference, text } = definition
     const target = this.findTarget(definition)
     const references = text.match(/\{[^{\]]*\]/g) ?? []
-    if (!text || !target || !references.every((name) => this.findCursor(name))) return undefined
+    if (!text || !target || !references.every((name) => this.findBlockForReference(name))) {
+      return undefined
+    }
     try {
       const scope = new BillScope(this, target.cursor)
-      const evaluate = compileExpression(parseFormula(text), scope)
-      return { targetReference, target, evaluate, inputs: scope.inputs, prerequisites: [] }
+      const evaluate = compileExpression(parseFormulaExpression(text), scope)
+      const { inputs } = scope
+      const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
+      return { targetReference, target, inputs, evaluate, readsItself, prerequisites: [] }
     } catch (error) {
       this.logFailure(targetReference, error)
       return undefined
@@ -137,12 +149,16 @@ export class FormulaCalculator implements Calculation {
 
   private findTarget({ targetReference, hasTable }: FormulaDefinition) {
     const fieldName = fieldNameOf(targetReference)
-    if (hasTable) return this.findCursor(targetReference)?.getParameter(fieldName)
+    if (hasTable) return this.findBlockForReference(targetReference)?.getParameter(fieldName)
     const target = this.cursors[0]?.getParameter(fieldName)
     return target?.definition && target
   }
 
-  private findCursor(reference: string) {
+  findCursor(block: FormulaBlock) {
+    return this.cursors.find((cursor) => toRaw(cursor.block) === toRaw(block))
+  }
+
+  private findBlockForReference(reference: string) {
     const name = reference.toLowerCase()
     return this.cursors.find(({ block }) => {
       const key = block.blockReferenceKey.toLowerCase()
@@ -150,30 +166,86 @@ export class FormulaCalculator implements Calculation {
     })
   }
 
-  /** Answers the rows that have a new value. */
-  private fillRows(formula: Formula, rows: Iterable<FormulaRow>, kept?: ReadonlySet<FormulaField>) {
+  /**
+   * Fills the field of a formula in all rows or, if that takes too long, in none. Answers the rows in which the
+   * formula holds now.
+   */
+  private calculateFormula(
+    formula: Formula,
+    rows: Iterable<FormulaRow>,
+    { values }: Changes,
+    { entered }: FixedFields,
+  ) {
+    const done = new Set<FormulaRow>()
+    const results = new Map<FormulaRow, FormulaValue>()
+    this.sharedResults.clear()
+    this.visitRows(formula, rows, (row, field) => {
+      if (!entered.has(toRaw(field))) results.set(row, formula.evaluate())
+    })
+    if (effort.isExhausted) {
+      this.groups = this.groups.map((group) => group.filter((other) => other !== formula))
+      return done
+    }
+    const changed: FormulaRow[] = []
+    this.visitRows(formula, results.keys(), (row, field) => {
+      if (this.writeFormulaResult(formula, field, results.get(row) ?? null)) changed.push(row)
+      done.add(row)
+    })
+    if (changed.length) values.add(formula.target, changed)
+    if (!this.failures.has(formula)) this.shownFailures.delete(formula)
+    return done
+  }
+
+  /** What fails in one row hurts no other. */
+  private visitRows(
+    formula: Formula,
+    rows: Iterable<FormulaRow>,
+    visit: (row: FormulaRow, field: FormulaField) => void,
+  ) {
     const { cursor, fieldName } = formula.target
-    const filled = new Set<FormulaRow>()
     this.current = formula
     effort.steps = 0
-    this.sharedResults.clear()
     cursor.visit(rows, (row) => {
+      this.work += STEPS_PER_FIELD
+      if (effort.isExhausted) return
       try {
         const field = row.findFormField(fieldName)
         if (!field) throw missingField(fieldName)
-        if (kept?.has(toRaw(field))) return
-        if (fillField(field, formula)) filled.add(row)
+        visit(row, field)
       } catch (error) {
         this.reportFailure(error)
       }
     })
-    if (effort.isExhausted) this.formulas = this.formulas.filter((other) => other !== formula)
-    return filled
+    this.work += effort.steps
   }
 
-  private tellFailure({ targetReference }: Formula, error: unknown) {
+  /** Answers whether the field has a new value. One that is given its own again would count as edited. */
+  private writeFormulaResult(formula: Formula, field: FormulaField, result: FormulaValue): boolean {
+    const raw = toRaw(field)
+    const before = raw.value
+    const value = toStoredValue(raw, result)
+    if (holdsValue(raw, value)) return false
+    this.filledField = raw
+    try {
+      field.setFormFieldValue(value)
+      this.enteredFields.delete(raw)
+      if (!formula.readsItself) return true
+      // A formula may keep what it finds in its own field, but not count on from there with each change.
+      if (holdsValue(raw, toStoredValue(raw, formula.evaluate()))) return true
+      field.setFormFieldValue(before)
+    } finally {
+      this.filledField = undefined
+    }
+    throw new FormulaDesignError('it depends on itself')
+  }
+
+  /** The user sees what he may be able to mend, and that once as long as it lasts. */
+  private tellFailure(formula: Formula, error: unknown) {
+    const { targetReference } = formula
     this.logFailure(targetReference, error)
     if (error instanceof FormulaDivisionByZeroError || error instanceof FormulaDesignError) return
+    if (this.shownFailures.has(formula)) return
+    this.shownFailures.add(formula)
     const field = `${translateKey('tracking.field')}:${targetReference}`
     showErrorToast(
       `${field} \n${translateKey('public.formula_execution_error')}：${messageOf(error)}`,
@@ -190,24 +262,11 @@ export class FormulaCalculator implements Calculation {
   }
 }
 
-export function addChange(changes: Changes, parameter: FormulaParameter, row: FormulaRow) {
-  const rows = changes.get(parameter)
-  if (rows) rows.add(row)
-  else changes.set(parameter, new Set([row]))
-}
-
-/** Answers whether the field has a new value. One that is given its own again would count as edited. */
-function fillField(field: FormulaField, { evaluate, inputs, target }: Formula): boolean {
-  const raw = toRaw(field)
-  const before = raw.value
-  const value = toStoredValue(raw, evaluate())
-  if (holdsValue(raw, value)) return false
-  field.setFormFieldValue(value)
-  // A formula may keep what it finds in its own field, but not count on from there with each change.
-  const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
-  if (!readsItself || holdsValue(raw, toStoredValue(raw, evaluate()))) return true
-  field.setFormFieldValue(before)
-  throw new FormulaDesignError('it depends on itself')
+function buildFormulaDependencies(formulas: readonly Formula[]) {
+  for (const formula of formulas) {
+    const read = new Set(formula.inputs.map(({ parameter }) => parameter))
+    formula.prerequisites = formulas.filter((other) => other !== formula && read.has(other.target))
+  }
 }
 
 function holdsValue(field: FormulaField, value: unknown): boolean {
@@ -215,17 +274,6 @@ function holdsValue(field: FormulaField, value: unknown): boolean {
   const isAmount = typeof value === 'number' && field.fieldType === 'ftFloat'
   if (isAmount && roundToPrecision(value, field.precision) === field.value) return true
   return convertFieldValue(field, value) === field.value
-}
-
-function findAffectedRows({ target, inputs }: Formula, changes: Changes, resized?: TableCursor) {
-  const affected = new Set<FormulaRow>()
-  for (const { parameter, counted } of inputs) {
-    const { cursor } = parameter
-    const changed = changes.get(parameter)
-    const rows = changed?.size ? target.cursor.rowsAffectedBy(cursor, changed, { counted }) : []
-    for (const row of counted && cursor === resized ? target.cursor.rows : rows) affected.add(row)
-  }
-  return affected
 }
 
 /** The name in the innermost brackets. */

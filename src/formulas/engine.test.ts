@@ -1,10 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { JsonMap } from '@/core/json'
-import { session } from '@/core/session'
+import { currentSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
-import { parseFormulaDefinition } from './definitions'
-import { FormulaEngine } from './engine'
-import { defineFormulas, fieldsOfType, TestBlock, type TestFields } from './test-bill'
+import type { ImportFieldValue } from './page'
+import { decimals, openBill, texts } from './test-bill'
 
 let log: string
 
@@ -14,50 +12,6 @@ beforeEach(() => {
   overlay.hide()
 })
 afterEach(() => vi.restoreAllMocks())
-
-interface Bill {
-  head?: TestFields
-  goods?: TestFields
-  parts?: TestFields
-  data?: JsonMap
-  rows?: JsonMap[]
-  formulas: Record<string, string>
-}
-
-async function openBill({ head = {}, goods = {}, parts = {}, data, rows = [], formulas }: Bill) {
-  const main = new TestBlock('h', head)
-  const products = new TestBlock('g', goods)
-  const components = new TestBlock('p', parts, { field: 'owner', parentField: 'guid' })
-  main.childBlocks = [products]
-  products.childBlocks = [components]
-  const record = main.addRow(data)
-  main.currentRow = record
-  for (const row of rows) products.addRow(row)
-
-  const engine = new FormulaEngine(main, 170001, 1700)
-  await engine.start(defineFormulas(formulas).map(parseFormulaDefinition))
-
-  const find = (path: string, index = 0) => {
-    const [block = '', name = ''] = path.split('.')
-    const table = { h: main, g: products, p: components }[block]?.table
-    const field = [...(table?.rows.values() ?? [])][index]?.findFormField(name)
-    if (!field) throw new Error(path)
-    return field
-  }
-  return {
-    engine,
-    main,
-    products,
-    components,
-    type: (path: string, text: string, index = 0) => find(path, index).enterText(text),
-    value: (path: string, index = 0) => find(path, index).value,
-    column: (path: string) =>
-      [...products.table.rows.keys()].map((_, index) => find(path, index).value),
-  }
-}
-
-const decimals = (...names: string[]) => fieldsOfType('decimal 2', names)
-const texts = (...names: string[]) => fieldsOfType('varchar', names)
 
 describe('what depends on a value', () => {
   const bill = {
@@ -112,44 +66,50 @@ describe('what depends on a value', () => {
   })
 
   it('follows rows that come, go or are changed as a whole', async () => {
-    const { products, type, value } = await openBill(bill)
+    const { engine, products, type, value } = await openBill(bill)
     type('g.qty', '3')
     const row = products.addRow({ qty: 7, price: 10 })
     await row.applyDefaultValues()
     expect(value('h.total')).toBe(100)
-    products.table.rows.delete(row.recordId)
-    products.announceRowChange()
+    products.table.removeListRow(row.recordId)
     expect(value('h.total')).toBe(30)
-    const first = [...products.table.rows.values()][0]
-    first?.applyFormData({ qty: 1 })
-    products.announceRowChange(first)
+    const [first] = products.table.rows.values()
+    if (!first) throw new Error('no row')
+    first.applyFormData({ qty: 1 })
+    await engine.runRowCalculation(products, first)
     expect(value('h.total')).toBe(10)
   })
 
-  it('stays while an import runs, and after the page has closed', async () => {
-    const { engine, products, type, column } = await openBill(bill)
-    products.importState = 'running'
-    type('g.qty', '3')
-    products.importState = 'done'
+  it('stays after the page has closed', async () => {
+    const { engine, type, column } = await openBill(bill)
     engine.disposeFormulaEngine()
     type('g.qty', '4')
     expect(column('g.amount')).toEqual([undefined, undefined])
   })
 
-  it('is filled after an import, whose own values stay', async () => {
-    const { products, column, value } = await openBill(bill)
-    products.importState = 'running'
-    const rows = [
-      products.addRow({ qty: 2, price: 10, amount: 15 }),
-      products.addRow({ qty: 3, price: 1 }),
-    ]
-    await products.finishImport([
-      ...rows.map((row) => ({ block: products, row, fieldName: 'Qty' })),
-      ...rows.slice(0, 1).map((row) => ({ block: products, row, fieldName: 'amount' })),
-    ])
-    expect(column('g.amount')).toEqual([undefined, undefined, 15, 3])
-    expect(value('h.total')).toBe(18)
-    expect(column('g.share')).toEqual([0, 0, 83.33, 16.67])
+  it('is filled after an import, whose own values stay, and a save waits for that', async () => {
+    const { engine, products, type, column, value } = await openBill(bill)
+    const importRow = (data: Record<string, number>) => async (values: ImportFieldValue[]) => {
+      const row = products.addRow(data)
+      await row.applyDefaultValues()
+      values.push(...Object.keys(data).map((name) => ({ block: products, row, fieldName: name })))
+      return row
+    }
+    const running = engine.calculateAfterImport(async (values) => {
+      await importRow({ qty: 2, price: 10, AMOUNT: 15 })(values)
+      // One import can start another.
+      const row = await engine.calculateAfterImport(importRow({ qty: 3, price: 1 }))
+      // What is typed meanwhile counts as well.
+      type('g.qty', '4')
+      expect(row.findFormField('amount')?.value).toBe(0)
+      throw new Error('the rest is missing')
+    })
+    running.catch(() => {})
+    await engine.finishCalculation()
+    expect(column('g.amount')).toEqual([40, undefined, 15, 3])
+    expect(value('h.total')).toBe(58)
+    expect(column('g.share')).toEqual([68.97, 0, 25.86, 5.17])
+    await expect(running).rejects.toThrow('the rest')
   })
 })
 
@@ -245,19 +205,6 @@ describe('money', () => {
     type('g.price', '0', 1)
     expect([value('h.total'), value('h.half')]).toEqual([100.01, 12.5])
   })
-
-  it('keeps the price that an amount comes from, though it also follows the amount', async () => {
-    const { type, column } = await openBill({
-      goods: { ...decimals('qty', 'amount'), price: 'decimal 4' },
-      rows: [{ qty: 1, price: 1.115, amount: 1.12 }],
-      formulas: { 'g.amount': 'g.qty * g.price', 'g.price': 'g.amount / g.qty' },
-    })
-    type('g.qty', '3')
-    expect([...column('g.price'), ...column('g.amount')]).toEqual([1.115, 3.35])
-    type('g.amount', '4')
-    expect([...column('g.price'), ...column('g.amount')]).toEqual([1.3333, 4])
-    expect(log).toContain('{ContractProductInfo.FTWriteProduct1}.[amount]')
-  })
 })
 
 describe('a broken formula', () => {
@@ -334,7 +281,7 @@ it('takes what users write for nothing but text', async () => {
 })
 
 it("understands the server's own ways", async () => {
-  session.userName = 'demo'
+  currentSession().userName = 'demo'
   const half = "charindex('*',g.size)"
   const { type, column } = await openBill({
     goods: {

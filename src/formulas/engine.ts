@@ -1,138 +1,172 @@
 import { markRaw, toRaw } from 'vue'
 import { isJsonMap } from '@/core/json'
-import { getPostDataList } from '@/core/requests'
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { dismissLoading, showLoading } from '@/ui/overlay'
-import { addChange, FormulaCalculator, type ChangeOptions, type Changes } from './calculator'
+import { FormulaCalculator } from './calculator'
+import { Changes } from './changes'
 import { parseFormulaDefinition, type FormulaDefinition } from './definitions'
 import { loadCurrencyRates } from './exchange-rates'
-import type { FormulaBlock, FormulaField, FormulaRow, ImportedValue } from './page'
+import type { FormulaBlock, FormulaHead, FormulaRow, ImportFieldValue } from './page'
 import type { TableCursor } from './table-cursor'
 
-/** Keeps the values of a bill that depend on others up to date while a page edits it. */
+/** Rules and formulas that answer each other longer than this would do so for ever. */
+const MAX_ROUNDS = 20
+
+/**
+ * Keeps the values of a bill that depend on others up to date while a page edits it. The page
+ * - calls `loadFormulas` once, when its blocks and the record are there;
+ * - has nothing to do when a field changes, whether by the user or by its own rules, when a new row gets its
+ *   defaults, and when rows are taken out;
+ * - calls `runRowCalculation` for a row that has taken up data without its fields telling, such as a copied one;
+ * - runs each import within `calculateAfterImport`;
+ * - awaits `finishCalculation` before it saves, and calls `disposeFormulaEngine` when it closes.
+ */
 export class FormulaEngine {
   private calculator: FormulaCalculator | undefined
-  /** Whether the changes that are announced are the formulas' own. */
-  private isFilling = false
-  /** What is being calculated, and what has come up in its pauses. */
-  private readonly works: Iterator<void>[] = []
+  private changes = new Changes()
+  /** How often the formulas have gone on with what rules of the page made of their results. */
+  private rounds = 0
+  private isCalculating = false
+  private calculation: Promise<void> | undefined
+  private readonly imports = new Set<Promise<unknown>>()
   private released = false
   private readonly releases: (() => void)[] = []
-  /** Rows that got their defaults during an import. */
-  private readonly newRows: [TableCursor, FormulaRow][] = []
 
   constructor(
-    private readonly mainBlock: FormulaBlock,
+    private readonly head: FormulaHead,
     private readonly kindId: number,
     private readonly moduleId: number,
   ) {
     markRaw(this)
   }
 
-  /** Called once, when the blocks of the page and the head's fields are there. Calculates nothing yet. */
+  /** Calculates nothing yet. */
   async loadFormulas() {
     const data = { module_id: this.moduleId, kind_id: this.kindId }
-    const list = await getPostDataList('formula/get', { data })
-    await this.start((list ?? []).filter(isJsonMap).map(parseFormulaDefinition))
+    const list = await currentSession().loadDataList('formula/get', { data })
+    await this.start(list.filter(isJsonMap).map(parseFormulaDefinition))
   }
 
   async start(definitions: readonly FormulaDefinition[]) {
-    this.calculator = new FormulaCalculator(this.mainBlock, definitions)
-    await loadLookups(this.calculator)
-    if (!this.released) for (const cursor of this.calculator.cursors) this.watchTable(cursor)
+    const calculator = new FormulaCalculator(this.head, definitions)
+    await preloadFormulaDictionaries(calculator)
+    // Without the rates only those formulas fail that need one.
+    if (calculator.readsCurrencies) await loadCurrencyRates().catch(debugLog)
+    if (this.released) return
+    this.calculator = calculator
+    for (const cursor of calculator.cursors) this.watchTable(cursor)
   }
 
-  /** Called when the page closes. */
+  /** Takes each value of the row for a new one. */
+  async runRowCalculation(block: FormulaBlock, row: FormulaRow) {
+    const cursor = this.calculator?.findCursor(block)
+    if (cursor) this.changes.addRow(cursor, toRaw(row))
+    await this.calculate()
+  }
+
+  /**
+   * Formulas wait while an import fills the bill. Then they fill what depends on the values that it has put into the
+   * given list; these themselves stay. What an import calls in its turn is part of it.
+   */
+  async calculateAfterImport<Result>(
+    runImport: (values: ImportFieldValue[]) => Promise<Result>,
+  ): Promise<Result> {
+    const values: ImportFieldValue[] = []
+    const running = Promise.resolve(values).then(runImport)
+    this.imports.add(running)
+    try {
+      return await running
+    } finally {
+      this.imports.delete(running)
+      for (const value of values) this.takeImportedValue(value)
+      await this.calculate()
+    }
+  }
+
+  /** Ends when all values are there, those of an import too. */
+  async finishCalculation() {
+    while (this.imports.size) await Promise.allSettled(this.imports)
+    await this.calculation
+  }
+
   disposeFormulaEngine() {
     this.released = true
     for (const release of this.releases.splice(0)) release()
   }
 
   private watchTable(cursor: TableCursor) {
-    const { block } = cursor
-    this.releases.push(
-      block.onRowChange((row) => {
-        if (row) void this.applyRow(cursor, toRaw(row))
-        else void this.applyChanges(new Map(), { resizedTable: cursor })
-      }),
-      block.onImportFinished((values) => this.recalculateAllFormulas(values)),
-    )
+    const { table } = cursor.block
+    if (!table) return
     const watchRow = (row: FormulaRow) => this.watchRow(cursor, toRaw(row))
-    if (block.table) this.releases.push(block.table.onRowCreated(watchRow))
-    cursor.refresh()
-    cursor.rows.forEach(watchRow)
+    for (const row of table.rows.values()) watchRow(row)
+    let { size } = table.rows
+    const followRemoval = () => {
+      const isShorter = table.rows.size < size
+      size = table.rows.size
+      if (isShorter) this.changes.shortenedTables.add(cursor)
+      void this.calculate()
+    }
+    this.releases.push(table.onRowCreated(watchRow), table.onRowsChange(followRemoval))
   }
 
   private watchRow(cursor: TableCursor, row: FormulaRow) {
     this.releases.push(
-      row.onFieldChange(({ field }) => {
-        if (this.isFilling || isImporting(cursor)) return
-        // What the user types stays, even where a formula would fill the field.
-        const changes = new Map([[cursor.getParameter(field.field_name), new Set([row])]])
-        void this.applyChanges(changes, { keptFields: new Set([toRaw(field)]) })
+      row.onFieldChange((change) => {
+        const field = toRaw(change.field)
+        const parameter = cursor.findParameter(field.field_name)
+        if (!parameter || field === this.calculator?.filledField) return
+        this.changes.addEntered(parameter, row, field)
+        if (!this.isCalculating) void this.calculate()
       }),
       row.addRowHook('defaults', async () => {
         // A row without any value is a blank one, and stays it.
         if (row.fields.every(({ value }) => value === undefined)) return true
-        if (isImporting(cursor)) this.newRows.push([cursor, row])
-        else await this.applyRow(cursor, row)
+        this.changes.addRow(cursor, row)
+        await this.calculate()
         return true
       }),
     )
   }
 
-  /** Takes each value of the row for a new one. */
-  private async applyRow(cursor: TableCursor, row: FormulaRow) {
-    const changes: Changes = new Map()
-    for (const parameter of cursor.parameters) addChange(changes, parameter, row)
-    await this.applyChanges(changes)
+  private takeImportedValue({ block, row, fieldName }: ImportFieldValue) {
+    const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
+    const field = parameter && row.findFormField(fieldName)
+    if (field) this.changes.addEntered(parameter, toRaw(row), toRaw(field))
   }
 
-  /** Fills what depends on imported values; these themselves stay. */
-  private async recalculateAllFormulas(values: readonly ImportedValue[]) {
-    const changes: Changes = new Map()
-    const keptFields = new Set<FormulaField>()
-    for (const { block, row, fieldName } of values) {
-      const field = row.findFormField(fieldName)
-      const cursor = this.calculator?.cursors.find((cursor) => cursor.block === block)
-      if (!field || !cursor) continue
-      keptFields.add(toRaw(field))
-      addChange(changes, cursor.getParameter(fieldName), toRaw(row))
-    }
-    for (const [cursor, row] of this.newRows.splice(0)) {
-      for (const parameter of cursor.parameters) addChange(changes, parameter, row)
-    }
-    await this.applyChanges(changes, { keptFields })
+  private calculate(): Promise<void> | undefined {
+    if (this.imports.size) return undefined
+    if (!this.isCalculating) this.calculation = this.applyChanges()
+    return this.calculation
   }
 
   /** Done at once, unless there is so much to do that the user has to wait. */
-  private async applyChanges(changes: Changes, options?: ChangeOptions) {
-    if (this.isFilling || !this.calculator) return
-    this.works.push(this.calculator.applyChanges(changes, options))
-    if (this.works.length > 1) return
+  private async applyChanges() {
+    if (!this.calculator || !this.changes.any) return
+    const work = this.calculator.applyChanges(() => this.takeChanges())
     let isLong = false
+    this.isCalculating = true
+    this.rounds = 0
     try {
-      for (const work of this.works) {
-        while (!this.released && !this.isDone(work)) {
-          isLong = true
-          await showThatItCalculates()
-        }
+      while (!this.released && !work.next().done) {
+        isLong = true
+        await showThatItCalculates()
       }
     } finally {
-      this.works.length = 0
+      this.isCalculating = false
       if (isLong) dismissLoading({ kind: 'system' })
     }
   }
 
-  /** Goes on until the next pause. */
-  private isDone(work: Iterator<void>) {
-    this.isFilling = true
-    try {
-      return !!work.next().done
-    } finally {
-      this.isFilling = false
-    }
+  private takeChanges() {
+    const { changes } = this
+    if (!changes.any || this.imports.size || this.rounds === MAX_ROUNDS) return undefined
+    this.rounds += 1
+    this.changes = new Changes()
+    return changes
   }
 }
 
@@ -144,17 +178,9 @@ async function showThatItCalculates() {
 }
 
 /** What formulas look up is here before the first of them runs. */
-async function loadLookups(calculator: FormulaCalculator) {
-  const names = [...calculator.dictionaries]
-  await dictionaryCache.loadDictionaries(names)
-  const dictionaries = names.flatMap((name) => dictionaryCache.getCachedDictionary(name) ?? [])
-  await Promise.all([
-    ...dictionaries.map((dictionary) => dictionaryCache.loadFullDictionary(dictionary)),
-    calculator.readsCurrencies && loadCurrencyRates(),
-  ])
-}
-
-/** Then the values are still on their way. */
-function isImporting({ block }: TableCursor) {
-  return block.importState === 'ready' || block.importState === 'running'
+async function preloadFormulaDictionaries({ dictionaries }: FormulaCalculator) {
+  const names = [...dictionaries]
+  await dictionaryCache().loadDictionaries(names)
+  const cached = names.flatMap((name) => dictionaryCache().getCachedDictionary(name) ?? [])
+  await Promise.all(cached.map((dictionary) => dictionaryCache().loadFullDictionary(dictionary)))
 }

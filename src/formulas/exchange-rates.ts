@@ -1,6 +1,6 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPostDataList } from '@/core/requests'
-import { session } from '@/core/session'
+import { debugLog } from '@/core/log'
+import { perSession, type UserSession } from '@/core/session'
 import { readNumber } from './language/values'
 
 interface CurrencyRate {
@@ -10,42 +10,54 @@ interface CurrencyRate {
   exchangerate: number
 }
 
-interface CurrencyRateStore {
-  rates: readonly CurrencyRate[]
-  loading?: Promise<readonly CurrencyRate[]>
-}
-
-let store: CurrencyRateStore = { rates: [] }
-
 /** The rates of the signed-in user's company, fetched once. */
-export async function loadCurrencyRates(): Promise<readonly CurrencyRate[]> {
-  const { rates, loading } = store
-  if (rates.length) return rates
-  session.signOutListeners.add(forgetCurrencyRates)
-  return loading ?? (store.loading = fetchCurrencyRates(store))
-}
+class CurrencyRateStore {
+  private rates: readonly CurrencyRate[] = []
+  private loading: Promise<void> | undefined
+  /** Why there are none. */
+  private failure: unknown
 
-/** The latest rate between two currencies that are here; 1 without one. */
-export function lookupExchangeRate(currencyId: string, targetCurrencyId: string): number {
-  const rate = store.rates.findLast(
-    (rate) => rate.currencyid === currencyId && rate.changecurrencyid === targetCurrencyId,
-  )
-  return rate?.exchangerate ?? 1
-}
+  constructor(private readonly session: UserSession) {}
 
-/** A load that is still under way fills the store that it began with. */
-async function forgetCurrencyRates() {
-  store = { rates: [] }
-}
-
-async function fetchCurrencyRates(target: CurrencyRateStore) {
-  try {
-    const list = await getPostDataList('common/change-rate')
-    target.rates = (list ?? []).filter(isJsonMap).map(parseCurrencyRate)
-    return target.rates
-  } finally {
-    target.loading = undefined
+  async loadCurrencyRates() {
+    if (this.rates.length) return
+    this.loading ??= this.fetchRates().finally(() => (this.loading = undefined))
+    await this.loading
   }
+
+  lookupExchangeRate(currencyId: string, targetCurrencyId: string): number {
+    if (this.failure) {
+      this.loadCurrencyRates().catch(debugLog)
+      throw this.failure
+    }
+    const rate = this.rates.findLast(
+      (rate) => rate.currencyid === currencyId && rate.changecurrencyid === targetCurrencyId,
+    )
+    return rate?.exchangerate ?? 1
+  }
+
+  private async fetchRates() {
+    try {
+      const list = await this.session.loadDataList('common/change-rate')
+      this.rates = list.filter(isJsonMap).map(parseCurrencyRate)
+      this.failure = undefined
+    } catch (error) {
+      this.failure = error
+      throw error
+    }
+  }
+}
+
+const currencyRateStore = perSession((session) => new CurrencyRateStore(session))
+
+export const loadCurrencyRates = () => currencyRateStore().loadCurrencyRates()
+
+/**
+ * The latest rate between two currencies; 1 where the company has none. Where the rates could not be loaded, it
+ * throws the reason, and asks for them again.
+ */
+export function lookupExchangeRate(currencyId: string, targetCurrencyId: string) {
+  return currencyRateStore().lookupExchangeRate(currencyId, targetCurrencyId)
 }
 
 function parseCurrencyRate(row: JsonMap): CurrencyRate {

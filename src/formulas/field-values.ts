@@ -6,10 +6,13 @@ import type { FieldValue } from '@/forms/fields/types'
 import { lookupExchangeRate } from './exchange-rates'
 import { roundToPrecision } from '@/core/decimals'
 import { readNumber, unfit, type FormulaValue } from './language/values'
-import type { FormulaField } from './page'
+import type { FormulaField, FormulaFieldDefinition } from './page'
+
+/** A field of a row, or of no row: then it has no value. */
+export type ReadableField = FormulaFieldDefinition & Partial<Pick<FormulaField, 'value' | 'text'>>
 
 /** What a field means in a formula: the number or the text that a user reads. */
-export function readFieldValue(field: FormulaField): FormulaValue {
+export function renderFieldValue(field: ReadableField): FormulaValue {
   const { value } = field
   switch (field.fieldType) {
     case 'ftFloat': {
@@ -18,7 +21,7 @@ export function readFieldValue(field: FormulaField): FormulaValue {
       return field.precision ? rounded : BigInt(rounded)
     }
     case 'ftInt':
-      return keptKeysOf(field) ? field.text : readInteger(value)
+      return keptKeysOf(field) ? (field.text ?? '') : readInteger(value)
     case 'ftBool':
       return ['1', 'true'].includes(textOf(value)) ? '1' : '0'
     case 'ftDateTime':
@@ -26,7 +29,7 @@ export function readFieldValue(field: FormulaField): FormulaValue {
       if (field.editorType === 'etTime') return ''
       return field.text || '1900-01-01'
     default:
-      return field.isFromDictionary ? field.text : textOf(value)
+      return field.isFromDictionary ? (field.text ?? '') : textOf(value)
   }
 }
 
@@ -51,19 +54,19 @@ export function toStoredValue(field: FormulaField, value: FormulaValue): unknown
 }
 
 /** The dictionary of a field that keeps its keys and shows their captions. */
-function keptKeysOf({ dict_name, isFromDictionary }: FormulaField) {
-  const dictionary = isFromDictionary ? dictionaryCache.getCachedDictionary(dict_name) : undefined
+function keptKeysOf({ dict_name, isFromDictionary }: FormulaFieldDefinition) {
+  const dictionary = isFromDictionary ? dictionaryCache().getCachedDictionary(dict_name) : undefined
   return dictionary?.savesKeys && !dictionary.usesSystemNumbers ? dictionary : undefined
 }
 
-export function isCurrency({ dict_name }: FormulaField) {
+export function isCurrency({ dict_name }: FormulaFieldDefinition) {
   return !!dict_name && equalsIgnoringCase(dict_name, 'DictCurrency')
 }
 
 /** How much the local currency one unit of a field's currency is worth. */
-export function exchangeRateOf(field: FormulaField): number {
-  const key = dictionaryCache
+export function exchangeRateOf(field: ReadableField): number {
+  const key = dictionaryCache()
     .getCachedDictionary(field.dict_name)
-    ?.getDictionaryKeyByValue(field.text)
+    ?.getDictionaryKeyByValue(field.text ?? '')
   return lookupExchangeRate(key ?? textOf(field.value), '1')
 }

@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { serverList } from '@/core/servers'
-import { login, signOut, startSignedInSession } from '@/core/session'
+import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
+import { overlay } from '@/ui/overlay'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { FormulaEngine } from './engine'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
@@ -20,8 +21,7 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 async function signIn() {
-  await login('demo123', 'demo')
-  await startSignedInSession()
+  await startSignedInSession(await login('demo123', 'demo'))
 }
 
 function answer(path: string, result: unknown) {
@@ -38,10 +38,10 @@ function type(row: RecordRowModel, values: Record<string, string>) {
 }
 
 /** Chooses a currency by its code. */
-function chooseCurrency(row: RecordRowModel, code: string) {
-  const items = dictionaryCache.getCachedDictionary('DictCurrency')?.items ?? []
+function chooseCurrency(row: RecordRowModel, field: string, code: string) {
+  const items = dictionaryCache().getCachedDictionary('DictCurrency')?.items ?? []
   const chosen = items.filter(({ value }) => value === code)
-  row.findFormField('currency')?.applyDictionarySelection(chosen)
+  row.findFormField(field)?.applyDictionarySelection(chosen)
 }
 
 it('calculates a sales contract from what the server tells', async () => {
@@ -49,27 +49,27 @@ it('calculates a sales contract from what the server tells', async () => {
     { form_id: 170012, name: 'main', style: 1 },
     { form_id: 170022, name: 'product', style: 1 },
   ]
-  await formDefinitions.preloadFormDefinitions(forms, 'sale/field-list')
+  await formDefinitions().preloadFormDefinitions(forms, 'sale/field-list')
   const [head, goods] = forms.map(({ form_id }, index) => {
-    const definitions = formDefinitions.findFormDefinition(form_id)?.data ?? []
+    const definitions = formDefinitions().getCachedTableFields(form_id) ?? []
     const fields = definitions.map((definition) => [definition.field_name, definition])
     return new TestBlock(index ? 'g' : 'h', Object.fromEntries(fields))
   })
   if (!head || !goods) throw new Error('no forms')
   head.childBlocks = [goods]
   const contract = head.addRow()
-  head.currentRow = contract
+  head.currentRowModel = contract
   await new FormulaEngine(head, 170001, 1700).loadFormulas()
   expect(requestsTo('formula/get').at(-1)?.body).toEqual({ module_id: 1700, kind_id: 170001 })
 
   const rows = [goods.addRow(), goods.addRow()] as const
   for (const row of rows) await row.applyDefaultValues()
-  chooseCurrency(contract, 'USD')
-  type(rows[0], { goodsnum: '250', price: '1.115', packnum: '24' })
+  chooseCurrency(contract, 'moneykindid', 'USD')
+  type(rows[0], { goodsnum: '250', price: '1.115', packagenum: '24' })
   type(rows[1], { price: '0.7', goodsnum: '3' })
-  expect(valuesOf(rows[0], 'amount', 'boxnum')).toEqual([278.75, 11])
-  expect(valuesOf(rows[1], 'amount', 'boxnum')).toEqual([2.1, 0])
-  expect(valuesOf(contract, 'amount', 'exchangerate')).toEqual([280.85, 7.1648])
+  expect(valuesOf(rows[0], 'amount', 'piecenum')).toEqual([278.75, 11])
+  expect(valuesOf(rows[1], 'amount', 'piecenum')).toEqual([2.1, 0])
+  expect(valuesOf(contract, 'contractmoney', 'exchangerate')).toEqual([280.85, 7.1648])
 })
 
 it('looks into dictionaries, and understands currencies', async () => {
@@ -93,10 +93,10 @@ it('looks into dictionaries, and understands currencies', async () => {
     chosen: choice,
   })
   const record = main.addRow({ money: 10, currency: '1' })
-  main.currentRow = record
+  main.currentRowModel = record
   await new FormulaEngine(main, 170001, 1700).loadFormulas()
 
-  chooseCurrency(record, 'USD')
+  chooseCurrency(record, 'currency', 'USD')
   type(record, { money: '1000' })
   expect(valuesOf(record, 'rmb', 'rate', 'chosen')).toEqual([7164.8, '7.1648', '2'])
   expect(valuesOf(record, 'note', 'rates', 'checked')).toEqual([
@@ -109,7 +109,7 @@ it('looks into dictionaries, and understands currencies', async () => {
 it('fetches the exchange rates once for each sign-in, and takes the latest', async () => {
   expect(requestsTo('common/change-rate')).toHaveLength(1)
   expect(lookupExchangeRate('1', '2')).toBe(0.139571)
-  await signOut()
+  await signOut(currentSession())
   expect(lookupExchangeRate('1', '2')).toBe(1)
 
   await signIn()
@@ -122,4 +122,32 @@ it('fetches the exchange rates once for each sign-in, and takes the latest', asy
   await loadCurrencyRates()
   expect(requestsTo('common/change-rate')).toHaveLength(2)
   expect(['2', '5', '7'].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.1648, 0, 1])
+})
+
+it('takes no refused exchange rate for 1, and fills what needs none', async () => {
+  await signOut(currentSession())
+  await signIn()
+  server.disturb('common/change-rate', {
+    body: JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null }),
+  })
+  answer(
+    'formula/get',
+    defineFormulas({ 'h.rmb': 'h.money * h.currency', 'h.half': 'h.money / 2' }),
+  )
+  const main = new TestBlock('h', {
+    ...fieldsOfType('decimal 2', ['money', 'rmb', 'half']),
+    currency: { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' },
+  })
+  const record = main.addRow({ money: 10, rmb: 71.65, currency: '2' })
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+
+  type(record, { money: '1000' })
+  expect(valuesOf(record, 'rmb', 'half')).toEqual([71.65, 500])
+  expect(overlay.content?.text).toContain('没有权限')
+  // They were asked for again, and the next change finds them.
+  server.disturb('common/change-rate')
+  await vi.waitFor(() => loadCurrencyRates())
+  type(record, { money: '100' })
+  expect(valuesOf(record, 'rmb')).toEqual([716.48])
 })

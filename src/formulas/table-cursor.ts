@@ -1,14 +1,14 @@
 import { toRaw } from 'vue'
 import { textOf } from '@/core/json'
-import type { FormulaBlock, FormulaField, FormulaRow } from './page'
+import type { FormulaBlock, FormulaFieldDefinition, FormulaRow } from './page'
 
 /** A field of a block, whichever row it is in. */
 export interface FormulaParameter {
   readonly cursor: TableCursor
   /** In lower case. */
   readonly fieldName: string
-  /** Without a value; missing for what is no field. */
-  readonly definition: FormulaField | undefined
+  /** Missing for what is no field. */
+  readonly definition: FormulaFieldDefinition | undefined
 }
 
 /**
@@ -32,8 +32,8 @@ export class TableCursor {
     const name = fieldName.toLowerCase()
     const known = this.parametersByName.get(name)
     if (known) return known
-    const definition = this.block.fields.find((field) => field.field_name.toLowerCase() === name)
-    const parameter = { cursor: this, fieldName: name, definition: toRaw(definition) }
+    const definition = toRaw(this.findFieldDefinition(name))
+    const parameter = { cursor: this, fieldName: name, definition }
     this.parametersByName.set(name, parameter)
     return parameter
   }
@@ -43,13 +43,19 @@ export class TableCursor {
     return this.parametersByName.values()
   }
 
+  /** Nothing for a field that no formula knows. */
+  findParameter(fieldName: string) {
+    return this.parametersByName.get(fieldName.toLowerCase())
+  }
+
   /** Takes up the rows that there are now, and the one that the page shows. */
   refresh() {
-    const { currentRow, table } = this.block
-    const rows = this.parent ? toRaw(table?.rows)?.values() : [currentRow]
-    this.rows = [...(rows ?? [])].flatMap((row) => toRaw(row) ?? [])
-    this.row = toRaw(currentRow) ?? (this.rows.length === 1 ? this.rows[0] : undefined)
-    this.links = undefined
+    const current = toRaw(this.block.currentRowModel)
+    const rows = [...(toRaw(this.block.table?.rows)?.values() ?? [])].map((row) => toRaw(row))
+    this.rows = this.parent || !current ? rows : [current]
+    this.links = this.linkToOwners()
+    if (this.links) this.rows = [...this.links.owners.keys()]
+    this.row = current ?? (this.rows.length === 1 ? this.rows[0] : undefined)
   }
 
   /** Shows formulas one row after another, and then the one from before. */
@@ -68,7 +74,7 @@ export class TableCursor {
   /** With a row comes the one above that it belongs to. */
   moveTo(row: FormulaRow) {
     this.row = row
-    const owner = this.findLinks()?.owners.get(row)
+    const owner = this.links?.owners.get(row)
     if (owner) this.parent?.moveTo(owner)
   }
 
@@ -83,7 +89,7 @@ export class TableCursor {
 
   /** The rows that a formula of another block, or of this one, counts together: those shown beside it. */
   rowsSeenFrom(cursor: TableCursor): readonly FormulaRow[] {
-    const links = this.findLinks()
+    const links = this.links
     if (!links || !cursor.row) return this.rows
     const owner = cursor === this ? links.owners.get(cursor.row) : cursor.row
     return (owner && links.owned.get(owner)) ?? this.rows
@@ -97,21 +103,24 @@ export class TableCursor {
   ): Iterable<FormulaRow> {
     if (source === this && !counted) return changed
     if (source.parent === this) {
-      const owners = source.findLinks()?.owners
+      const owners = source.links?.owners
       if (owners) return [...changed].flatMap((row) => owners.get(row) ?? [])
     }
     if (!counted && source === this.parent) {
-      const owned = this.findLinks()?.owned
+      const owned = this.links?.owned
       if (owned) return [...changed].flatMap((row) => owned.get(row) ?? [])
     }
     return this.rows
   }
 
-  private findLinks(): RowLinks | undefined {
+  private linkToOwners(): RowLinks | undefined {
     const { link } = this.block
     if (!link || !this.parent) return undefined
-    this.links ??= linkRows(this.rows, link.field, this.parent.rows, link.parentField)
-    return this.links
+    return linkRows(this.rows, link.field, this.parent.rows, link.parentField)
+  }
+
+  private findFieldDefinition(name: string) {
+    return this.block.fields.find((field) => field.field_name.toLowerCase() === name)
   }
 }
 

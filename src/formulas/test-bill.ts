@@ -1,8 +1,10 @@
 // A bill without a page, for tests and measurements.
 import type { JsonMap } from '@/core/json'
-import { FormField } from '@/forms/fields/form-field'
-import { RowModels } from '@/forms/record-row/row-models'
-import type { FormulaBlock, FormulaRow, ImportedValue } from './page'
+import { FieldDefinition } from '@/forms/fields/definition'
+import { nextDetailRowId, RowModels } from '@/forms/record-row/row-models'
+import { parseFormulaDefinition } from './definitions'
+import { FormulaEngine } from './engine'
+import type { FormulaBlock, FormulaHead } from './page'
 
 const blockNames: Record<string, string> = {
   h: 'frmContractEdit.FTTable1',
@@ -26,25 +28,22 @@ export function defineFormulas(formulas: Record<string, string>): JsonMap[] {
   })
 }
 
-/** Field definitions by name, or only their SQL types and decimals: "decimal 4". */
-export type TestFields = Record<string, string | JsonMap>
+/** Field definitions by name, as the server sends them or read; or only SQL types and decimals: "decimal 4". */
+export type TestFields = Record<string, string | JsonMap | FieldDefinition>
 
 export function fieldsOfType(type: string, names: readonly string[]): TestFields {
   return Object.fromEntries(names.map((name) => [name, type]))
 }
 
-type ImportListener = Parameters<FormulaBlock['onImportFinished']>[0]
+export const decimals = (...names: string[]) => fieldsOfType('decimal 2', names)
+export const texts = (...names: string[]) => fieldsOfType('varchar', names)
 
-export class TestBlock implements FormulaBlock {
+export class TestBlock implements FormulaHead {
   billId = -1
-  importState: FormulaBlock['importState'] = 'none'
-  childBlocks: TestBlock[] = []
-  currentRow: FormulaBlock['currentRow']
-  readonly fields: readonly FormField[]
+  childBlocks: FormulaBlock[] = []
+  currentRowModel: FormulaBlock['currentRowModel']
+  readonly fields: readonly FieldDefinition[]
   readonly table: RowModels
-  private readonly rowListeners = new Set<(row?: FormulaRow) => void>()
-  private readonly importListeners = new Set<ImportListener>()
-
   readonly blockReferenceKey: string
 
   constructor(
@@ -54,37 +53,73 @@ export class TestBlock implements FormulaBlock {
   ) {
     this.blockReferenceKey = `{${blockNames[name]}}`
     const definitions = Object.entries(fields).map(([field_name, type]) => {
-      if (typeof type !== 'string') return { field_name, ...type }
+      if (type instanceof FieldDefinition) return type
+      if (typeof type !== 'string') return new FieldDefinition({ field_name, ...type })
       const [sys_type, precision = 2] = type.split(' ')
-      return { field_name, sys_type, precision: Number(precision), data_type: 1 }
+      return new FieldDefinition({
+        field_name,
+        sys_type,
+        precision: Number(precision),
+        data_type: 1,
+      })
     })
-    this.fields = definitions.map((definition) => new FormField(definition))
+    this.fields = definitions
     this.table = new RowModels(1, () => ({ definitions }))
   }
 
   addRow(data: JsonMap = {}) {
-    const row = this.table.getOrCreateRowModel(-1 - this.table.rows.size)
+    const row = this.table.getOrCreateRowModel(nextDetailRowId(this.table.rows.keys()))
     if (!row) throw new Error('no row')
     row.applyFormData(data)
     return row
   }
+}
 
-  onRowChange(listener: (row?: FormulaRow) => void) {
-    this.rowListeners.add(listener)
-    return () => void this.rowListeners.delete(listener)
+export interface Bill {
+  head?: TestFields
+  goods?: TestFields
+  parts?: TestFields
+  data?: JsonMap
+  rows?: JsonMap[]
+  formulas: Record<string, string>
+}
+
+/** A contract with goods, and their parts. */
+export async function openBill({
+  head = {},
+  goods = {},
+  parts = {},
+  data,
+  rows = [],
+  formulas,
+}: Bill) {
+  const main = new TestBlock('h', head)
+  const products = new TestBlock('g', goods)
+  const components = new TestBlock('p', parts, { field: 'owner', parentField: 'guid' })
+  main.childBlocks = [products]
+  products.childBlocks = [components]
+  const record = main.addRow(data)
+  main.currentRowModel = record
+  for (const row of rows) products.addRow(row)
+
+  const engine = new FormulaEngine(main, 170001, 1700)
+  await engine.start(defineFormulas(formulas).map(parseFormulaDefinition))
+
+  const find = (path: string, index = 0) => {
+    const [block = '', name = ''] = path.split('.')
+    const table = { h: main, g: products, p: components }[block]?.table
+    const field = [...(table?.rows.values() ?? [])][index]?.findFormField(name)
+    if (!field) throw new Error(path)
+    return field
   }
-
-  announceRowChange(row?: FormulaRow) {
-    for (const listener of this.rowListeners) listener(row)
-  }
-
-  onImportFinished(listener: ImportListener) {
-    this.importListeners.add(listener)
-    return () => void this.importListeners.delete(listener)
-  }
-
-  async finishImport(values: readonly ImportedValue[]) {
-    this.importState = 'done'
-    for (const listener of this.importListeners) await listener(values)
+  return {
+    engine,
+    main,
+    products,
+    components,
+    type: (path: string, text: string, index = 0) => find(path, index).enterText(text),
+    value: (path: string, index = 0) => find(path, index).value,
+    column: (path: string) =>
+      [...products.table.rows.keys()].map((_, index) => find(path, index).value),
   }
 }

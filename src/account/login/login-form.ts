@@ -1,5 +1,5 @@
 import { Model } from '@/core/model'
-import { login, settings } from '@/core/session'
+import { login, settings, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { signInHolder } from '../sign-in'
 
@@ -18,14 +18,14 @@ class LoginForm extends Model {
     const password = this.password.trim()
     if (!userName || !password) return this.fail(translateKey('common.login_check_required'))
     this.state = 'LoginInProgress'
+    let session: UserSession
     try {
-      const token = await login(password, userName)
-      if (!token) return this.fail(translateKey('common.authenticate_failed'))
+      session = await login(password, userName)
     } catch (error) {
       return this.fail(error instanceof Error ? error.message : String(error))
     }
     this.state = 'LoginSucceeded'
-    await signInHolder.completeSignIn()
+    await signInHolder.completeSignIn(session)
     if (signInHolder.state === 'SignedIn') current = undefined
   }
 

@@ -1,13 +1,9 @@
-import { closeLocalDatabase, deleteLocalDatabaseFile } from '@/core/database'
+import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList, type ServerConnection } from '@/core/servers'
+import { databaseNameOf } from '@/core/session'
 
-/** Deletes a connection and what the device keeps of its account, unless another connection leads there too. */
+/** Deletes a connection and what the device keeps of its account. */
 export async function deleteServerConnection(server: ServerConnection) {
-  const { guid } = server
-  const isShared = serverList.list.some((other) => other !== server && other.guid === guid)
-  if (guid && !isShared) {
-    await closeLocalDatabase()
-    await deleteLocalDatabaseFile(guid)
-  }
+  if (server.guid) await deleteLocalDatabaseFile(databaseNameOf(server))
   serverList.removeServerConnection(serverList.list.indexOf(server))
 }

@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { validateInteger32, validateRequired } from '@/forms/validators'
 import { checkFormItems, NumberFormItem, TextFormItem } from '@/ui/form-items/form-items'
 import type { ServerConnectionEditArgs } from '../page-args'
-import { validateServerHost } from './validate-server-host'
+import { readServerAddress, validateServerHost, validateServerPort } from './server-address'
 
 export class ServerConnectionForm extends Model {
   readonly name: TextFormItem
@@ -28,7 +28,7 @@ export class ServerConnectionForm extends Model {
     this.port = new NumberFormItem({
       label: translateKey('common.server_port'),
       value: port,
-      checks: [validateInteger32],
+      checks: [validateInteger32, validateServerPort],
     })
     this.isDefault = isDefault || serverList.list.length === 0
   }
@@ -36,9 +36,10 @@ export class ServerConnectionForm extends Model {
   /** False when a field is wrong; the list's own checks throw. */
   save() {
     if (!checkFormItems([this.name, this.host, this.port])) return false
-    const [name, host] = [this.name.text.trim(), this.host.text.trim()]
-    const port = this.port.text ? Number(this.port.text) : undefined
-    const values = [name, host, port, this.isDefault] as const
+    const address = readServerAddress(this.host.text)
+    if (!address) return false
+    const port = address.port ?? (this.port.text ? Number(this.port.text) : undefined)
+    const values = [this.name.text.trim(), address.host, port, this.isDefault] as const
     if (this.args.index === undefined) serverList.addServerConnection(...values)
     else serverList.updateServerConnection(this.args.index, ...values)
     return true

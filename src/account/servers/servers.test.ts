@@ -1,10 +1,11 @@
 import { beforeEach, describe, expect, test } from 'vitest'
 import { openLocalDatabase } from '@/core/database'
 import { serverList } from '@/core/servers'
+import { databaseNameOf } from '@/core/session'
 import { ServerConnectionEditArgs } from '../page-args'
 import { deleteServerConnection } from './delete-server-connection'
 import { ServerConnectionForm } from './server-connection-form'
-import { validateServerHost } from './validate-server-host'
+import { readServerAddress, validateServerHost } from './server-address'
 
 test.each([
   ['', true],
@@ -17,8 +18,19 @@ test.each([
   ['1.2.3', false],
   ['localhost', false],
   ['服务器', false],
+  ['erp.example.com:port', false],
+  ['erp.example.com:70000', false],
+  ['256.1.1.1', false],
 ])('%j can be a server address: %s', (host, passes) => {
   expect(validateServerHost(host)).toBe(passes ? undefined : 'common.server_host_invalid')
+})
+
+test.each([
+  ['erp.example.com:80', 'erp.example.com', 80],
+  [' http://erp.example.com/ ', 'erp.example.com', undefined],
+  ['HTTPS://erp.example.com:8443/login?next=1', 'https://erp.example.com', 8443],
+])('takes %j apart', (text, host, port) => {
+  expect(readServerAddress(text)).toEqual({ host, port })
 })
 
 const empty = { name: '', host: '', port: 9600, isDefault: false }
@@ -52,7 +64,10 @@ describe('the connection form', () => {
     const edit = new ServerConnectionForm(new ServerConnectionEditArgs(office, 0))
     edit.port.change('')
     expect(() => edit.save()).toThrow('common.server_connection_port_required')
-    edit.port.change('80')
+    edit.port.change('70000')
+    expect(edit.save()).toBe(false)
+    edit.host.change('http://erp.example.com:80/')
+    edit.port.change('9600')
     edit.save()
     expect(serverList.list).toMatchObject([{ ...office, port: 80 }])
   })
@@ -63,20 +78,18 @@ async function countTables(name: string) {
   return (await database.query('select name from sqlite_master')).length
 }
 
-test('a connection takes its local data along unless another one leads to the same account', async () => {
+test('a connection takes its own local data along', async () => {
   const connection = { ...empty, host: 'erp.example.com', guid: 'account' }
   serverList.list = [
-    { ...connection, name: 'Office' },
-    { ...connection, name: 'Outside' },
+    { ...connection, name: 'Office', port: 80 },
+    { ...connection, name: 'Copy for tests', port: 81 },
   ]
-  const database = await openLocalDatabase('account')
-  await database.run('create table Kept (id integer)')
-
-  const [office, outside] = serverList.list
-  if (!office || !outside) throw new Error('no connections')
-  await deleteServerConnection(office)
-  expect(await countTables('account')).toBe(1)
-  await deleteServerConnection(outside)
-  expect(await countTables('account')).toBe(0)
-  expect(serverList.list).toHaveLength(0)
+  const names = serverList.list.map(databaseNameOf)
+  for (const name of names) {
+    await (await openLocalDatabase(name)).run('create table Kept (id integer)')
+  }
+  const [office] = serverList.list
+  if (office) await deleteServerConnection(office)
+  expect(await Promise.all(names.map(countTables))).toEqual([0, 1])
+  expect(serverList.list).toHaveLength(1)
 })

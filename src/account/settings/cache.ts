@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { clearShownPictures } from '@/platform/device'
 import { files } from '@/platform/files'
 
 /** What the app has downloaded or keeps for speed, directly in its storage folder. */
@@ -13,6 +14,7 @@ export async function computeCacheSize() {
 export async function clearCache() {
   try {
     for (const name of cacheEntries) await files.remove('storage', name)
+    await clearShownPictures()
     return true
   } catch (error) {
     debugLog('clear cache: ', error)

@@ -1,7 +1,7 @@
+import { currentSession } from '@/core/session'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { getPostData } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { getPackageInfo } from '@/platform/app-info'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
@@ -33,7 +33,7 @@ export class SettingsModel extends Model {
 
 async function loadServerSystemVersion() {
   try {
-    const answer = await getPostData('system/version')
+    const answer = await currentSession().getPostData('system/version')
     return [answer?.version, answer?.fix_version].map(textOf).filter(Boolean).join('.')
   } catch (error) {
     debugLog('system version: ', error)

@@ -1,18 +1,15 @@
-import { closeLocalDatabase } from '@/core/database'
 import { Model } from '@/core/model'
-import { serverList } from '@/core/servers'
 import {
   checkLogin,
-  isSessionValid,
+  currentSession,
   loadSignedInData,
-  loadSessionFromUserInfo,
+  restoreSession,
   saveAppSettings,
-  session,
-  settings,
   signOut,
   startSignedInSession,
+  type UserSession,
 } from '@/core/session'
-import { isTranslationPackListEmpty, loadTranslationPacks, locale } from '@/core/translations'
+import { loadTranslationPacks, locale } from '@/core/translations'
 import { showErrorToast } from '@/ui/overlay'
 
 /** Whether somebody is signed in, for the whole run of the app. */
@@ -21,15 +18,23 @@ class SignInHolder extends Model {
 
   /** At start: goes on with the stored session if the server still accepts it. */
   checkStoredSession() {
-    return this.settle(async () => ((await this.restore()) ? 'SignedIn' : 'SignedOut'))
+    return this.settle(async () => {
+      const session = await restoreSession()
+      if (!session) return 'SignedOut'
+      void saveAppSettings()
+      await checkLogin(session)
+      await loadPacksForEnglish()
+      await loadSignedInData(session)
+      return 'SignedIn'
+    })
   }
 
-  /** After a login that put its token into the session. */
-  completeSignIn() {
+  /** After a login. */
+  completeSignIn(session: UserSession) {
     this.state = 'SignInChecking'
     return this.settle(async () => {
-      await startSignedInSession()
-      await this.loadPacksForEnglish()
+      await loadPacksForEnglish()
+      await startSignedInSession(session)
       return 'SignedIn'
     })
   }
@@ -37,27 +42,9 @@ class SignInHolder extends Model {
   signOut() {
     this.state = 'SignInChecking'
     return this.settle(async () => {
-      await signOut()
+      await signOut(currentSession())
       return 'SignedOut'
     })
-  }
-
-  private async restore() {
-    const server = serverList.defaultServer
-    if (!server?.guid) return false
-    await loadSessionFromUserInfo(server.guid, settings.userName)
-    if (!isSessionValid()) return false
-    serverList.setCurrentServerGuid(session.guid)
-    settings.user = session
-    void saveAppSettings()
-    await checkLogin()
-    await loadSignedInData()
-    await this.loadPacksForEnglish()
-    return true
-  }
-
-  private async loadPacksForEnglish() {
-    if (locale.languageCode === 'en' && isTranslationPackListEmpty()) await loadTranslationPacks()
   }
 
   private async settle(work: () => Promise<'SignedIn' | 'SignedOut'>) {
@@ -67,12 +54,12 @@ class SignInHolder extends Model {
     } catch (error) {
       void showErrorToast(error instanceof Error ? error.message : String(error))
     }
-    if (outcome === 'SignedOut') {
-      await closeLocalDatabase()
-      serverList.currentServer = undefined
-    }
     this.state = outcome
   }
+}
+
+async function loadPacksForEnglish() {
+  if (locale.languageCode === 'en') await loadTranslationPacks()
 }
 
 export const signInHolder = new SignInHolder()

@@ -38,6 +38,7 @@ export class ExpiringCache {
 
   clearExpiringCache() {
     this.entries.clear()
+    this.stopSweeping()
   }
 
   private sweep() {
@@ -66,5 +67,3 @@ export class ExpiringCache {
     }
   }
 }
-
-export const expiringCache = new ExpiringCache()

@@ -1,11 +1,10 @@
 export { readEnvelope, readJsonMap, refusal, type PageCounts } from './envelope'
 export { withoutSecrets } from './secrets'
-export { getPostData, getPostDataList, onServerMessage, postForResult } from './post-data'
 export { RequestError } from './request-error'
 export {
-  downloadBytes,
-  getRequest,
-  postMultipart,
-  postRequest,
-  refreshTokenIfNeeded,
+  buildServerBaseUrl,
+  onServerMessage,
+  ServerRequests,
+  type PostDataOptions,
+  type ServerAddress,
 } from './server-requests'

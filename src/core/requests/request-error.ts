@@ -20,6 +20,7 @@ export class RequestError extends Error {
 
 const messageKeys: Partial<Record<HttpFailure, string>> = {
   connection: 'common.request_error',
+  certificate: 'common.request_certificate',
   connect_timeout: 'common.request_connect_timeout',
   send_timeout: 'common.request_send_timeout',
   receive_timeout: 'common.request_receive_timeout',
@@ -27,6 +28,9 @@ const messageKeys: Partial<Record<HttpFailure, string>> = {
 
 export function toRequestError(cause: unknown): RequestError {
   if (cause instanceof RequestError) return cause
+  // Who cancelled it needs no message.
+  if (cause instanceof HttpError && cause.kind === 'cancelled')
+    return new RequestError('', { cause })
   const key = cause instanceof HttpError ? messageKeys[cause.kind] : undefined
   return new RequestError(translateKey(key ?? 'common.request_exception'), { cause })
 }

@@ -1,22 +1,12 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
-import { session } from '@/core/session/user-session'
 import { loadLocalization } from '@/core/translations'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
-import {
-  getPostData,
-  getPostDataList,
-  getRequest,
-  onServerMessage,
-  postForResult,
-  postMultipart,
-  postRequest,
-  RequestError,
-} from '.'
+import { onServerMessage, RequestError, ServerRequests } from '.'
 
 const HOUR = 3_600_000
 
 let server: SampleServer
+let session: ServerRequests
 let messages: string[]
 let log: string[]
 
@@ -31,7 +21,7 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 beforeEach(() => {
-  useServers(server.port)
+  session = serverAt(server.port)
   server.requests.length = 0
   for (const path of ['any', 'token/refresh']) server.disturb(path)
   signIn({ expiresIn: 24 * HOUR })
@@ -44,14 +34,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function useServers(current: number, byDefault = current) {
-  const connection = { host: '127.0.0.1', guid: '' }
-  serverList.list = [
-    { ...connection, name: 'current', port: current, isDefault: false },
-    { ...connection, name: 'default', port: byDefault, isDefault: true },
-  ]
-  serverList.currentServer = serverList.list[0]
-}
+const serverAt = (port: number) => new ServerRequests({ host: '127.0.0.1', port })
 
 function signIn({ expiresIn }: { expiresIn: number }) {
   const account = server.store.accounts.get('demo')
@@ -60,7 +43,7 @@ function signIn({ expiresIn }: { expiresIn: number }) {
   session.expiredAt = new Date(Date.now() + expiresIn)
 }
 
-const loadProfile = () => getPostData('system/login-user', { data: { size: 1 } })
+const loadProfile = () => session.getPostData('system/login-user', { data: { size: 1 } })
 const received = (path: string) => server.requests.filter((request) => request.path === path)
 
 /** What a call ends with, and what it has the user shown. */
@@ -95,15 +78,15 @@ describe('the answer of the server', () => {
     ],
   ])('%j', async (answer, data, list, result) => {
     server.disturb('any', { body: JSON.stringify(answer) })
-    expect(await outcome(getPostData('any'))).toEqual(data)
-    expect(await outcome(getPostDataList('any'))).toEqual(list)
-    expect(await outcome(postForResult('any'))).toEqual(result)
+    expect(await outcome(session.getPostData('any'))).toEqual(data)
+    expect(await outcome(session.getPostDataList('any'))).toEqual(list)
+    expect(await outcome(session.postForResult('any'))).toEqual(result)
   })
 
   it('changes only the counts that it tells', async () => {
     const pageCounts = { row_count: 1, page_count: 2 }
     server.disturb('any', { body: '{"err_code":0,"result":[],"row_count":40}' })
-    await getPostDataList('any', { pageCounts })
+    await session.getPostDataList('any', { pageCounts })
     expect(pageCounts).toEqual({ row_count: 40, page_count: 2 })
   })
 })
@@ -112,7 +95,7 @@ describe('a failure gives one message:', () => {
   const errorPage = `<style>p { color: red }</style><h1>Bad\nGateway</h1><p>${'.'.repeat(9999)}`
 
   it.each([
-    ['an answer with status 500', { status: 500 }, '500: '],
+    ['an answer with status 500', { status: 500 }, '500'],
     ['a refusal with a status', { status: 401, body: '{"err_msg":"expired"}' }, '401: expired'],
     ['an error page', { status: 502, body: errorPage }, `502: Bad Gateway ${'.'.repeat(188)}`],
     ['an unknown path', {}, 'common.request_not_found'],
@@ -121,21 +104,21 @@ describe('a failure gives one message:', () => {
     ['a server that hangs', { hang: true }, 'common.request_receive_timeout'],
   ])('%s', async (_, disturbance, message) => {
     server.disturb('any', disturbance)
-    const call = getPostData('any', { timeout: 200 })
+    const call = session.getPostData('any', { timeout: 200 })
     expect(await outcome(call)).toEqual({ error: message, shown: [] })
   })
 
   it('a server that is off, and none at all', async () => {
     const off = await startSampleServer()
     await off.close()
-    useServers(off.port)
-    expect(await outcome(getPostData('any'))).toMatchObject({ error: 'common.request_error' })
-    serverList.currentServer = undefined
-    expect(await outcome(getPostData('any'))).toMatchObject({ error: 'common.no_server' })
+    const failureOf = (session: ServerRequests) => outcome(session.getPostData('any'))
+    expect(await failureOf(serverAt(off.port))).toMatchObject({ error: 'common.request_error' })
+    const nowhere = new ServerRequests(undefined)
+    expect(await failureOf(nowhere)).toMatchObject({ error: 'common.no_server' })
   })
 
   it('none for an unknown path that the caller reckons with', async () => {
-    const call = getPostData('any', { notFoundIsError: false })
+    const call = session.getPostData('any', { notFoundIsError: false })
     expect(await outcome(call)).toEqual({ value: undefined, shown: [] })
   })
 })
@@ -143,7 +126,7 @@ describe('a failure gives one message:', () => {
 it('tells a cancelled upload from a failed one', async () => {
   server.disturb('/file/upload/1', { hang: true })
   const abort = new AbortController()
-  const upload = postMultipart('/file/upload/1', [], { basePath: '', signal: abort.signal })
+  const upload = session.postMultipart('/file/upload/1', [], { basePath: '', signal: abort.signal })
   setTimeout(() => abort.abort(), 50)
   await expect(upload).rejects.toMatchObject({ cancelled: true })
 })
@@ -151,8 +134,8 @@ it('tells a cancelled upload from a failed one', async () => {
 it('waits a minute for an answer, and five minutes after an upload', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const calls = {
-    any: [postRequest, 60_000],
-    upload: [(path: string) => postMultipart(path, []), 300_000],
+    any: [(path: string) => session.postRequest(path), 60_000],
+    upload: [(path: string) => session.postMultipart(path, []), 300_000],
   } as const
   for (const [path, [call, timeout]] of Object.entries(calls)) {
     server.disturb(path, { hang: true })
@@ -168,20 +151,40 @@ it('waits a minute for an answer, and five minutes after an upload', async () =>
   }
 })
 
-it('asks the default server without a token to sign in, and the current one for all else', async () => {
-  const other = await startSampleServer()
-  useServers(server.port, other.port)
-  await Promise.allSettled(['login', 'bind/request', 'any'].map((path) => postRequest(path)))
-  await getRequest('/upgrade/check-version', { basePath: '', queryParameters: { app: 'a&b' } })
-  await other.close()
+it('signs in without a token, and asks everything else with it', async () => {
+  await Promise.allSettled(['login', 'any'].map((path) => session.postRequest(path)))
+  const query = { app: 'a&b' }
+  await session.getRequest('/upgrade/check-version', { basePath: '', queryParameters: query })
 
   const headers = { language: 'zh', 'content-type': 'application/json' }
-  expect(other.requests.map(({ path }) => path).toSorted()).toEqual(['bind/request', 'login'])
-  const login = other.requests.find(({ path }) => path === 'login')
-  expect(login?.headers).toMatchObject(headers)
-  expect(login?.headers).not.toHaveProperty('token')
+  expect(received('login')[0]?.headers).toMatchObject(headers)
+  expect(received('login')[0]?.headers).not.toHaveProperty('token')
   expect(received('any')[0]?.headers).toMatchObject({ ...headers, token: '***' })
   expect(received('/upgrade/check-version')[0]).toMatchObject({ method: 'GET' })
+})
+
+it.each([
+  ['erp.local', 'file/a.png', 'http://erp.local:80/file/a.png'],
+  ['https://erp.local', '/file/a.png', 'https://erp.local:80/file/a.png'],
+  ['httpd.local', 'http.png', 'http://httpd.local:80/http.png'],
+  ['erp.local', 'https://other/a.png', 'https://other/a.png'],
+  ['erp.local', '', ''],
+])('on %s the address of "%s" is "%s"', (host, address, full) => {
+  expect(new ServerRequests({ host, port: 80 }).resolveServerUrl(address)).toBe(full)
+  expect(new ServerRequests(undefined).resolveServerUrl(address)).toBe(address)
+})
+
+it('answers a list or says why there is none', async () => {
+  const answers = [
+    ['{"err_code":0,"result":[1]}', { value: [1], shown: [] }],
+    ['{"err_code":0,"result":null}', { value: [], shown: [] }],
+    ['{"err_code":3,"err_msg":"no","result":[1]}', { error: 'no', shown: [] }],
+    ['{"err_code":0,"result":{"a":1}}', { error: 'common.request_exception', shown: [] }],
+  ] as const
+  for (const [body, expected] of answers) {
+    server.disturb('any', { body })
+    expect(await outcome(session.loadDataList('any'))).toEqual(expected)
+  }
 })
 
 describe('the token', () => {
@@ -206,14 +209,27 @@ describe('the token', () => {
     expect(session.token).toBe(token)
   })
 
-  it('does not come back after a sign-out', async () => {
+  it('that the server refuses is exchanged once, and the request repeated', async () => {
+    signIn({ expiresIn: 24 * HOUR })
+    server.store.expireTokens()
+    expect(await Promise.all([loadProfile(), loadProfile()])).toMatchObject([{}, {}])
+    expect(received('token/refresh')).toHaveLength(1)
+
+    session.token = 'forged'
+    server.requests.length = 0
+    expect(await outcome(loadProfile())).toMatchObject({ error: expect.stringMatching(/登录/) })
+    expect(received('system/login-user')).toHaveLength(1)
+  })
+
+  it('does not change after a sign-out', async () => {
     signIn({ expiresIn: HOUR })
     server.disturb('token/refresh', { delay: 100 })
     const call = outcome(loadProfile())
     await vi.waitUntil(() => received('token/refresh').length)
-    session.token = ''
-    await call
-    expect(session.token).toBe('')
+    const { token } = session
+    session.end()
+    expect(await call).toEqual({ error: '', shown: [] })
+    expect(session.token).toBe(token)
   })
 })
 
@@ -221,9 +237,9 @@ it('writes no secret into the log or a message', async () => {
   const secrets = { password: 'geheim1"x', old_password: 'geheim2\\', accessToken: 'geheim3' }
   const data = { user_name: 'demo', ...secrets, accounts: JSON.stringify([secrets]) }
   server.disturb('any', { body: JSON.stringify({ err_code: 1, result: data }) })
-  await outcome(getPostData('any', { data }))
+  await outcome(session.getPostData('any', { data }))
   server.disturb('any', { status: 500, body: JSON.stringify(data).slice(0, -5) })
-  const { error } = { error: '', ...(await outcome(getPostData('any', { data }))) }
+  const { error } = { error: '', ...(await outcome(session.getPostData('any', { data }))) }
   expect(log.join()).toContain('"user_name":"demo"')
   expect(log.join() + error).not.toContain('geheim')
 })

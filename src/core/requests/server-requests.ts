@@ -1,24 +1,36 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { parseJsonMap, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { buildServerBaseUrl, serverList } from '@/core/servers'
-import { persistSession } from '@/core/session/app-settings'
-import { session } from '@/core/session/user-session'
+import { Model } from '@/core/model'
 import { takeLeadingCharacters } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
-import { multipartBody, sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
-import { readEnvelope, refusal } from './envelope'
+import {
+  HttpError,
+  multipartBody,
+  sendHttp,
+  type HttpRequest,
+  type HttpResponse,
+} from '@/platform/http'
+import { readEnvelope, refusal, type PageCounts } from './envelope'
+import { eitherSignal } from './either-signal'
 import { RequestError, toRequestError } from './request-error'
 import { withoutSecrets } from './secrets'
 
 const API_PATH = '/app/v1/'
-/** Asked before anybody has signed in, and so of the default server. */
-const SIGN_IN_PATHS = ['login', 'bind/request']
 const REFRESH_PATH = 'token/refresh'
+/** Those that work without a token, or judge the token that they are given. */
+const SIGN_IN_PATHS = ['login', 'login-check', 'bind/request', REFRESH_PATH]
 const TIMEOUT = 60_000
 const UPLOAD_TIMEOUT = 300_000
 const HOUR = 3_600_000
+const UNAUTHORISED = 401
 const MARKUP = /<(style|script)\b[^]*?<\/\1>|<[^>]*>/gi
+
+/** Where a server is reached. */
+export interface ServerAddress {
+  host: string
+  port: number
+}
 
 interface PostOptions {
   /** Stands between the server's address and the path. */
@@ -35,87 +47,261 @@ interface JsonPostOptions extends PostOptions {
 interface GetOptions {
   basePath?: string
   queryParameters?: Record<string, string>
+  signal?: AbortSignal
+}
+
+export interface PostDataOptions {
+  data?: unknown
+  /** In milliseconds. */
+  timeout?: number
+  signal?: AbortSignal
+  /** Filled with what the answer tells. */
+  pageCounts?: PageCounts
+  /** Without it a path that the server does not know answers nothing. */
+  notFoundIsError?: boolean
 }
 
 type Content = Pick<HttpRequest, 'body' | 'connectTimeout' | 'sendTimeout' | 'receiveTimeout'> & {
   contentType: string
 }
 
-/** Posts JSON. Whatever fails, an answer outside of 2xx included, is a `RequestError`. */
-export function postRequest(
-  path: string,
-  { data, timeoutMs = TIMEOUT, ...options }: JsonPostOptions = {},
-) {
-  return post(path, options, {
-    contentType: 'application/json',
-    body: JSON.stringify(data),
-    connectTimeout: timeoutMs,
-    sendTimeout: timeoutMs,
-    receiveTimeout: timeoutMs,
-  })
+let showMessage: (message: string) => void = debugLog
+
+/** Tells who shows the messages of the server that come with no error. */
+export function onServerMessage(listener: (message: string) => void) {
+  showMessage = listener
 }
 
-/** Posts files as a form, under the rules of `postRequest`. */
-export function postMultipart(
-  path: string,
-  parts: Parameters<typeof multipartBody>[0],
-  options: PostOptions = {},
-) {
-  return post(path, options, {
-    ...multipartBody(parts),
-    connectTimeout: TIMEOUT,
-    sendTimeout: UPLOAD_TIMEOUT,
-    receiveTimeout: UPLOAD_TIMEOUT,
-  })
-}
+/**
+ * What can be asked of one server with one token. Whatever fails is a `RequestError` with its message. After the end
+ * nothing is sent any more, and what is under way is cancelled.
+ */
+export class ServerRequests extends Model {
+  token = ''
+  /** When the token expires. */
+  expiredAt: Date | undefined
+  private readonly life = new AbortController()
+  private refresh: Promise<void> | undefined
 
-/** Reads a path of the server, under the rules of `postRequest`. */
-export function getRequest(path: string, { basePath, queryParameters }: GetOptions = {}) {
-  const query = queryParameters ? `?${new URLSearchParams(queryParameters)}` : ''
-  return send(path + query, basePath, { method: 'GET', headers: sessionHeaders() })
-}
+  constructor(readonly server: ServerAddress | undefined) {
+    super()
+  }
 
-/** Reads a path from the server's root. */
-export function downloadBytes(path: string, queryParameters: Record<string, string>) {
-  return getRequest(path, { basePath: '', queryParameters })
-}
+  /** Aborted at the end. */
+  get signal() {
+    return this.life.signal
+  }
 
-async function post(
-  path: string,
-  { basePath, ...options }: PostOptions,
-  { contentType, ...content }: Content,
-) {
-  if (![...SIGN_IN_PATHS, REFRESH_PATH].includes(path)) await refreshTokenIfNeeded()
-  const headers = { ...sessionHeaders(path), 'content-type': contentType }
-  return send(path, basePath, { method: 'POST', headers, ...content, ...options })
-}
+  get ended() {
+    return this.signal.aborted
+  }
 
-function sessionHeaders(path?: string): Record<string, string> {
-  const { languageCode: language } = locale
-  return session.token && path !== 'login' ? { token: session.token, language } : { language }
-}
+  end() {
+    this.life.abort()
+  }
 
-async function send(
-  path: string,
-  basePath = API_PATH,
-  request: Omit<HttpRequest, 'url'>,
-): Promise<HttpResponse> {
-  try {
-    const url = buildServerBaseUrl(serverFor(path)) + basePath + path
-    const response = await sendHttp({ ...request, url })
-    if (response.status < 200 || response.status > 299) throw statusError(response)
+  /** Posts and answers the result; one that is no map stands in a map under "data". */
+  async getPostData(path: string, options?: PostDataOptions) {
+    const answer = await this.postForEnvelope('getPostData', path, options)
+    if (!answer || answer.code === 0) return answer?.data
+    if (answer.data || answer.code < 0) showMessage(answer.message)
+    throw refusal(answer.message)
+  }
+
+  /** Posts and answers a list. A refusal is shown, and answers nothing. */
+  async getPostDataList(path: string, options?: PostDataOptions): Promise<unknown[] | undefined> {
+    const answer = await this.postForEnvelope('getPostDataList', path, options)
+    if (answer?.code) showMessage(answer.message)
+    const list = answer?.code === 0 ? answer.data?.data : undefined
+    return Array.isArray(list) ? list : undefined
+  }
+
+  /** Posts and answers a list, which may be empty; a refusal is an error like any other. */
+  async loadDataList(path: string, options?: PostDataOptions): Promise<unknown[]> {
+    const answer = await this.postForEnvelope('loadDataList', path, options)
+    if (answer?.code) throw refusal(answer.message)
+    const list = answer?.data ? answer.data.data : []
+    if (!answer || !Array.isArray(list)) throw refusal('')
+    return list
+  }
+
+  /** Posts and answers whether the server did it. A refusal that brings data is shown, another one thrown. */
+  async postForResult(path: string, data?: unknown) {
+    const answer = await this.postForEnvelope('postForResult', path, { data })
+    if (!answer) return false
+    if (answer.code > 0 && !answer.data) throw refusal(answer.message)
+    if (answer.code) showMessage(answer.message)
+    return answer.code === 0
+  }
+
+  /** Posts JSON. An answer outside of 2xx is a failure, too. */
+  postRequest(path: string, { data, timeoutMs = TIMEOUT, ...options }: JsonPostOptions = {}) {
+    return this.post(path, options, {
+      contentType: 'application/json',
+      body: JSON.stringify(data),
+      connectTimeout: timeoutMs,
+      sendTimeout: timeoutMs,
+      receiveTimeout: timeoutMs,
+    })
+  }
+
+  /** Posts files as a form, under the rules of `postRequest`. */
+  postMultipart(
+    path: string,
+    parts: Parameters<typeof multipartBody>[0],
+    options: PostOptions = {},
+  ) {
+    return this.post(path, options, {
+      ...multipartBody(parts),
+      connectTimeout: TIMEOUT,
+      sendTimeout: UPLOAD_TIMEOUT,
+      receiveTimeout: UPLOAD_TIMEOUT,
+    })
+  }
+
+  /** Reads a path of the server, under the rules of `postRequest`. */
+  getRequest(path: string, { basePath, queryParameters, signal }: GetOptions = {}) {
+    const query = queryParameters ? `?${new URLSearchParams(queryParameters)}` : ''
+    const headers = this.sessionHeaders(path)
+    return this.send(path + query, basePath, { method: 'GET', headers, signal })
+  }
+
+  /** Reads a path from the server's root. */
+  downloadBytes(path: string, queryParameters: Record<string, string>) {
+    return this.getRequest(path, { basePath: '', queryParameters })
+  }
+
+  /** The full address of a path on this server. */
+  resolveServerUrl(address: string) {
+    if (!address || isWebAddress(address) || !this.server) return address
+    return buildServerBaseUrl(this.server) + address.replace(/^\/?/, '/')
+  }
+
+  /** Exchanges a token that is about to expire. Requests that wait for it share one exchange. */
+  async refreshTokenIfNeeded() {
+    if (!this.expiredAt) return
+    const hoursLeft = Math.trunc((this.expiredAt.getTime() - Date.now()) / HOUR)
+    if (hoursLeft >= -360 && hoursLeft < 2) await this.refreshToken()
+  }
+
+  /** Told of a new token, so that it can be kept. */
+  protected async keepToken() {}
+
+  private async postForEnvelope(
+    name: string,
+    path: string,
+    { data, timeout, signal, pageCounts, notFoundIsError = true }: PostDataOptions = {},
+  ) {
+    debugLog(`${name}: ${path} data: ${withoutSecrets(data)}`)
+    const start = Date.now()
+    try {
+      const response = await this.postRequest(path, { data, signal, timeoutMs: timeout })
+      debugLog(`${name}: ${path} time: ${Date.now() - start} MS`)
+      if (response.status !== 200) return undefined
+      const answer = readEnvelope(response)
+      if (pageCounts) Object.assign(pageCounts, answer.counts)
+      if (answer.code) debugLog(`url:${path} exception: ${withoutSecrets(answer)}`)
+      return answer
+    } catch (error) {
+      const isUnknown = error instanceof RequestError && error.status === 404
+      if (isUnknown && !notFoundIsError) return undefined
+      throw error
+    }
+  }
+
+  private async post(
+    path: string,
+    { basePath, ...options }: PostOptions,
+    { contentType, ...content }: Content,
+  ) {
+    const usesToken = !SIGN_IN_PATHS.includes(path)
+    const attempt = () => {
+      const headers = { ...this.sessionHeaders(path), 'content-type': contentType }
+      return this.send(path, basePath, { method: 'POST', headers, ...content, ...options })
+    }
+    if (usesToken) await this.refreshTokenIfNeeded()
+    const { token } = this
+    const response = await attempt().catch((error: RequestError) => {
+      if (error.status !== UNAUTHORISED) throw error
+      return error
+    })
+    const isRefused = response instanceof RequestError || refusesToken(response)
+    // The clocks of phone and server may differ: what a refresh can mend, the user needs not know of.
+    if (isRefused && usesToken && token && (await this.renewToken(token))) return attempt()
+    if (response instanceof RequestError) throw response
     return response
-  } catch (error) {
-    debugLog(`url:${path} exception: ${error}`)
-    throw toRequestError(error)
+  }
+
+  /** Exchanges a token that the server has refused. Answers whether there is a new one. */
+  private async renewToken(refused: string) {
+    try {
+      if (this.token === refused) await this.refreshToken()
+    } catch (error) {
+      debugLog('renewToken: ', error)
+    }
+    return !!this.token && this.token !== refused
+  }
+
+  private refreshToken() {
+    this.refresh ??= this.exchangeToken().finally(() => {
+      this.refresh = undefined
+    })
+    return this.refresh
+  }
+
+  private async exchangeToken() {
+    debugLog('refreshToken')
+    const data = { token: this.token }
+    const answer = readEnvelope(await this.postRequest(REFRESH_PATH, { data, timeoutMs: 3000 }))
+    if (answer.code !== 0) throw refusal(answer.message)
+    const token = textOf(answer.data?.token)
+    // An answer without a token leaves the one that works.
+    if (!token) return
+    this.token = token
+    this.expiredAt = parseDateTimeValue(answer.data?.expired_at)
+    // The new token works, whether or not it can be stored.
+    await this.keepToken().catch(debugLog)
+  }
+
+  private sessionHeaders(path: string): Record<string, string> {
+    const { languageCode: language } = locale
+    return this.token && path !== 'login' ? { token: this.token, language } : { language }
+  }
+
+  private async send(
+    path: string,
+    basePath = API_PATH,
+    { signal, ...request }: Omit<HttpRequest, 'url'>,
+  ): Promise<HttpResponse> {
+    if (!this.server) throw new RequestError(translateKey('common.no_server'))
+    const life = eitherSignal(this.signal, signal)
+    try {
+      const url = buildServerBaseUrl(this.server) + basePath + path
+      const response = await sendHttp({ ...request, url, signal: life.signal })
+      // The answer and the end may have come in the same moment.
+      if (this.ended) throw new HttpError('cancelled', 'signed out')
+      if (response.status < 200 || response.status > 299) throw statusError(response)
+      return response
+    } catch (error) {
+      debugLog(`url:${path} exception: ${error}`)
+      throw toRequestError(error)
+    } finally {
+      life.release()
+    }
   }
 }
 
-function serverFor(path: string) {
-  const { defaultServer, currentServer } = serverList
-  const server = SIGN_IN_PATHS.includes(path) ? defaultServer : currentServer
-  if (!server) throw new RequestError(translateKey('common.no_server'))
-  return server
+export function buildServerBaseUrl({ host, port }: ServerAddress) {
+  return `${isWebAddress(host) ? '' : 'http://'}${host}:${port}`
+}
+
+function isWebAddress(text: string) {
+  return /^https?:\/\//i.test(text)
+}
+
+function refusesToken(response: HttpResponse) {
+  // Long answers are never refusals, and taking them apart twice costs time.
+  return response.body.length < 1000 && parseJsonMap(response.text())?.err_code === UNAUTHORISED
 }
 
 function statusError(response: HttpResponse) {
@@ -124,7 +310,7 @@ function statusError(response: HttpResponse) {
     status === 404
       ? translateKey('common.request_not_found')
       : translateKey('common.request_server_error', status, explanationOf(response))
-  return new RequestError(message, { status })
+  return new RequestError(message.replace(/[\s：:]+$/, ''), { status })
 }
 
 /** What an answer outside of 2xx tells a person: its message, or the words of an error page. */
@@ -132,32 +318,4 @@ function explanationOf(response: HttpResponse) {
   const text = response.text()
   const message = textOf(parseJsonMap(text)?.err_msg) || text.replace(MARKUP, ' ')
   return takeLeadingCharacters(withoutSecrets(message).replace(/\s+/g, ' ').trim(), 200)
-}
-
-let refresh: Promise<void> | undefined
-
-/** Exchanges a token that is about to expire. Requests that wait for it share one exchange. */
-export async function refreshTokenIfNeeded() {
-  if (!session.expiredAt) return
-  const hoursLeft = Math.trunc((session.expiredAt.getTime() - Date.now()) / HOUR)
-  if (hoursLeft < -360 || hoursLeft >= 2) return
-  refresh ??= refreshToken().finally(() => {
-    refresh = undefined
-  })
-  await refresh
-}
-
-async function refreshToken() {
-  debugLog('refreshToken')
-  const { token } = session
-  const response = await postRequest(REFRESH_PATH, { data: { token }, timeoutMs: 3000 })
-  const answer = readEnvelope(response)
-  if (answer.code !== 0) throw refusal(answer.message)
-  const newToken = textOf(answer.data?.token)
-  // An answer without a token leaves the one that works, and so does one that comes after a sign-out.
-  if (!newToken || session.token !== token) return
-  session.token = newToken
-  session.expiredAt = parseDateTimeValue(answer.data?.expired_at)
-  // The new token works, whether or not it can be stored.
-  await persistSession().catch(debugLog)
 }

@@ -2,6 +2,7 @@ import { inTurn } from '@/core/in-turn'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
+import type { ServerAddress } from '@/core/requests'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { preferences } from '@/platform/preferences'
@@ -9,10 +10,8 @@ import { presetServers } from '@/platform/preset-servers'
 
 const storageKey = 'server.Repository'
 
-export interface ServerConnection {
+export interface ServerConnection extends ServerAddress {
   name: string
-  host: string
-  port: number
   /** The server that sign-ins go to. */
   isDefault: boolean
   /** The company's account on the server, known after the first sign-in; it names the local database. */
@@ -26,8 +25,6 @@ export class ServerConnectionError extends Error {
 
 export class ServerConnectionList extends Model {
   list: ServerConnection[] = []
-  /** The server of the signed-in user. */
-  currentServer: ServerConnection | undefined
 
   /** Writes the whole list as it is when its turn comes. Answers whether that worked. */
   readonly saveServerList = inTurn(async () => {
@@ -63,7 +60,9 @@ export class ServerConnectionList extends Model {
   updateServerConnection(index: number, name: string, host: string, port = 0, isDefault = false) {
     const server = this.serverAt(index)
     this.checkServerConnection({ name, host, port }, server)
-    Object.assign(server, { name, host, port })
+    // The account, and whoever was signed in there, belong to the old address.
+    const guid = isSameAddress(server, { host, port }) ? server.guid : ''
+    Object.assign(server, { name, host, port, guid })
     this.setServerDefault(index, isDefault)
   }
 
@@ -81,11 +80,12 @@ export class ServerConnectionList extends Model {
     void this.saveServerList()
   }
 
-  /** Tells which account the signed-in user has on the current server, by default the default one. */
-  setCurrentServerGuid(guid: string) {
-    this.currentServer ??= this.defaultServer
-    if (this.currentServer && guid) this.currentServer.guid = guid
+  /** Notes which account a sign-in has led to. Answers the connection, unless it is gone meanwhile. */
+  setServerGuid(address: ServerAddress | undefined, guid: string) {
+    const server = address && this.list.find((server) => isSameAddress(server, address))
+    if (server && guid) server.guid = guid
     void this.saveServerList()
+    return server
   }
 
   private serverAt(index: number) {
@@ -106,7 +106,7 @@ export class ServerConnectionList extends Model {
     if (others.some((server) => equalsIgnoringCase(server.name, name))) {
       throw refusal('common.server_connection_name_duplicate')
     }
-    if (others.some((server) => equalsIgnoringCase(server.host, host) && server.port === port)) {
+    if (others.some((server) => isSameAddress(server, { host, port }))) {
       throw refusal('common.server_connection_host_duplicate')
     }
   }
@@ -114,18 +114,8 @@ export class ServerConnectionList extends Model {
 
 export const serverList = new ServerConnectionList()
 
-export function buildServerBaseUrl({ host, port }: ServerConnection) {
-  return `${isWebAddress(host) ? '' : 'http://'}${host}:${port}`
-}
-
-/** The full address of a path on the current server. */
-export function resolveServerUrl(address: string) {
-  if (!address || isWebAddress(address) || !serverList.currentServer) return address
-  return buildServerBaseUrl(serverList.currentServer) + address.replace(/^\/?/, '/')
-}
-
-function isWebAddress(text: string) {
-  return /^https?:\/\//i.test(text)
+export function isSameAddress(one: ServerAddress, other: ServerAddress) {
+  return equalsIgnoringCase(one.host, other.host) && one.port === other.port
 }
 
 export function serverConnectionToMap({ name, host, port, isDefault, guid }: ServerConnection) {

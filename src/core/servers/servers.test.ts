@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { preferences } from '@/platform/preferences'
-import { resolveServerUrl, ServerConnectionList, serverList } from '.'
+import { ServerConnectionList } from '.'
 
 let servers: ServerConnectionList
 
@@ -43,6 +43,14 @@ describe('a change of the list', () => {
     expect(JSON.stringify(servers.list)).toBe(before)
   })
 
+  it('of its address ends what belonged to the old one', () => {
+    servers.setServerGuid({ host: 'erp.local', port: 80 }, 'account')
+    servers.updateServerConnection(0, 'main', 'erp.local', 80, true)
+    expect(servers.list[0]).toMatchObject({ name: 'main', guid: 'account' })
+    servers.updateServerConnection(0, 'main', 'other.local', 80, true)
+    expect(servers.list[0]).toMatchObject({ host: 'other.local', guid: '' })
+  })
+
   it('keeps one default server at most', () => {
     servers.addServerConnection('other port', 'erp.local', 8080, true)
     expect(defaults()).toEqual(['other port'])
@@ -55,7 +63,7 @@ describe('a change of the list', () => {
 
 describe('the stored list', () => {
   it('is the last state, however fast the changes follow', async () => {
-    servers.setCurrentServerGuid('account')
+    servers.setServerGuid({ host: 'ERP.local', port: 80 }, 'account')
     servers.removeServerConnection(1)
     await servers.saveServerList()
     const connection = { name: 'office', host: 'erp.local', port: 80, isDefault: true }
@@ -77,17 +85,4 @@ describe('the stored list', () => {
     expect(await load()).toEqual([])
     vi.unstubAllGlobals()
   })
-})
-
-it.each([
-  ['erp.local', 'file/a.png', 'http://erp.local:80/file/a.png'],
-  ['https://erp.local', '/file/a.png', 'https://erp.local:80/file/a.png'],
-  ['httpd.local', 'http.png', 'http://httpd.local:80/http.png'],
-  ['erp.local', 'https://other/a.png', 'https://other/a.png'],
-  ['erp.local', '', ''],
-])('on %s the address of "%s" is "%s"', (host, address, full) => {
-  serverList.currentServer = { name: '', host, port: 80, isDefault: true, guid: '' }
-  expect(resolveServerUrl(address)).toBe(full)
-  serverList.currentServer = undefined
-  expect(resolveServerUrl(address)).toBe(address)
 })

@@ -1,12 +1,20 @@
-export { initAppStore, loadSessionFromUserInfo, saveAppSettings, settings } from './app-settings'
+export { initAppStore, saveAppSettings, settings } from './app-settings'
 export { currentUserDisplayName, loadLoginProfile } from './login-profile'
 export {
   checkLogin,
   loadSignedInData,
   login,
   LoginError,
+  restoreSession,
   signInSteps,
   signOut,
   startSignedInSession,
 } from './sign-in'
-export { isSessionTokenValid, isSessionValid, session, type ManagedUser } from './user-session'
+export {
+  currentSession,
+  databaseNameOf,
+  perSession,
+  setCurrentSession,
+  UserSession,
+  type ManagedUser,
+} from './user-session'

@@ -1,8 +1,8 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPostData, RequestError } from '@/core/requests'
+import { RequestError } from '@/core/requests'
 import { equalsIgnoringCase } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
-import { manageTypes, session, type ManagedUser, type UserSession } from './user-session'
+import { currentSession, manageTypes, type ManagedUser, type UserSession } from './user-session'
 
 /** The account for setting the system up; the server keeps no profile of it. */
 const SYSTEM_ACCOUNT = '000'
@@ -24,14 +24,14 @@ const profileTexts = [
 ] as const
 
 /** Fills the session with who the signed-in user is and what he may do. */
-export async function loadLoginProfile() {
+export async function loadLoginProfile(session: UserSession) {
   const profile = equalsIgnoringCase(session.userName, SYSTEM_ACCOUNT)
     ? { is_admin: true, personal_name: '系统设置账号', avatar_url: session.avatar }
-    : await getPostData('system/login-user', { data: { size: 128 }, timeout: 5000 })
-  if (profile) applyProfile(profile)
+    : await session.getPostData('system/login-user', { data: { size: 128 }, timeout: 5000 })
+  if (profile) applyProfile(session, profile)
 }
 
-function applyProfile(profile: JsonMap) {
+function applyProfile(session: UserSession, profile: JsonMap) {
   const manageType = manageTypes[Number(profile.manage_type ?? 0)]
   if (!manageType) throw new RequestError(translateKey('common.request_exception'))
 
@@ -78,6 +78,7 @@ function parseIds(values: unknown[]) {
 
 /** How the signed-in user is called in the language in use. */
 export function currentUserDisplayName() {
+  const session = currentSession()
   const englishName = locale.languageCode === 'en' ? session.e_name : ''
   return englishName || session.personal_name || session.userName
 }

@@ -1,39 +1,37 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { deleteLocalDatabaseFile, openLocalDatabase } from '@/core/database'
+import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList } from '@/core/servers'
 import { preferences } from '@/platform/preferences'
+import { startSampleServer } from '../../../sample-server/server.ts'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import {
   checkLogin,
+  currentSession,
   initAppStore,
-  isSessionTokenValid,
-  isSessionValid,
-  loadSessionFromUserInfo,
   login,
   LoginError,
-  session,
+  restoreSession,
   settings,
   signInSteps,
   signOut,
   startSignedInSession,
+  UserSession,
 } from '.'
 import { AppSettings } from './app-settings'
-import { UserSession } from './user-session'
 
 const server = await connectSampleServer()
 
 async function signIn(userName = 'demo') {
-  await login('demo123', userName)
-  await startSignedInSession()
+  const session = await login('demo123', userName)
+  await startSignedInSession(session)
+  return session
 }
 
 /** Starts the app anew, up to the stored session. */
 async function restart() {
-  Object.assign(session, new UserSession())
   Object.assign(settings, new AppSettings())
-  serverList.currentServer = undefined
   await initAppStore()
-  await loadSessionFromUserInfo(serverList.defaultServer?.guid ?? '', settings.userName)
+  return restoreSession()
 }
 
 const failedLogin = () => login('wrong', 'demo').catch((error: unknown) => error)
@@ -41,75 +39,111 @@ const wait = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000)
 const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
 
 describe('the stored session', () => {
-  beforeEach(() => signIn())
+  let session: UserSession
+  beforeEach(async () => (session = await signIn()))
 
   it('holds no readable token', async () => {
-    const database = await openLocalDatabase(session.guid)
-    const rows = await database.query('select * from UserInfo')
+    const row = await session.readUserInfo()
     const values = await Promise.all((await preferences.keys()).map(preferences.get))
-    expect(rows).toMatchObject([{ userName: 'demo', guid: session.guid }])
+    expect(row).toMatchObject({ userName: 'demo', guid: session.guid })
     expect(values.join()).toContain('"userName":"demo"')
-    expect(JSON.stringify([rows, values])).not.toContain(session.token)
+    expect(JSON.stringify([row, values])).not.toContain(session.token)
   })
 
   it.each([
     ['from the local database', () => preferences.remove('settings.Repository')],
-    ['from the settings', () => deleteLocalDatabaseFile(session.guid)],
+    ['from the settings', () => deleteLocalDatabaseFile(session.databaseName)],
   ])('comes back after a restart %s', async (_, lose) => {
-    const { token, guid } = session
+    const { token, guid, expiredAt } = session
     await lose()
-    await restart()
-    expect(session).toMatchObject({ token, guid, userName: 'demo' })
-    expect(isSessionTokenValid()).toBe(true)
+    const restored = await restart()
+    expect(restored).toMatchObject({ token, guid, userName: 'demo', expiredAt })
+    expect(restored?.isSessionTokenValid).toBe(true)
   })
 
   it('ends with the sign-out, which remembers the user', async () => {
     const tokens: string[] = []
+    const { token, cache } = session
+    cache.putCachedValue('forms', 1)
     session.signOutListeners.add(() => Promise.reject(new Error('push is off')))
     session.signOutListeners.add(async () => void tokens.push(session.token))
-    const { token } = session
-    await signOut()
-    await signOut()
-    expect(tokens).toEqual([token, ''])
-    expect(session).toMatchObject({ signedIn: false, modules: [], rights: {} })
-    session.signOutListeners.clear()
-    await restart()
+    const running = session.getPostData('system/login-user')
+    await signOut(session)
+    await expect(running).rejects.toMatchObject({ cancelled: true })
+    expect(tokens).toEqual([token])
+    expect(cache.getCachedValue('forms')).toBeUndefined()
+    expect(currentSession()).toMatchObject({ signedIn: false, userName: '', token: '' })
+    expect(await restart()).toBeUndefined()
     expect(settings).toMatchObject({ userName: 'demo', server: { port: server.port } })
-    expect(isSessionValid()).toBe(false)
   })
+
+  it('stays ended when the database could not be written', async () => {
+    vi.spyOn(session, 'saveSessionToUserInfo').mockRejectedValue(new Error('disk full'))
+    await expect(signOut(session)).rejects.toThrow('disk full')
+    expect(currentSession().signedIn).toBe(false)
+    expect(await restart()).toBeUndefined()
+  })
+
+  it('belongs to the address of its server', async () => {
+    const [connection] = serverList.list
+    const { port } = server
+    serverList.updateServerConnection(0, 'sample', 'localhost', port, true)
+    await serverList.saveServerList()
+    expect(await restart()).toBeUndefined()
+    // A copy of the server with the same company.
+    if (connection) connection.guid = session.guid
+    await serverList.saveServerList()
+    expect(await restart()).toBeUndefined()
+    serverList.updateServerConnection(0, 'sample', '127.0.0.1', port, true)
+    await serverList.saveServerList()
+  })
+})
+
+it('a login stays with the server that it began at', async () => {
+  const other = await startSampleServer()
+  server.disturb('login', { delay: 100 })
+  const signingIn = signIn()
+  serverList.addServerConnection('other', '127.0.0.1', other.port, true)
+  const session = await signingIn
+  server.disturb('login')
+  expect(session.server?.port).toBe(server.port)
+  expect(serverList.list).toMatchObject([{ guid: session.guid }, { guid: '' }])
+  expect(other.requests).toEqual([])
+  serverList.removeServerConnection(1)
+  serverList.setServerDefault(0, true)
+  await other.close()
 })
 
 it('loads what the app needs in its order before the user counts as signed in', async () => {
   const seen: unknown[] = []
   for (const step of ['dictionaries', 'forms']) {
-    signInSteps.push(
-      async () => void seen.push([step, session.signedIn, session.modules.length > 0]),
-    )
+    signInSteps.push(async (session) => {
+      seen.push([step, session === currentSession(), session.modules.length > 0])
+    })
   }
-  await signOut()
-  await signIn()
+  const session = await signIn()
   signInSteps.length = 0
   expect(seen).toEqual([
     ['dictionaries', false, true],
     ['forms', false, true],
   ])
-  expect(session.signedIn).toBe(true)
+  expect(session).toBe(currentSession())
 })
 
 describe('the profile', () => {
   it('tells whom the user manages, and for which modules', async () => {
-    await signIn('linyue')
+    const session = await signIn('linyue')
     expect(session).toMatchObject({ manageType: 'umtRange', is_admin: false })
     expect(session.managedUsers.map((user) => user.opCode)).toEqual(['xuhan', 'fangzhi'])
     expect(Object.keys(session.managedUsers[0]?.modules ?? {})).not.toEqual([])
-    await signIn('demo')
-    expect(session.manageType).toBe('umtDepart')
-    expect(session.managedUsers.map((user) => user.modules)).toContainEqual({})
+    const head = await signIn('demo')
+    expect(head.manageType).toBe('umtDepart')
+    expect(head.managedUsers.map((user) => user.modules)).toContainEqual({})
   })
 
   it('of the system account is not asked for', async () => {
     server.requests.length = 0
-    await signIn('000')
+    const session = await signIn('000')
     expect(requestsTo('system/login-user')).toEqual([])
     expect(session).toMatchObject({
       is_admin: true,
@@ -136,14 +170,14 @@ describe('a login', () => {
   })
 
   it('is checked by the server, unless that has no such check', async () => {
-    await signIn()
-    await checkLogin()
+    const session = await signIn()
+    await checkLogin(session)
     server.disturb('login-check', { status: 404 })
-    await checkLogin()
+    await checkLogin(session)
     server.disturb('login-check', { status: 500 })
-    await expect(checkLogin()).rejects.toThrow('common.request_server_error')
+    await expect(checkLogin(session)).rejects.toThrow('common.request_server_error')
     server.disturb('login-check')
     session.token = 'forged'
-    await expect(checkLogin()).rejects.toThrow(LoginError)
+    await expect(checkLogin(session)).rejects.toThrow(LoginError)
   })
 })

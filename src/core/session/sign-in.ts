@@ -1,21 +1,14 @@
-import { expiringCache } from '@/core/cache'
 import { closeLocalDatabase } from '@/core/database'
 import { parseDateTimeValue } from '@/core/dates'
 import { textOf } from '@/core/json'
-import { logMessage } from '@/core/log'
-import {
-  postRequest,
-  readEnvelope,
-  refreshTokenIfNeeded,
-  RequestError,
-  withoutSecrets,
-} from '@/core/requests'
-import { serverList } from '@/core/servers'
+import { debugLog, logMessage } from '@/core/log'
+import { readEnvelope, RequestError, withoutSecrets } from '@/core/requests'
+import { isSameAddress, serverList } from '@/core/servers'
 import { translateKey } from '@/core/translations'
 import { getDeviceInfo } from '@/platform/device'
-import { saveAppSettings, saveSessionToUserInfo, settings } from './app-settings'
+import { saveAppSettings, settings } from './app-settings'
 import { loadLoginProfile } from './login-profile'
-import { session } from './user-session'
+import { setCurrentSession, UserSession } from './user-session'
 
 const TIMEOUT = 3000
 const MAX_ATTEMPTS = 3
@@ -28,15 +21,17 @@ export class LoginError extends Error {
 }
 
 /** What must be loaded for a signed-in user before he sees the first page, in this order. */
-export const signInSteps: (() => Promise<void>)[] = []
+export const signInSteps: ((session: UserSession) => Promise<void>)[] = []
 
 let attempts = 0
 let lastAttempt = -Infinity
 
-/** Signs in at the default server and fills the session. Answers its token. */
+/** Signs in at the default server. The session is not complete before `startSignedInSession`. */
 export async function login(password: string, userName: string) {
   countAttempt()
-  const data = await postSignIn('login', { user_name: userName, password })
+  const session = sessionAt(serverList.defaultServer)
+  const data = await postSignIn(session, 'login', { user_name: userName, password })
+  if (!textOf(data.token)) throw new LoginError(translateKey('common.authenticate_failed'))
   lastAttempt = -Infinity
   session.userName = userName
   session.lastLogin = new Date()
@@ -45,15 +40,15 @@ export async function login(password: string, userName: string) {
   session.guid = textOf(data.guid)
   session.personal_name = textOf(data.personal_name)
   session.avatar = textOf(data.avatar)
-  return session.token
+  return session
 }
 
 /** Asks the server whether it still accepts the session; a refusal is a `LoginError`. */
-export async function checkLogin() {
+export async function checkLogin(session: UserSession) {
   try {
     // The token in the body must be the one that is good after a refresh.
-    await refreshTokenIfNeeded()
-    await postSignIn('login-check', { token: session.token })
+    await session.refreshTokenIfNeeded()
+    await postSignIn(session, 'login-check', { token: session.token })
   } catch (error) {
     // A server without this check accepts every session.
     if (!(error instanceof RequestError && error.status === 404)) throw error
@@ -61,44 +56,70 @@ export async function checkLogin() {
 }
 
 /** Completes a login. Whatever fails ends it, and the user is not signed in. */
-export async function startSignedInSession() {
-  serverList.setCurrentServerGuid(session.guid)
-  await saveSessionToUserInfo()
-  expiringCache.clearExpiringCache()
+export async function startSignedInSession(session: UserSession) {
+  const server = serverList.setServerGuid(session.server, session.guid)
+  // Without a local database the next start asks for the password: that is no reason to keep anybody out.
+  await session.saveSessionToUserInfo().catch(debugLog)
   settings.lastLogin = new Date()
   settings.userName = session.userName
-  settings.server = serverList.currentServer
+  settings.server = server
   settings.user = session
   await saveAppSettings()
-  await loadSignedInData()
+  await loadSignedInData(session)
 }
 
 /** Loads what pages need of the signed-in user, after a login as well as after a restart. */
-export async function loadSignedInData() {
-  await loadLoginProfile()
-  for (const load of signInSteps) await load()
-  session.signedIn = true
+export async function loadSignedInData(session: UserSession) {
+  try {
+    await loadLoginProfile(session)
+    for (const load of signInSteps) await load(session)
+  } catch (error) {
+    session.end()
+    throw error
+  }
+  setCurrentSession(session)
 }
 
-export async function signOut() {
-  await notifySignOutListeners()
+/** The session that the device keeps of the last user at the default server, if it can go on. */
+export async function restoreSession() {
+  const server = serverList.defaultServer
+  const { storedUser, userName } = settings
+  // Nobody was signed in, whatever a database says that could not be written at the sign-out.
+  if (!server?.guid || (userName && !storedUser)) return undefined
+  const session = sessionAt(server)
+  session.guid = server.guid
+  const belongsHere = !!settings.server && isSameAddress(settings.server, server)
+  // A browser may lose the database and keep the settings, or the other way round.
+  for (const stored of [await session.readUserInfo(), belongsHere ? storedUser : undefined]) {
+    if (!stored || stored.guid !== server.guid) continue
+    if (userName && stored.userName !== userName) continue
+    await session.sessionFromJson(stored)
+    if (session.isSessionValid) break
+  }
+  if (!session.isSessionValid) return undefined
+  session.lastLogin = new Date()
+  settings.user = session
+  return session
+}
+
+/** Ends the session with everything that still runs for it. */
+export async function signOut(session: UserSession) {
+  await notifySignOutListeners(session)
+  session.end()
   session.token = ''
   session.expiredAt = undefined
   settings.user = undefined
+  settings.storedUser = undefined
   await saveAppSettings()
   try {
-    await saveSessionToUserInfo()
+    await session.saveSessionToUserInfo()
   } finally {
+    setCurrentSession(new UserSession(undefined))
     await closeLocalDatabase()
-    serverList.currentServer = undefined
-    session.modules = []
-    session.managedUsers = []
-    session.rights = {}
-    session.signedIn = false
   }
 }
 
-async function notifySignOutListeners() {
+async function notifySignOutListeners(session: UserSession) {
   const runs = [...session.signOutListeners].map(async (listener) => {
     try {
       await listener()
@@ -112,6 +133,11 @@ async function notifySignOutListeners() {
   await Promise.all(runs)
 }
 
+function sessionAt(server = serverList.defaultServer) {
+  // A copy: whatever happens to the list, the session stays with the server that it began at.
+  return new UserSession(server && { host: server.host, port: server.port })
+}
+
 function countAttempt() {
   const now = Date.now()
   const pause = Math.trunc((now - lastAttempt) / 1000)
@@ -120,10 +146,10 @@ function countAttempt() {
   lastAttempt = now
 }
 
-async function postSignIn(path: string, credentials: Record<string, string>) {
+async function postSignIn(session: UserSession, path: string, credentials: Record<string, string>) {
   const { deviceId } = await getDeviceInfo()
   const data = { app_id: session.appId || 'app', device_id: deviceId, ...credentials }
-  const answer = readEnvelope(await postRequest(path, { data, timeoutMs: TIMEOUT }))
+  const answer = readEnvelope(await session.postRequest(path, { data, timeoutMs: TIMEOUT }))
   if (answer.code > 0) {
     throw new LoginError(answer.message || translateKey('common.authenticate_failed'))
   }

@@ -1,4 +1,13 @@
-import { Model } from '@/core/model'
+import { markRaw, shallowRef } from 'vue'
+import { ExpiringCache } from '@/core/cache'
+import { LocalTable } from '@/core/database'
+import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
+import { inTurn } from '@/core/in-turn'
+import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { ServerRequests, type ServerAddress } from '@/core/requests'
+import { protectText, revealText } from '@/platform/key-store'
+import { insertion } from '@/platform/sqlite'
 
 /** Whose records the user may see besides his own, in the order of the server's numbers. */
 export const manageTypes = ['umtNone', 'umtAll', 'umtDepart', 'umtRange', 'umtCustom'] as const
@@ -13,12 +22,20 @@ export interface ManagedUser {
   modules: Record<string, unknown>
 }
 
-export class UserSession extends Model {
+/** The columns of the local table UserInfo. */
+const userInfoColumns =
+  'appId text, expiredAt datetime, lastLogin datetime, theme integer, token text, userName text, ' +
+  'locale text, guid text, personal_name text, avatar text'
+
+const REFRESHABLE = 15 * 24 * 60 * 60 * 1000
+
+/**
+ * A user's time at one server, from the login to the sign-out. Whoever works for it asks through it, and what belongs
+ * to it ends with it.
+ */
+export class UserSession extends ServerRequests {
   appId = 'app'
   userName = ''
-  token = ''
-  /** When the token expires. */
-  expiredAt: Date | undefined
   lastLogin: Date | undefined
   theme = ''
   locale = ''
@@ -48,26 +65,123 @@ export class UserSession extends Model {
   manageType: (typeof manageTypes)[number] = 'umtNone'
   managedUsers: ManagedUser[] = []
 
-  /** True from the moment when everything that a signed-in user needs is loaded, until the sign-out. */
-  signedIn = false
+  /** What pages share of the server's answers. */
+  readonly cache = markRaw(new ExpiringCache())
   /** Run, all at once, before a sign-out takes the token away. */
   readonly signOutListeners = new Set<() => Promise<void>>()
+
+  /** Writes the session as the only row of its local database. */
+  readonly saveSessionToUserInfo = inTurn(async () => {
+    if (!this.guid) return
+    const row = await this.sessionToMap()
+    const database = await this.openUserInfo()
+    await database.batch([
+      ['delete from UserInfo'],
+      insertion('UserInfo', Object.keys(row), [Object.values(row)]),
+    ])
+  })
+
+  /** Names the local database: two servers never share one, whatever companies they serve. */
+  get databaseName() {
+    return this.server && this.guid ? databaseNameOf({ ...this.server, guid: this.guid }) : ''
+  }
+
+  get signedIn() {
+    return !!this.server && !this.ended
+  }
+
+  /** Whether there is a token that has not expired. */
+  get isSessionTokenValid() {
+    return this.expiresAfter(Date.now())
+  }
+
+  /** Whether the sign-in can go on: an expired token is exchanged for a new one for 15 days. */
+  get isSessionValid() {
+    return this.expiresAfter(Date.now() - REFRESHABLE)
+  }
+
+  /** What the device kept of the session; undefined: nothing, or nothing readable. */
+  async readUserInfo(): Promise<JsonMap | undefined> {
+    try {
+      const [row] = await (await this.openUserInfo()).query('select * from UserInfo')
+      return row
+    } catch (error) {
+      debugLog('readUserInfo: ', error)
+      return undefined
+    }
+  }
+
+  /** The only form in which a session is stored: without this device's key nobody reads the token. */
+  async sessionToMap() {
+    return {
+      appId: this.appId,
+      expiredAt: this.expiredAt?.toISOString() ?? null,
+      lastLogin: formatDateTimeText(this.lastLogin),
+      theme: this.theme,
+      token: this.token && (await protectText(this.token)),
+      userName: this.userName,
+      locale: this.locale,
+      guid: this.guid,
+      personal_name: this.personal_name,
+      avatar: this.avatar,
+    }
+  }
+
+  async sessionFromJson(map: JsonMap) {
+    this.appId = textOf(map.appId) || 'app'
+    this.expiredAt = parseDateTimeValue(map.expiredAt)
+    this.lastLogin = parseDateTimeValue(map.lastLogin)
+    this.theme = textOf(map.theme)
+    this.token = (await revealText(textOf(map.token))) ?? ''
+    this.userName = textOf(map.userName)
+    this.locale = textOf(map.locale)
+    this.guid = textOf(map.guid)
+    this.personal_name = textOf(map.personal_name)
+    this.avatar = textOf(map.avatar)
+  }
+
+  override end() {
+    super.end()
+    this.cache.clearExpiringCache()
+  }
+
+  private openUserInfo() {
+    return new LocalTable('UserInfo', userInfoColumns, this.databaseName).getDatabase()
+  }
+
+  private expiresAfter(time: number) {
+    return !!this.token && !!this.expiredAt && this.expiredAt.getTime() > time
+  }
 }
 
-export const session = new UserSession()
-
-/** Whether there is a token that has not expired. */
-export function isSessionTokenValid() {
-  return expiresAfter(Date.now())
+export function databaseNameOf({ guid, host, port }: ServerAddress & { guid: string }) {
+  return `${guid}@${host}:${port}`
 }
 
-const REFRESHABLE = 15 * 24 * 60 * 60 * 1000
+const current = shallowRef(new UserSession(undefined))
 
-/** Whether the stored sign-in can go on: an expired token is exchanged for a new one for 15 days. */
-export function isSessionValid() {
-  return expiresAfter(Date.now() - REFRESHABLE)
+/**
+ * The signed-in user's session; while nobody is signed in, an empty one that refuses every request. What goes on for
+ * longer than a moment asks once and keeps it.
+ */
+export function currentSession() {
+  return current.value
 }
 
-function expiresAfter(time: number) {
-  return !!session.token && !!session.expiredAt && session.expiredAt.getTime() > time
+/** Whoever was signed in before is no longer. */
+export function setCurrentSession(session: UserSession) {
+  if (session !== current.value) current.value.end()
+  current.value = session
+}
+
+/** What belongs to a session: made when it is first asked for, and gone with it. */
+export function perSession<Part>(make: (session: UserSession) => Part) {
+  const parts = new WeakMap<UserSession, Part>()
+  return (session = currentSession()): Part => {
+    const known = parts.get(session)
+    if (known !== undefined) return known
+    const part = make(session)
+    parts.set(session, part)
+    return part
+  }
 }

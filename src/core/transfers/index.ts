@@ -1,7 +1,8 @@
+import { currentSession } from '@/core/session'
 import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { withoutSecrets, postMultipart, readJsonMap, refusal } from '@/core/requests'
+import { withoutSecrets, readJsonMap, refusal } from '@/core/requests'
 
 /** What the server tells of a file that it keeps. */
 export interface UploadedFile {
@@ -72,7 +73,7 @@ export function uploadedFileToMap({
 }
 
 async function upload(file: File, kind: number, query: string, options: UploadOptions = {}) {
-  const response = await postMultipart(
+  const response = await currentSession().postMultipart(
     `/file/upload/${kind}${query}`,
     [{ name: 'upload', fileName: file.name, content: file }],
     { basePath: '', signal: options.signal, onSendProgress: options.onProgress },

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
-import { login } from '@/core/session'
+import { login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { parseUploadedFile, uploadedFileToMap, uploadFile, uploadFileBytes } from '.'
 
 const server = await connectSampleServer()
-await login('demo123', 'demo')
+setCurrentSession(await login('demo123', 'demo'))
 
 it('sends a file with its progress and reads what the server tells of it', async () => {
   const content = new Uint8Array(300_000).map((_, index) => index % 251)

@@ -1,5 +1,10 @@
 export { formatText } from './format-text'
-export { isTranslationPackListEmpty, loadTranslationPacks, translateServerText } from './packs'
+export {
+  isTranslationPackListEmpty,
+  loadTranslationPacks,
+  setServerTranslationPacks,
+  translateServerText,
+} from './packs'
 export {
   loadLocalization,
   locale,

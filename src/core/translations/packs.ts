@@ -1,36 +1,57 @@
-import { shallowRef } from 'vue'
+import { shallowReactive } from 'vue'
+import { debugLog } from '@/core/log'
 import { locale, readPackagedFile } from './tables'
 
+type Captions = ReadonlyMap<string, string>
+
 /** English captions by the Chinese ones that the server sends, in lower case. */
-const englishCaptions = shallowRef(new Map<string, string>())
+const captions = shallowReactive<{ packaged: Captions; ofServer: Captions }>({
+  packaged: new Map(),
+  ofServer: new Map(),
+})
 
 export function isTranslationPackListEmpty() {
-  return englishCaptions.value.size === 0
+  return captions.packaged.size === 0
 }
 
-/** Loads the packaged captions and the server's own, which win. */
+/** Loads the packaged captions. */
 export async function loadTranslationPacks(): Promise<void> {
   if (!isTranslationPackListEmpty()) return
-  const packaged = await readPackagedFile('packages/zarn_common/locale/i18n.json')
-  if (!Array.isArray(packaged)) throw new Error('i18n.json holds no list')
-  // The requests need the translations from their first line on, so they come in here only when used.
-  const { fetchServerTranslationPacks } = await import('./server-packs')
-  const packs = [...packaged, ...(await fetchServerTranslationPacks())].map(parsePack)
-  englishCaptions.value = new Map(packs.map(({ zh, en }) => [captionKey(zh), en]))
+  const packs = await readPackagedFile('packages/zarn_common/locale/i18n.json')
+  if (!Array.isArray(packs)) throw new Error('i18n.json holds no list')
+  captions.packaged = indexPacks(packs)
+}
+
+/** Puts the captions of the signed-in user's server, which win, in place of those of another one. */
+export function setServerTranslationPacks(packs: readonly unknown[]) {
+  captions.ofServer = indexPacks(packs)
 }
 
 /** A caption that the server sends in Chinese, in the language in use. */
 export function translateServerText(text: string): string {
   if (locale.languageCode !== 'en') return text
-  return englishCaptions.value.get(captionKey(text)) || text
+  const key = captionKey(text)
+  return captions.ofServer.get(key) || captions.packaged.get(key) || text
 }
 
-function parsePack(pack: unknown) {
-  if (typeof pack === 'object' && pack !== null && 'zh' in pack && 'en' in pack) {
-    const { zh, en } = pack
-    if (typeof zh === 'string' && typeof en === 'string') return { zh, en }
+function indexPacks(packs: readonly unknown[]): Captions {
+  const index = new Map<string, string>()
+  for (const pack of packs) {
+    if (isPack(pack)) index.set(captionKey(pack.zh), pack.en)
+    else debugLog('not a translation pack: ', pack)
   }
-  throw new Error(`not a translation pack: ${JSON.stringify(pack)}`)
+  return index
+}
+
+function isPack(pack: unknown): pack is { zh: string; en: string } {
+  return (
+    typeof pack === 'object' &&
+    pack !== null &&
+    'zh' in pack &&
+    'en' in pack &&
+    typeof pack.zh === 'string' &&
+    typeof pack.en === 'string'
+  )
 }
 
 function captionKey(text: string) {

@@ -15,7 +15,11 @@ const usualCountries: Record<string, string> = { zh: 'CN', en: 'US' }
 const current = reactive<Locale>({ languageCode: defaultLanguage, countryCode: 'CN' })
 
 // Replaced as a whole, so that one assignment redraws every text.
-const tables = shallowReactive<{ current?: TranslationTable; fallback?: TranslationTable }>({})
+const tables = shallowReactive<{
+  current?: TranslationTable
+  fallback?: TranslationTable
+  companyModules?: TranslationTable
+}>({})
 
 let latestLoad = 0
 
@@ -32,7 +36,8 @@ export function localeCode() {
  * carry the blank between them where their language needs one.
  */
 export function translateKey(key: string, ...values: unknown[]): string {
-  const text = lookUp(tables.current, key) || lookUp(tables.fallback, key) || key
+  const own = locale.languageCode === defaultLanguage ? lookUp(tables.companyModules, key) : ''
+  const text = own || lookUp(tables.current, key) || lookUp(tables.fallback, key) || key
   return values.length ? formatText(text, ...values) : text
 }
 
@@ -56,12 +61,7 @@ export async function loadLocalization(chosen: Locale): Promise<void> {
 
 /** Puts the company's own module names, which exist in Chinese only, in place of the packaged ones. */
 export function replaceModuleNames(names: Record<string, string>) {
-  if (locale.languageCode !== defaultLanguage) return
-  const packaged = tables.fallback?.module
-  tables.current = {
-    ...tables.fallback,
-    module: { ...(isTable(packaged) ? packaged : undefined), ...names },
-  }
+  tables.companyModules = { module: names }
 }
 
 export async function readPackagedFile(path: string): Promise<unknown> {

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { computed } from 'vue'
-import { startSampleServer } from '../../../sample-server/server.ts'
 
 type Translations = typeof import('./index')
 
@@ -97,31 +96,20 @@ test('values fill a text at their places', () => {
 })
 
 test("captions of the server are shown in English, the server's own words first", async () => {
-  const {
-    isTranslationPackListEmpty,
-    loadLocalization,
-    loadTranslationPacks,
-    translateServerText,
-  } = translations
-  const server = await startSampleServer()
-  // The fresh modules have no way to a server yet.
-  await import('../../../host/unit-test-setup.ts')
-  const { serverList } = await import('@/core/servers')
-  const { login } = await import('@/core/session')
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await login('demo123', 'demo')
-  serverList.setCurrentServerGuid('sample')
+  const { loadLocalization, loadTranslationPacks, setServerTranslationPacks, translateServerText } =
+    translations
   packagedFiles['packages/zarn_common/locale/i18n.json'] = [
     { zh: '中国', en: 'packaged' },
     { zh: 'HS编码', en: 'HS code' },
   ]
   await loadTranslationPacks()
-  await server.close()
   const captions = () => ['中国', ' hs编码', '别的', ''].map((text) => translateServerText(text))
+  setServerTranslationPacks([{ zh: '中国', en: 'China' }, { zh: '货号' }])
   expect(captions()).toEqual(['中国', ' hs编码', '别的', ''])
   await loadLocalization(english)
   expect(captions()).toEqual(['China', 'HS code', '别的', ''])
-  expect(isTranslationPackListEmpty()).toBe(false)
+  setServerTranslationPacks([])
+  expect(captions()).toEqual(['packaged', 'HS code', '别的', ''])
 })
 
 test('without a server the packaged captions serve, and a broken file is tried again', async () => {
@@ -133,8 +121,8 @@ test('without a server the packaged captions serve, and a broken file is tried a
   } = translations
   await loadLocalization(english)
   const file = 'packages/zarn_common/locale/i18n.json'
-  packagedFiles[file] = [{ zh: '货号' }]
-  await expect(loadTranslationPacks()).rejects.toThrow('货号')
+  packagedFiles[file] = 'broken'
+  await expect(loadTranslationPacks()).rejects.toThrow('i18n.json')
   expect(isTranslationPackListEmpty()).toBe(true)
   packagedFiles[file] = [{ zh: '货号', en: 'Item no.' }]
   await loadTranslationPacks()

@@ -21,10 +21,10 @@ const columns: Record<string, DictionaryColumn[]> = {
     column('common.dict_customer_short', 'shortname', 240),
   ],
   dictcustlinkerfast: [
-    column('common.dict_contact_name', 'name'),
-    column('common.dict_contact_phone', 'tel'),
-    column('common.dict_contact_email', 'email'),
-    column('common.dict_contact_position', 'position'),
+    column('common.dict_contact_name', 'name', 160),
+    column('common.dict_contact_phone', 'tel', 160),
+    column('common.dict_contact_email', 'email', 300),
+    column('common.dict_contact_position', 'position', 160),
   ],
   dictinputproduct: [
     column('common.dict_product_code', 'code'),
@@ -49,7 +49,7 @@ const columns: Record<string, DictionaryColumn[]> = {
     column('common.dict_hs_code', 'hsno', 160),
     column('common.dict_hs_cn_name', 'hsname', 240),
     column('common.dict_hs_en_name', 'hsename', 240),
-    column('common.dict_hs_unit', 'hsunit', 60),
+    column('common.dict_hs_unit', 'hsunit', 100),
   ],
   dicttrademark: [column('common.dict_brand_name', 'brandname', 240)],
 }
@@ -57,4 +57,9 @@ const columns: Record<string, DictionaryColumn[]> = {
 /** Undefined for the other dictionaries: a plain list of captions serves them. */
 export function dictionaryColumns(dictionaryName: string): DictionaryColumn[] | undefined {
   return columns[dictionaryName.toLowerCase()]
+}
+
+/** Narrower than this, a table is moved sideways. */
+export function leastTableWidth(shown: readonly DictionaryColumn[] = []) {
+  return shown.reduce((sum, { width }) => sum + Math.max(width * 0.36, 56) + 12, 20)
 }

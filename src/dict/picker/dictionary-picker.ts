@@ -1,10 +1,12 @@
-import { markRaw, shallowReactive } from 'vue'
+import { markRaw } from 'vue'
 import { textOf } from '@/core/json'
 import { Model } from '@/core/model'
 import type { PageCounts } from '@/core/requests'
+import { Selection } from '@/ui/sheets/selection'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache, isSearchedByServer } from '../dictionary-cache'
 import { loadPinyin } from '../pinyin'
+import { arrangeBranches } from './branches'
 import { dictionaryColumns } from './columns'
 
 const MAX_PAGES = 1000
@@ -35,26 +37,28 @@ export class DictionaryPicker extends Model {
   searchText = ''
   loading = false
   loadError: unknown
+  readonly selection: Selection<DictionaryItem>
   private pageIndex = 1
   private pageCounts: PageCounts = { row_count: 0, page_count: 0 }
   private request: AbortController | undefined
-  private readonly selected = shallowReactive(new Map<string, DictionaryItem>())
+  /** How deep an entry lies below others. */
+  private depths: ReadonlyMap<DictionaryItem, number> = new Map()
 
   constructor(readonly options: DictionaryPickerOptions) {
     super()
     const { dictionary, selection = [], multiple } = options
     this.isPaged = isSearchedByServer(dictionary)
-    for (const item of selection) this.selected.set(identify(item), item)
+    this.selection = new Selection(namesOf, selection)
     // The server finds the present choice among the many.
-    if (this.isPaged && !multiple) this.searchText = selection[0]?.value ?? ''
-  }
-
-  get selection(): readonly DictionaryItem[] {
-    return [...this.selected.values()]
+    if (this.isPaged && !multiple) this.searchText = selection.map(({ value }) => value).join(';')
   }
 
   get allLoaded() {
     return this.pageIndex >= Math.min(this.pageCounts.page_count, MAX_PAGES)
+  }
+
+  depthOf(item: DictionaryItem) {
+    return this.depths.get(item) ?? 0
   }
 
   start() {
@@ -68,28 +72,6 @@ export class DictionaryPicker extends Model {
 
   async loadMore() {
     if (!this.loading && !this.allLoaded) await this.loadPage(this.pageIndex + 1)
-  }
-
-  isSelected(item: DictionaryItem) {
-    if (!this.selected.size) return false
-    return this.selected.has(identify(item)) || this.selected.has(identifyCaption(item))
-  }
-
-  toggleItem(item: DictionaryItem) {
-    if (!this.isSelected(item)) this.selected.set(identify(item), item)
-    else if (!this.selected.delete(identify(item))) this.selected.delete(identifyCaption(item))
-  }
-
-  selectAll() {
-    for (const item of this.items) if (!this.isSelected(item)) this.toggleItem(item)
-  }
-
-  selectNone() {
-    this.selected.clear()
-  }
-
-  invertSelection() {
-    for (const item of this.items) this.toggleItem(item)
   }
 
   /** Only the latest load counts: an older one that is still under way is cancelled. */
@@ -117,9 +99,9 @@ export class DictionaryPicker extends Model {
 
   private async findItems(pageIndex: number, signal: AbortSignal) {
     const { dictionary, filterRequired, filterValue, extra, importDetailId } = this.options
-    if (filterRequired && !filterValue) return []
     if (this.isPaged) {
-      return dictionaryCache.fetchDictionaryPage(dictionary, {
+      if (filterRequired && !filterValue) return []
+      return dictionaryCache().fetchDictionaryPage(dictionary, {
         search: this.searchText,
         filterValue,
         extra,
@@ -131,18 +113,38 @@ export class DictionaryPicker extends Model {
     }
     // The columns of records stand in their whole rows.
     if (dictionaryColumns(dictionary.dict_name))
-      await dictionaryCache.loadFullDictionary(dictionary)
-    const { itemFilter, itemProvider, multiValueFilter: multiValue } = this.options
-    const offered =
-      itemProvider?.() ?? dictionary.filterDictionaryItems(filterValue, { multiValue })
-    const items = itemFilter ? offered.filter(itemFilter) : offered
-    return searchItems(items, this.searchText, dictionary.dict_name)
+      await dictionaryCache().loadFullDictionary(dictionary)
+    const items = this.withChosen(this.offeredItems)
+    const isSearch = !!this.searchText.trim()
+    this.depths = markRaw(dictionary.isTree && !isSearch ? arrangeBranches(items) : new Map())
+    if (isSearch) return searchItems(items, this.searchText, dictionary.dict_name)
+    return this.depths.size ? [...this.depths.keys()] : items
+  }
+
+  private get offeredItems() {
+    const { dictionary, filterRequired, filterValue, multiValueFilter, ...page } = this.options
+    const known = () =>
+      filterRequired && !filterValue
+        ? []
+        : dictionary.filterDictionaryItems(filterValue, { multiValue: multiValueFilter })
+    const offered = page.itemProvider?.() ?? known()
+    return page.itemFilter ? offered.filter(page.itemFilter) : offered
+  }
+
+  /** What was chosen and is no longer offered stands before the others, so that the user can drop it. */
+  private withChosen(items: readonly DictionaryItem[]) {
+    const { multiple, selection = [] } = this.options
+    if (!multiple || this.isPaged) return items
+    const offered = new Selection(namesOf, items)
+    return [...selection.filter((item) => !offered.isChosen(item)), ...items]
   }
 }
 
 /** Of a chosen record some records keep no more than the caption. */
-const identifyCaption = ({ value }: DictionaryItem) => `caption ${value}`
-const identify = (item: DictionaryItem) => (item.key ? `key ${item.key}` : identifyCaption(item))
+function namesOf({ key, value }: DictionaryItem) {
+  const caption = `caption ${value}`
+  return key ? [`key ${key}`, caption] : [caption]
+}
 
 async function searchItems(
   items: readonly DictionaryItem[],
@@ -150,7 +152,6 @@ async function searchItems(
   dictionaryName: string,
 ) {
   const wanted = searchText.trim().toLowerCase()
-  if (!wanted) return items
   const holds = (text: unknown) => textOf(text).toLowerCase().includes(wanted)
   if (dictionaryName.toLowerCase() !== 'dicthscode')
     return items.filter(({ value }) => holds(value))
@@ -159,7 +160,7 @@ async function searchItems(
   const spell = /[a-z]/.test(wanted) ? await loadSpelling() : () => ''
   return items.filter((item) => {
     const { hsno, hsname, hsename } = item.extra ?? {}
-    return [hsno, hsname, hsename].some(holds) || spell(item).includes(wanted)
+    return [item.value, hsno, hsname, hsename].some(holds) || spell(item).includes(wanted)
   })
 }
 

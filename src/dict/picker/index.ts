@@ -1,6 +1,9 @@
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import type { DictionaryItem } from '../dictionary'
+import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache } from '../dictionary-cache'
+import { pickProductType } from '../product-types'
+import { openUserPicker } from '../users'
+import type { MemberScope } from '../users/member-scope'
 import { DictionaryPicker, type DictionaryPickerOptions } from './dictionary-picker'
 
 export interface DictionarySheetOptions {
@@ -13,7 +16,54 @@ export interface DictionarySheetOptions {
   emptyText?: string
 }
 
-/** Lets the user choose entries of a dictionary; undefined when he did not. */
+/** The scope is for users only, the module for folders of products. */
+interface PickOptions
+  extends Omit<DictionaryPickerOptions, 'dictionary'>, DictionarySheetOptions, MemberScope {
+  moduleId?: number
+  /** The entries come with their whole rows. Those that the server searches always do. */
+  withRows?: boolean
+  /** What is chosen already, as a record keeps it: keys or captions joined by ";". */
+  currentSelection?: string
+}
+
+type Pick = (
+  options: PickOptions & { dictionary: DictionaryDefinition },
+) => Promise<readonly DictionaryItem[] | undefined>
+
+/** The dictionaries that are chosen from in a way of their own. */
+const ownPicks: Record<string, Pick> = {
+  async dictuser({ selection = [], ...options }) {
+    const users = selection.map(({ key, value }) => ({ key, text: value }))
+    const chosen = await openUserPicker({ ...options, selection: users })
+    return chosen?.map(({ key, text }) => ({ key, value: text, filter: '' }))
+  },
+
+  async dictproductdir({ dictionary, moduleId }) {
+    const type = await pickProductType({ moduleId })
+    if (!type) return undefined
+    const item = { key: `${type.productTypeId}`, value: type.typeName, filter: `${type.parentId}` }
+    dictionary.addItem(item)
+    return [item]
+  },
+}
+
+/**
+ * Lets the user choose entries of any dictionary, for a field or for none; undefined when he did not. One that the
+ * server lacks is not offered.
+ */
+export async function pickDictionaryItems(
+  dictionaryName: string,
+  { currentSelection = '', withRows, ...options }: PickOptions = {},
+) {
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  if (!dictionary) return undefined
+  if (withRows) await dictionaryCache().loadFullDictionary(dictionary)
+  const selection = options.selection ?? dictionary.findSelectedItems(currentSelection)
+  const pick = ownPicks[dictionaryName.toLowerCase()] ?? openDictionaryPicker
+  return pick({ ...options, dictionary, selection })
+}
+
+/** The same from the list of a dictionary's entries, whichever it is. */
 export async function openDictionaryPicker({
   title,
   allowTyping,
@@ -28,13 +78,4 @@ export async function openDictionaryPicker({
     { picker, title, allowTyping, allowEmpty, emptyText },
     { height: '80%' },
   )
-}
-
-/** The same for a dictionary that need not be loaded yet. One that the server lacks is not offered. */
-export async function pickDictionaryItems(
-  dictionaryName: string,
-  options: Omit<DictionaryPickerOptions, 'dictionary'> & DictionarySheetOptions = {},
-) {
-  const dictionary = await dictionaryCache.loadDictionary(dictionaryName)
-  return dictionary && openDictionaryPicker({ dictionary, ...options })
 }

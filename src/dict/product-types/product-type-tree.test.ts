@@ -16,8 +16,7 @@ beforeAll(async () => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
   server = await startSampleServer()
   serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await login('demo123', 'demo')
-  await startSignedInSession()
+  await startSignedInSession(await login('demo123', 'demo'))
 })
 afterAll(() => server.close())
 
@@ -70,11 +69,12 @@ it('tells whose a shared folder is, and asks again after a failure', async () =>
 
 it('opens a root that holds others in place of choosing it', async () => {
   const tree = await openTree({ mode: 'smAll' })
-  expect(await tree.choose(find(tree, 'file.company_directory'))).toBe(false)
-  expect(tree.selected).toBeUndefined()
-  expect(await tree.choose(find(tree, '园艺用品'))).toBe(true)
-  expect(await tree.choose(find(tree, 'product.recent_products'))).toBe(true)
   expect(tree.selected?.type.typeKind).toBe('tkRecently')
+  expect(await tree.choose(find(tree, 'file.company_directory'))).toBe(false)
+  expect(tree.selected?.type.typeKind).toBe('tkRecently')
+  expect(await tree.choose(find(tree, '园艺用品'))).toBe(true)
+  expect(await tree.choose(find(tree, 'product.trash_can'))).toBe(true)
+  expect(tree.selected?.type.typeKind).toBe('tkGarbage')
 })
 
 it('starts with the default that the user has made', async () => {
@@ -90,6 +90,16 @@ it('starts with the default that the user has made', async () => {
   const next = await openTree(options)
   expect(namesOf(next.path)).toEqual(['file.self_created_directory'])
   expect(next.selected?.type.typeName).toBe('广交会样品')
+
+  // A panel that opens again shows what was chosen since, and the default stays.
+  next.showLevel()
+  await next.open(find(next, 'file.company_directory'))
+  await next.choose(find(next, '园艺用品'))
+  next.showLevel()
+  await next.start()
+  expect(namesOf(next.path)).toEqual(['file.company_directory'])
+  expect(next.selected?.type.typeName).toBe('园艺用品')
+  expect(next.defaultNode?.type.typeName).toBe('广交会样品')
 
   await preferences.set(options.preferenceKey, 'broken')
   expect((await openTree(options)).path).toEqual([])

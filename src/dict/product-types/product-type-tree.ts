@@ -1,7 +1,7 @@
+import { currentSession } from '@/core/session'
 import { isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { getPostData, getPostDataList } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { preferences } from '@/platform/preferences'
 import {
@@ -83,8 +83,9 @@ export class ProductTypeTree extends Model {
     return path
   }
 
-  /** Opens what the user wants to see first: his default, else the company's folders. */
+  /** Opens what the user wants to see first: what he chose last, his default, else the company's folders. */
   async start() {
+    if (this.selected) return this.showLevel(this.selected.parent)
     const { preferenceKey, customer, mode } = this.options
     const text = preferenceKey && (await preferences.get(preferenceKey))
     const stored = text ? parseStoredProductType(text) : undefined
@@ -94,6 +95,8 @@ export class ProductTypeTree extends Model {
       const [first] = this.roots
       if (first) await this.open(first)
     }
+    // Without another choice a list of products shows these.
+    this.selected ??= this.roots.find(({ type }) => type.typeKind === 'tkRecently')
   }
 
   /** Shows what lies below. */
@@ -105,7 +108,7 @@ export class ProductTypeTree extends Model {
 
   /** Back to a level further up; without a node to the first one. */
   showLevel(node?: ProductTypeNode) {
-    this.current = node
+    if (this.options.stacked) this.current = node
   }
 
   toggleCustomising() {
@@ -125,7 +128,8 @@ export class ProductTypeTree extends Model {
       return false
     }
     this.selected = node
-    if (this.customising) await this.keepAsDefault(node)
+    if (this.customising && this.canBeDefault(node)) await this.keepAsDefault(node)
+    this.customising = false
     return true
   }
 
@@ -136,7 +140,6 @@ export class ProductTypeTree extends Model {
   }
 
   private async keepAsDefault(node: ProductTypeNode) {
-    this.customising = false
     this.defaultNode = node
     const { preferenceKey } = this.options
     if (preferenceKey) {
@@ -174,14 +177,16 @@ export class ProductTypeTree extends Model {
     }
     const place = { typeKind, level: level + 1 }
     if (typeKind === 'tkCustomer' && level === 0) {
-      const answer = await getPostData('product/type', { data })
+      const answer = await currentSession().getPostData('product/type', { data })
       return [
         ...listOf(answer?.product_type).map((row) => parseProductTypeRow(row, place)),
         ...listOf(answer?.cust_type).map((row) => parseCustomerTypeRow(row, place.level)),
       ]
     }
     const parse = typeKind === 'tkQuery' ? parseQueryBoxRow : parseProductTypeRow
-    return listOf(await getPostDataList('product/type', { data })).map((row) => parse(row, place))
+    return listOf(await currentSession().getPostDataList('product/type', { data })).map((row) =>
+      parse(row, place),
+    )
   }
 }
 
@@ -227,7 +232,9 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMa
 export async function getProductTypeOfProduct(productId: number) {
   if (productId < 1) return undefined
   try {
-    const row = await getPostData('product/get-product-type', { data: { product_id: productId } })
+    const row = await currentSession().getPostData('product/get-product-type', {
+      data: { product_id: productId },
+    })
     return row && parseProductTypeRow(row, { typeKind: 'tkCompany', level: Number(row.level ?? 0) })
   } catch (error) {
     debugLog('getProductTypeOfProduct: ', error)

@@ -1,6 +1,6 @@
 import { formatText, translateServerText } from '@/core/translations'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { session } from '@/core/session'
+import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 
 /** What a type belongs to; all below a root carry its kind. Stored as the place in this list. */
@@ -65,7 +65,7 @@ export function makeRoot(typeKind: TypeKind, typeName: string, { hasChild = fals
 export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
   const ownerOpCode = textOf(row.owneropcode)
   const isForeign =
-    textOf(row.isshare) === '1' && !equalsIgnoringCase(ownerOpCode, session.userName)
+    textOf(row.isshare) === '1' && !equalsIgnoringCase(ownerOpCode, currentSession().userName)
   const name = textOf(row.typename)
   return {
     ...makeType(place, isForeign ? formatText('%s(%s)', name, textOf(row.ownername)) : name),

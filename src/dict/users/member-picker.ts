@@ -1,8 +1,12 @@
 import { markRaw } from 'vue'
 import { Model } from '@/core/model'
 import type { PickOption } from '@/ui/sheets'
+import { Selection } from '@/ui/sheets/selection'
 import { loadOrganizationData, type OrganizationUnit, type OrganizationUser } from './organization'
 import { limitMembers, type MemberScope } from './member-scope'
+
+/** What the tree shows of a user. */
+type Member = Pick<OrganizationUser, 'code' | 'name' | 'englishName' | 'pinyin'>
 
 /** A company or a department with what belongs to it. */
 export interface OrganizationNode extends OrganizationUnit {
@@ -19,83 +23,70 @@ export interface MemberPickerOptions extends MemberScope {
 /** The company's tree of users, and who is chosen in it. */
 export class MemberPicker extends Model {
   searchText = ''
+  /** The companies with everybody who may be chosen and fits the search. */
+  organizations: readonly OrganizationNode[] = []
+  /** Who was chosen and is not among them (he may have left), so that the user can drop him. */
+  formerMembers: readonly Member[] = []
+  readonly selection: Selection<Member>
   private units: readonly OrganizationUnit[] = []
   private members: readonly OrganizationUser[] = []
-  /** By the user's code in lower case. */
-  private readonly selected: Map<string, PickOption>
 
   constructor(readonly options: MemberPickerOptions = {}) {
     super()
-    const chosen = options.selection ?? []
-    this.selected = new Map(chosen.map((option) => [option.key.toLowerCase(), option]))
-  }
-
-  /** The companies with everybody who may be chosen and fits the search. */
-  get organizations(): OrganizationNode[] {
-    const wanted = this.searchText.trim().toLowerCase()
-    const found = this.members.filter(({ name, pinyin, code, englishName }) =>
-      [name, pinyin, code, englishName].some((text) => text.toLowerCase().includes(wanted)),
+    this.selection = new Selection(
+      ({ code }) => [code.toLowerCase()],
+      options.selection?.map(toMember),
     )
-    return buildOrganizationTree(this.units, found)
   }
 
-  get selection(): PickOption[] {
-    return [...this.selected.values()]
+  get chosenOptions(): PickOption[] {
+    return this.selection.chosenItems.map(({ code, name }) => ({ key: code, text: name }))
   }
 
-  get allSelected() {
-    return this.members.length > 0 && this.members.every((member) => this.isSelected(member))
+  get shownMembers(): readonly Member[] {
+    return [...this.formerMembers, ...this.organizations.flatMap(membersOf)]
   }
 
   async load() {
     const { units, users } = await loadOrganizationData()
     this.members = markRaw(await limitMembers(users, this.options))
     this.units = markRaw(units)
+    this.searchMembers(this.searchText)
   }
 
   searchMembers(text: string) {
     this.searchText = text
-  }
-
-  isSelected({ code }: OrganizationUser) {
-    return this.selected.has(code.toLowerCase())
+    const wanted = text.trim().toLowerCase()
+    const fits = ({ name, pinyin, code, englishName }: Member) =>
+      [name, pinyin, code, englishName].some((part) => part.toLowerCase().includes(wanted))
+    this.organizations = markRaw(buildOrganizationTree(this.units, this.members.filter(fits)))
+    this.formerMembers = markRaw(this.findFormerMembers().filter(fits))
   }
 
   isAllSelected(node: OrganizationNode) {
-    return membersOf(node).every((member) => this.isSelected(member))
-  }
-
-  /** A single choice takes the place of the one before. */
-  toggleMember(member: OrganizationUser) {
-    const selected = this.isSelected(member)
-    if (!this.options.multiple) this.selectNone()
-    this.select([member], !this.options.multiple || !selected)
+    return this.selection.areAllChosen(membersOf(node))
   }
 
   toggleNode(node: OrganizationNode) {
-    this.select(membersOf(node), !this.isAllSelected(node))
+    if (this.isAllSelected(node)) this.selection.selectNone(membersOf(node))
+    else this.selection.selectAll(membersOf(node))
   }
 
-  selectAll() {
-    this.select(this.members, true)
-  }
-
-  selectNone() {
-    this.selected.clear()
-  }
-
-  invertSelection() {
-    for (const member of this.members) this.select([member], !this.isSelected(member))
-  }
-
-  private select(members: readonly OrganizationUser[], chosen: boolean) {
-    for (const { code, name } of members) {
-      const id = code.toLowerCase()
-      if (!chosen) this.selected.delete(id)
-      else if (!this.selected.has(id)) this.selected.set(id, { key: code, text: name })
-    }
+  private findFormerMembers() {
+    const { multiple, selection = [] } = this.options
+    if (!multiple) return []
+    const all = buildOrganizationTree(this.units, this.members).flatMap(membersOf)
+    const present = new Set(all.map(({ code }) => code.toLowerCase()))
+    return selection.filter(({ key }) => !present.has(key.toLowerCase())).map(toMember)
   }
 }
+
+const toMember = ({ key, text }: PickOption): Member => ({
+  code: key,
+  name: text,
+  englishName: '',
+  pinyin: '',
+})
 
 function membersOf({ members, departments }: OrganizationNode): OrganizationUser[] {
   return [...members, ...departments.flatMap(membersOf)]

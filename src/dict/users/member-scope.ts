@@ -1,7 +1,6 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { getPostDataList } from '@/core/requests'
-import { session, type ManagedUser } from '@/core/session'
+import { currentSession, type ManagedUser } from '@/core/session'
 import type { OrganizationUser } from './organization'
 
 export interface MemberScope {
@@ -16,18 +15,24 @@ type Test = (user: OrganizationUser) => boolean
 
 const scopes: Record<string, (scopeText: string) => Test | Promise<Test>> = {
   managed(scopeText) {
-    if (session.manageType === 'umtAll') return isAnybody
-    if (session.manageType === 'umtNone') return hasCode([session.userName])
+    if (currentSession().manageType === 'umtAll') return isAnybody
+    if (currentSession().manageType === 'umtNone') return hasCode([currentSession().userName])
     return hasCode(codesOf(listSessionUserScopes(targetOf(scopeText))))
   },
 
-  ctModuleManaged: (scopeText) =>
-    managesByModule() ? hasCode(codesOf(listSessionUserScopes(targetOf(scopeText)))) : isAnybody,
+  ctModuleManaged(scopeText) {
+    if (!managesByModule()) return isAnybody
+    const moduleId = targetOf(scopeText)
+    // In no module he manages nobody.
+    return hasCode(
+      moduleId ? codesOf(listSessionUserScopes(moduleId)) : [currentSession().userName],
+    )
+  },
 
   async ctAuthManaged(scopeText) {
     const right = targetOf(scopeText)
     const module = Math.trunc(right / 100)
-    const managed = session.managedUsers.filter(({ modules }) => modules[module])
+    const managed = currentSession().managedUsers.filter(({ modules }) => modules[module])
     const isManaged = hasCodeIfAny(codesOf(managed))
     const isAuthorised = hasCodeIfAny(await loadAuthorityUsers(right))
     return (user) => isManaged(user) && isAuthorised(user)
@@ -54,7 +59,7 @@ export async function limitMembers(
   { scopeType = '', scopeText = '', excludeSelf }: MemberScope,
 ) {
   const isOffered = (await scopes[scopeType]?.(scopeText)) ?? isAnybody
-  const isMe = hasCode([session.userName])
+  const isMe = hasCode([currentSession().userName])
   return users.filter((user) => isOffered(user) && !(excludeSelf && isMe(user)))
 }
 
@@ -69,11 +74,11 @@ const hasCodeIfAny = (codes: readonly string[]) => (codes.length ? hasCode(codes
 
 const codesOf = (users: readonly ManagedUser[]) => users.map(({ opCode }) => opCode)
 
-const managesByModule = () => ['umtRange', 'umtCustom'].includes(session.manageType)
+const managesByModule = () => ['umtRange', 'umtCustom'].includes(currentSession().manageType)
 
 /** Whom the signed-in user manages, in a module if one is given, and at the end he himself. */
 export function listSessionUserScopes(moduleId = 0): ManagedUser[] {
-  const { managedUsers, userName, personal_name, e_name } = session
+  const { managedUsers, userName, personal_name, e_name } = currentSession()
   const own = { opCode: userName, opName: personal_name, englishName: e_name }
   return [
     ...managedUsers.filter(({ modules }) => !moduleId || !managesByModule() || modules[moduleId]),
@@ -88,7 +93,9 @@ async function loadAuthorityUsers(right: number) {
   if (right < 1) return []
   try {
     const data = { tag_num: right }
-    return ((await getPostDataList('authority/authority-users', { data })) ?? []).map(textOf)
+    return (
+      (await currentSession().getPostDataList('authority/authority-users', { data })) ?? []
+    ).map(textOf)
   } catch (error) {
     debugLog('loadAuthorityUsers: ', error)
     return []

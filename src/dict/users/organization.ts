@@ -56,9 +56,9 @@ export function localizedMemberName({
 }
 
 async function readRows(dictionaryName: string) {
-  const dictionary = await dictionaryCache.loadDictionary(dictionaryName)
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
   if (!dictionary) return []
-  await dictionaryCache.loadFullDictionary(dictionary)
+  await dictionaryCache().loadFullDictionary(dictionary)
   return dictionary.items.map(({ extra }) => extra).filter(isJsonMap)
 }
 

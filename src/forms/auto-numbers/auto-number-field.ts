@@ -1,7 +1,7 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { session } from '@/core/session'
+import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FormField } from '../fields/form-field'
@@ -44,7 +44,8 @@ export class AutoNumberField extends Model {
   /** Whether the user may type a number. */
   get allowsInput() {
     const { field } = this.options
-    const isFixed = field.is_custom && field.controlType === 'ctAutoNumReadOnly'
+    const { is_custom, controlType } = field.definition
+    const isFixed = is_custom && controlType === 'ctAutoNumReadOnly'
     return !field.is_readonly && !isFixed && !this.config?.onlyAuto
   }
 
@@ -59,8 +60,8 @@ export class AutoNumberField extends Model {
     if (this.config?.createMode !== 'insert' && !this.isGenerated) return
     const { companion } = this
     await this.tryToCompose(({ number, allocation }) => {
-      this.options.field.initialValue = number
-      if (companion) companion.initialValue = allocation
+      this.options.field.setFieldValue(number)
+      companion?.setFieldValue(allocation)
     })
   }
 
@@ -86,7 +87,7 @@ export class AutoNumberField extends Model {
   private async loadAutoNumberRules() {
     const { powerId, childNo, field } = this.options
     try {
-      this.config = await loadAutoNumberConfig(powerId, childNo, field.is_custom)
+      this.config = await loadAutoNumberConfig(powerId, childNo, field.definition.is_custom)
     } catch (error) {
       debugLog('loadAutoNumberRules: ', error)
     }
@@ -94,13 +95,13 @@ export class AutoNumberField extends Model {
   }
 
   private get isGenerated() {
-    const { field } = this.options
-    return field.is_custom && field.controlType === 'ctAutoNumAutoGen'
+    const { is_custom, controlType } = this.options.field.definition
+    return is_custom && controlType === 'ctAutoNumAutoGen'
   }
 
   private get companion() {
     const { field, row } = this.options
-    return row.findFormField((field.is_custom ? '_' : '__') + field.field_name)
+    return row.findFormField((field.definition.is_custom ? '_' : '__') + field.field_name)
   }
 
   /** Nobody is kept from opening or saving a record for want of a number. */
@@ -171,18 +172,18 @@ export class AutoNumberField extends Model {
   private variableText(name: string) {
     const value = this.variables()[name] ?? ''
     if (!equalsIgnoringCase(name, OPERATOR)) return value
-    const users = dictionaryCache.getCachedDictionary('DictUser')
-    return users?.getDictionaryKeyByValue(value) || session.userName
+    const users = dictionaryCache().getCachedDictionary('DictUser')
+    return users?.getDictionaryKeyByValue(value) || currentSession().userName
   }
 
   private fieldText(name: string) {
-    if (equalsIgnoringCase(name, OPERATOR)) return session.userName
+    if (equalsIgnoringCase(name, OPERATOR)) return currentSession().userName
     let row: RecordRowModel | undefined = this.options.row
     while (row && !row.findFormField(name)) row = row.owner
     const field = row?.findFormField(name)
     const text = textOf(field?.value).replace(/[\r\n]/g, '')
     const isUnfinished =
-      row !== this.options.row && field?.dataType === 'dtAutoNum' && text.includes('*')
+      row !== this.options.row && field?.definition.dataType === 'dtAutoNum' && text.includes('*')
     return isUnfinished ? UNFINISHED + text + UNFINISHED : text
   }
 }

@@ -1,5 +1,5 @@
+import { currentSession } from '@/core/session'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPostDataList } from '@/core/requests'
 import { loadCached } from '../load-cached'
 
 /** `insert`: a new record shows its number at once; `save`: it gets one when it is saved. */
@@ -57,7 +57,7 @@ export async function loadAutoNumberConfig(powerId: number, childNo: number, isC
 }
 
 async function fetchConfigs(data: JsonMap) {
-  const rows = await getPostDataList('autonumber/list', { data })
+  const rows = await currentSession().getPostDataList('autonumber/list', { data })
   return rows?.filter(isJsonMap).map(parseAutoNumberConfig)
 }
 

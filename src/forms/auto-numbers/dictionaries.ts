@@ -1,5 +1,5 @@
+import { currentSession } from '@/core/session'
 import { isJsonMap, textOf } from '@/core/json'
-import { getPostDataList } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { loadCached } from '../load-cached'
 import type { AutoNumberRule } from './configs'
@@ -37,6 +37,6 @@ export async function chooseAutoNumberDictionaryValue({
 }
 
 async function loadRows(cacheKey: string, path: string, data?: object) {
-  const rows = await loadCached(cacheKey, () => getPostDataList(path, { data }))
+  const rows = await loadCached(cacheKey, () => currentSession().getPostDataList(path, { data }))
   return (rows ?? []).filter(isJsonMap)
 }

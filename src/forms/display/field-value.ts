@@ -1,7 +1,6 @@
 import { formatFixedDecimals } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { formatFieldDateValue } from '../fields/convert'
 import type { FieldDefinition } from '../fields/definition'
@@ -53,9 +52,9 @@ function formatFlag(text: string) {
 
 /** A dictionary that is not held here leaves the text as it is. */
 function captionsOf(dictionaryName: string, keys: string, { multiValue = false } = {}) {
-  const dictionary = dictionaryCache.getCachedDictionary(dictionaryName)
+  const dictionary = dictionaryCache().getCachedDictionary(dictionaryName)
   if (!dictionary?.savesKeys || dictionary.usesSystemNumbers) return keys
-  const parts = multiValue ? splitMultiValue(keys) : [keys]
+  const parts = multiValue ? dictionary.splitEntries(keys) : [keys]
   const captions = parts.map(
     (part) =>
       dictionary.getDictionaryValueByKey(part) ??

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { createApp, h } from 'vue'
 import { expect, it } from 'vitest'
-import { FormField } from '../fields/form-field'
+import { FieldDefinition } from '../fields/definition'
 import { FormLayout, parseFormSetFields } from '../layouts/form-layout'
 import RecordCard from './RecordCard.vue'
 
@@ -14,7 +14,7 @@ layout.phone = parseFormSetFields([
 ])
 const fields = ['_id', 'contractno', 'hidden', 'amount', 'signed', 'a', 'b', 'c'].map(
   (field_name) =>
-    new FormField({
+    new FieldDefinition({
       field_name,
       sys_type: field_name === 'amount' ? 'decimal' : 'nvarchar',
       precision: 2,

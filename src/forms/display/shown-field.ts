@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { translateServerText } from '@/core/translations'
-import type { FormField } from '../fields/form-field'
+import type { FieldDefinition } from '../fields/definition'
 import type { FormSetField } from '../layouts/form-layout'
 import { formatFieldValueForDisplay, formatLayoutFieldValue } from './field-value'
 
@@ -11,7 +11,7 @@ interface RecordView {
   /** The record, its keys in lower case. */
   data: JsonMap
   /** The fields of its table; what they don't tell stands in the layout. */
-  fields?: readonly FormField[]
+  fields?: readonly FieldDefinition[]
   rewrite?: TextRewriter
 }
 
@@ -44,7 +44,7 @@ export function showLayoutField(
 }
 
 /** The same for a field that no layout places. */
-export function showField({ data, rewrite }: RecordView, field: FormField): ShownField {
+export function showField({ data, rewrite }: RecordView, field: FieldDefinition): ShownField {
   const name = field.field_name.toLowerCase()
   const value = data[name]
   const text = formatFieldValueForDisplay(field, value)
@@ -61,10 +61,10 @@ function rewriteText({ data, rewrite }: RecordView, name: string, text: string) 
 }
 
 /** Lists ask for the same fields with every row. */
-const maps = new WeakMap<readonly FormField[], Map<string, FormField>>()
+const maps = new WeakMap<readonly FieldDefinition[], Map<string, FieldDefinition>>()
 
 /** By the name in lower case. */
-export function findShownField(fields: readonly FormField[], name: string) {
+export function findShownField(fields: readonly FieldDefinition[], name: string) {
   const map =
     maps.get(fields) ?? new Map(fields.map((field) => [field.field_name.toLowerCase(), field]))
   maps.set(fields, map)

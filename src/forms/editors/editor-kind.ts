@@ -1,3 +1,4 @@
+import type { FieldDefinition } from '../fields/definition'
 import type { FormField } from '../fields/form-field'
 
 export type EditorKind =
@@ -24,18 +25,19 @@ const MEMO_LENGTH = 1000
 
 /** What edits the field; undefined: it is not on the form. */
 export function editorKindOf(field: FormField): EditorKind | undefined {
-  const { field_name, fieldType, editorType } = field
-  if (!field.is_visible || !field_name || field_name.startsWith('_')) return undefined
-  if (field.isFromDictionary) return dictionaryKindOf(field)
+  const { definition } = field
+  const { field_name, fieldType, editorType } = definition
+  if (!field.is_visible || field_name.startsWith('_')) return undefined
+  if (definition.isFromDictionary) return dictionaryKindOf(definition)
   switch (fieldType) {
     case 'ftBool':
       return 'switch'
     case 'ftString':
     case 'ftText':
     case 'ftMemo':
-      return textKindOf(field)
+      return textKindOf(definition)
     case 'ftInt':
-      return isSelect(field) ? 'select' : 'int'
+      return isSelect(definition) ? 'select' : 'int'
     case 'ftFloat':
       return 'decimal'
     case 'ftDateTime':
@@ -47,13 +49,13 @@ export function editorKindOf(field: FormField): EditorKind | undefined {
   }
 }
 
-function dictionaryKindOf({ dict_name, editorType }: FormField) {
+function dictionaryKindOf({ dict_name, editorType }: FieldDefinition) {
   if (editorType === 'etBrand') return 'brand'
   if (dict_name.toLowerCase() === 'dictuser') return 'user'
   return editorType === 'etDictMulti' ? 'multiDictionary' : 'dictionary'
 }
 
-function textKindOf(field: FormField): EditorKind {
+function textKindOf(field: FieldDefinition): EditorKind {
   if (field.dataType === 'dtAutoNum') return 'autoNumber'
   if (field.fieldType !== 'ftString' || field.length >= MEMO_LENGTH) return 'memo'
   if (isSelect(field)) return 'select'
@@ -64,5 +66,5 @@ function textKindOf(field: FormField): EditorKind {
       : 'text'
 }
 
-const isSelect = ({ editorType }: FormField) =>
+const isSelect = ({ editorType }: FieldDefinition) =>
   editorType === 'etSelectKey' || editorType === 'etSelectValue'

@@ -1,6 +1,7 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { markRaw } from 'vue'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { logMessage } from '@/core/log'
-import { Model } from '@/core/model'
+import { translateServerText } from '@/core/translations'
 import {
   controlTypes,
   editorTypes,
@@ -45,9 +46,16 @@ const recordDictionaries: Partial<
   dtMaterial: { dict_name: 'DictInputMaterial', editorType: 'etDict' },
 }
 
-/** What the server says about a field. What is wrong in it is told in the log and takes its default. */
-export class FieldDefinition extends Model {
+const units: Partial<Record<FieldDataType, string>> = { dtPercentage: '(%)', dtThousandth: '(‰)' }
+
+/**
+ * What the server says about a field, read once for all records of its form. What is wrong in it is told in the log and
+ * takes its default.
+ */
+export class FieldDefinition {
   field_name: string
+  /** The name in the data of a record. */
+  readonly dataKey: string
   field_caption: string
   /** The dictionary that the field takes its values from; empty for none. */
   dict_name: string
@@ -75,7 +83,6 @@ export class FieldDefinition extends Model {
   scheme_id: number
 
   constructor(map: JsonMap) {
-    super()
     const read = new DefinitionReader(map)
     const sqlType = read.text('sys_type')
     const typeNumber = read.number('data_type', -1)
@@ -83,6 +90,7 @@ export class FieldDefinition extends Model {
       read.report(sqlType ? 'sys_type' : 'data_type')
     }
     this.field_name = read.text('field_name')
+    this.dataKey = this.field_name.toLowerCase()
     this.field_caption = read.text('field_caption') || this.field_name
     this.dict_name = read.text('dict_name')
     this.fieldType = sqlType
@@ -106,12 +114,35 @@ export class FieldDefinition extends Model {
     this.parent_dict_field_name = read.text('parent_dict_field_name').toLowerCase()
     this.scheme_id = read.number('scheme_id', -1)
     Object.assign(this, chooseFieldEditor(this))
+    markRaw(this)
+  }
+
+  /** The caption in the language in use, with the unit of percentages. */
+  get label(): string {
+    const unit = this.fieldType === 'ftFloat' ? units[this.dataType] : undefined
+    return translateServerText(this.field_caption) + (unit ?? '')
   }
 
   /** Whether its value is chosen. Numbers and dates with a dictionary are typed, and show its captions in lists only. */
   get isFromDictionary(): boolean {
     return !!this.dict_name && typesToChoose.includes(this.fieldType)
   }
+
+  /** The same field with something about it changed. */
+  with(changes: Partial<FieldDefinition>): FieldDefinition {
+    return markRaw(Object.assign(Object.create(FieldDefinition.prototype), this, changes))
+  }
+}
+
+/** The fields of a form, as the server sends them. */
+export function parseFieldDefinitions(rows: unknown): FieldDefinition[] {
+  if (!Array.isArray(rows)) return []
+  return rows.filter(isJsonMap).flatMap((row) => {
+    const field = new FieldDefinition(row)
+    if (field.field_name) return [field]
+    void logMessage('field definition without a name', JSON.stringify(row))
+    return []
+  })
 }
 
 /** What follows from a field's types, whatever editor the server named. */
@@ -158,7 +189,7 @@ function lookUp<Name>(names: Record<number, Name>, number: number): Name | undef
   return names[number]
 }
 
-/** The same definition is read for every record. */
+/** Many forms have the same fields. */
 const reported = new Set<string>()
 
 class DefinitionReader {

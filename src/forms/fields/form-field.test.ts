@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
 import { editorKindOf } from '../editors/editor-kind'
 import { RecordRowModel } from '../record-row/record-row-model'
-import { FormField } from './form-field'
+import { FieldDefinition } from './definition'
 
 const kinds: Record<string, JsonMap> = {
   text: { sys_type: 'nvarchar', data_type: 1, length: 20 },
@@ -13,11 +13,18 @@ const kinds: Record<string, JsonMap> = {
   dateTime: { sys_type: 'datetime' },
   flag: { sys_type: 'bit' },
 }
-const make = (kind: string, options: JsonMap = {}) =>
-  new FormField({ field_name: 'x', dict_name: '', ...kinds[kind], ...options })
+/** A record with one field. */
+function make(kind: string, options: JsonMap = {}) {
+  const definition = new FieldDefinition({ field_name: 'X', ...kinds[kind], ...options })
+  const row = new RecordRowModel(-1, 1)
+  row.rebuildFormFields({ definitions: [definition] })
+  const [field] = row.fields
+  if (!field) throw new Error('no field')
+  return field
+}
 
 describe('a definition', () => {
-  it.each<[JsonMap, Partial<FormField>, string]>([
+  it.each<[JsonMap, Partial<FieldDefinition>, string]>([
     [{ data_type: 4 }, { fieldType: 'ftDateTime', dataType: 'dtNone' }, 'dateTime'],
     [
       { data_type: 4, sys_type: 'int' },
@@ -60,8 +67,8 @@ describe('a definition', () => {
       'text',
     ],
   ])('%j gives %j and the editor %s', (definition, expected, editor) => {
-    const field = new FormField({ field_name: 'x', ...definition })
-    expect(field).toMatchObject(expected)
+    const field = make('', definition)
+    expect(field.definition).toMatchObject(expected)
     expect(editorKindOf(field)).toBe(editor)
   })
 
@@ -77,8 +84,8 @@ describe('a definition', () => {
   })
 
   it('without a caption shows the name, and hides what begins with an underscore', () => {
-    expect(new FormField({ field_name: 'x', field_caption: '' }).label).toBe('x')
-    expect(editorKindOf(new FormField({ field_name: '_x', sys_type: 'int' }))).toBeUndefined()
+    expect(make('int', { field_caption: '' }).label).toBe('X')
+    expect(editorKindOf(make('int', { field_name: '_x' }))).toBeUndefined()
   })
 })
 
@@ -182,14 +189,16 @@ describe('typing', () => {
     expect([editorKindOf(field), field.value, field.text]).toEqual(['decimal', 0.17, '0.17'])
   })
 
-  it('is announced with its value in place', () => {
-    const row = new RecordRowModel(-1, 1)
-    row.rebuildFormFields({ definitions: [{ field_name: 'Price', ...kinds.money }] })
+  it('is announced with its value in place, also behind a listener that fails', () => {
+    const field = make('money')
     const seen = vi.fn()
-    const stop = row.onFieldChange(({ field }) => seen(field.value, row.data.Price))
-    row.findFormField('PRICE')?.enterText('1.5')
+    field.row.onFieldChange(() => {
+      throw new Error('a rule that fails')
+    })
+    const stop = field.row.onFieldChange(({ field }) => seen(field.value, field.row.data.x))
+    field.enterText('1.5')
     stop()
-    row.findFormField('price')?.enterText('2')
+    field.enterText('2')
     expect(seen.mock.calls).toEqual([[1.5, 1.5]])
   })
 })

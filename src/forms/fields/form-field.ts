@@ -1,30 +1,29 @@
+import { reactive } from 'vue'
 import { formatNumberText, roundToPrecision } from '@/core/decimals'
-import type { JsonMap } from '@/core/json'
-import { translateServerText } from '@/core/translations'
 import { splitMultiValue, type DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
 import type { AutoNumberField } from '../auto-numbers/auto-number-field'
-import type { FormSetField } from '../layouts/form-layout'
 import type { RecordRowModel } from '../record-row/record-row-model'
+import { findKeyOfCaption } from './caption-keys'
 import { convertFieldValue, formatFieldDateValue, readFieldValue } from './convert'
-import { FieldDefinition } from './definition'
+import type { FieldDefinition } from './definition'
 import { parseNumberText } from './numbers'
-import type { FieldDataType, FieldValue } from './types'
+import type { FieldValue } from './types'
 import { standardValidators, type FieldValidator } from './validation'
 
-/** A field with its value while a record is shown or edited. */
-export class FormField extends FieldDefinition {
-  /** What the record held when it was opened, or the default of a new one. */
-  initialValue: FieldValue
-  /** Whether the user or the program has given it a value since. */
-  assigned = false
-  private assignedValue: FieldValue
+const noValidators: readonly FieldValidator[] = []
+
+/** A field of one record. Its value stands in the data of the record. */
+export class FormField {
   /** What is being typed, until the input is left. */
   private typedText: string | undefined
 
-  // What a page may add to the definition.
-  validators: FieldValidator[] = []
+  // What a page may want otherwise than the form.
+  is_visible: boolean
+  is_readonly: boolean
+  required: boolean
+  validators: readonly FieldValidator[] = noValidators
   /** The choices of a field that offers a fixed few. */
   options: PickOption[] | undefined
   /** Takes the keys of what is chosen here, where this field keeps the captions. */
@@ -33,7 +32,7 @@ export class FormField extends FieldDefinition {
   filterValue = ''
   importDetailId = 0
   itemFilter: ((item: DictionaryItem) => boolean) | undefined
-  itemProvider: (() => readonly DictionaryItem[]) | undefined
+  dictionaryItemProvider: (() => readonly DictionaryItem[]) | undefined
   /** The page's own way to choose, in place of the editor's. */
   openPicker: (() => void) | undefined
   /** A CSS colour. */
@@ -43,61 +42,106 @@ export class FormField extends FieldDefinition {
   autoNumber: AutoNumberField | undefined
 
   constructor(
-    definition: JsonMap,
-    readonly row?: RecordRowModel,
+    readonly row: RecordRowModel,
+    /** Shared with the same field of other records. */
+    public definition: FieldDefinition,
   ) {
-    super(definition)
+    this.is_visible = definition.is_visible
+    this.is_readonly = definition.is_readonly || row.isReadOnly
+    this.required = definition.required
+    return reactive(this) as this
+  }
+
+  get field_name() {
+    return this.definition.field_name
+  }
+
+  get dict_name() {
+    return this.definition.dict_name
+  }
+
+  get isFromDictionary() {
+    return this.definition.isFromDictionary
+  }
+
+  get fieldType() {
+    return this.definition.fieldType
+  }
+
+  get editorType() {
+    return this.definition.editorType
+  }
+
+  get precision() {
+    return this.definition.precision
+  }
+
+  get label() {
+    return this.definition.label
+  }
+
+  /** Changes the definition for this record, such as the dictionary that a field chooses from. */
+  redefine(changes: Partial<FieldDefinition>) {
+    this.definition = this.definition.with(changes)
   }
 
   get value(): FieldValue {
-    return this.assigned ? this.assignedValue : this.initialValue
+    return toFieldValue(this.row.data[this.definition.dataKey])
+  }
+
+  /** What the record held when it was opened or saved, or the default of a new one. */
+  get loadedValue(): FieldValue {
+    return this.assigned ? this.row.loadedValues.get(this.definition.dataKey) : this.value
+  }
+
+  /** Whether the user or the program has given it a value since. */
+  get assigned() {
+    return this.row.loadedValues.has(this.definition.dataKey)
   }
 
   /** A value from the program: it is converted, counts as a change, and is announced. */
   setFormFieldValue(value: unknown) {
-    this.assign(convertFieldValue(this, value))
-    this.row?.announceChange({ field: this })
+    this.assign(convertFieldValue(this.definition, value))
+    this.row.announceChange({ field: this })
   }
 
   /** A value as a record has it: no change, and nobody is told. */
   setFieldValue(value: unknown) {
-    this.initialValue = this.readRecordValue(value)
-    this.assignedValue = this.initialValue
-    this.typedText = undefined
+    this.keep(readFieldValue(this.definition, value))
   }
 
   applyDefaultValue() {
-    if (this.default_value && this.initialValue === undefined) {
-      this.initialValue = this.readRecordValue(this.default_value)
-    }
+    const { default_value } = this.definition
+    if (default_value && this.value === undefined) this.setFieldValue(default_value)
   }
 
-  /** Shows the field as the layout wants it. */
-  applyLayout(entry: FormSetField) {
-    this.field_caption = entry.field_caption || this.field_caption
-    this.required = entry.is_must_input
-    this.is_readonly ||= entry.is_read_only
+  /** Where the choice depends on another field, the server sends the caption in place of the key. */
+  findKeysOfCaptions() {
+    const { value, parent, dictionary } = this
+    if (!parent || !dictionary || !this.keepsKeys || typeof value !== 'string') return
+    const parents = splitMultiValue(parent.keys).filter(Boolean)
+    const keyOf = (caption: string) => findKeyOfCaption(dictionary, caption, parents)
+    this.keep(keyOf(value) ?? joinParts(value.split(';'), keyOf))
   }
 
   // What an editor shows.
 
-  /** The caption in the language in use, with the unit of percentages. */
-  get label() {
-    const unit = this.fieldType === 'ftFloat' ? units[this.dataType] : undefined
-    return translateServerText(this.field_caption) + (unit ?? '')
-  }
-
   /** What the input shows: captions in place of keys, dates in their pattern. */
   get text(): string {
     if (this.typedText !== undefined) return this.typedText
-    const { value } = this
+    const { value, definition } = this
     if (value === undefined || value instanceof Uint8Array) return ''
-    if (this.isFromDictionary) return this.captionsOf(`${value}`)
+    if (definition.isFromDictionary) return this.captionsOf(this.keys)
     if (this.options) return this.options.find(({ key }) => key === `${value}`)?.text ?? `${value}`
-    if (this.fieldType === 'ftDateTime') return formatFieldDateValue(this, value)
+    if (definition.fieldType === 'ftDateTime') return formatFieldDateValue(definition, value)
     if (typeof value !== 'number') return `${value}`
-    const isDecimal = this.fieldType === 'ftFloat'
-    return formatNumberText(isDecimal ? roundToPrecision(value, this.precision) : value)
+    const isDecimal = definition.fieldType === 'ftFloat'
+    return formatNumberText(isDecimal ? roundToPrecision(value, definition.precision) : value)
+  }
+
+  /** Whether the input is used right now, and the value may be half a word. */
+  get isBeingTyped() {
+    return this.typedText !== undefined
   }
 
   /** The first thing that is wrong with the input. Nobody can mend a read-only one. */
@@ -112,11 +156,12 @@ export class FormField extends FieldDefinition {
 
   /** The message once the user has been here, or has tried to save. */
   get shownMessage() {
-    return this.assigned || this.row?.showsMessages ? this.message : undefined
+    return this.assigned || this.row.showsMessages ? this.message : undefined
   }
 
   get dictionary() {
-    return this.dict_name ? dictionaryCache.getCachedDictionary(this.dict_name) : undefined
+    const { dict_name } = this.definition
+    return dict_name ? dictionaryCache().getCachedDictionary(dict_name) : undefined
   }
 
   /** What is chosen of the dictionary. */
@@ -124,18 +169,24 @@ export class FormField extends FieldDefinition {
     const { dictionary, companion, linkedField } = this
     // Where another field takes the keys, only they tell what is chosen.
     const isLinked = dictionary?.savesKeys && !dictionary.usesSystemNumbers && linkedField
-    const kept = keysOf(isLinked || this)
-    return dictionary?.findSelectedItems(kept, keysOf(companion ?? linkedField)) ?? []
+    const kept = (isLinked || this).keys
+    return dictionary?.findSelectedItems(kept, (companion ?? linkedField)?.keys) ?? []
   }
 
-  /** What the dictionary offers depends on it. */
+  /** The field whose value limits what the dictionary offers. A record and its id can both stand for it. */
+  get parent(): FormField | undefined {
+    const { parent_dict_field_name, parent_field_name } = this.definition
+    const parents = [parent_dict_field_name, parent_field_name]
+      .map((name) => this.row.findFormField(name))
+      .filter((field) => field !== undefined)
+    return parents.find(({ keys }) => keys) ?? parents.at(-1)
+  }
+
   get parentFilter(): { required: boolean; value: string; multiValue: boolean } {
-    const parent = this.row?.findFormField(this.parent_field_name)
-    // 0 is the key of no record.
-    const parentKeys = parent?.value === 0 ? '' : keysOf(parent)
+    const { parent } = this
     return {
       required: !!parent,
-      value: parent ? parentKeys : this.filterValue,
+      value: parent ? parent.keys : this.filterValue,
       multiValue: parent?.editorType === 'etDictMulti',
     }
   }
@@ -144,21 +195,27 @@ export class FormField extends FieldDefinition {
 
   /** Takes each keystroke. The value follows as far as the text is one. */
   enterText(text: string) {
-    const isNumber = !this.isFromDictionary && ['ftInt', 'ftFloat'].includes(this.fieldType)
-    this.assign(convertFieldValue(this, isNumber ? parseNumberText(text) : text))
+    const { definition } = this
+    const isNumber =
+      !definition.isFromDictionary && ['ftInt', 'ftFloat'].includes(definition.fieldType)
+    this.assign(convertFieldValue(definition, isNumber ? parseNumberText(text) : text))
     this.typedText = text
-    this.row?.takeUserChange({ field: this })
+    this.row.takeUserChange({ field: this })
   }
 
   /** The input is left: it now shows what the field has understood. */
   finishInput() {
-    if (!this.message) this.typedText = undefined
+    if (!this.message) this.forgetTypedText()
+  }
+
+  forgetTypedText() {
+    this.typedText = undefined
   }
 
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */
   enterValue(value: FieldValue) {
-    this.assign(convertFieldValue(this, value))
-    this.row?.takeUserChange({ field: this })
+    this.assign(convertFieldValue(this.definition, value))
+    this.row.takeUserChange({ field: this })
   }
 
   chooseOption({ key, text }: PickOption) {
@@ -170,12 +227,12 @@ export class FormField extends FieldDefinition {
     const keys = items.map(({ key }) => key).join(';')
     const captions = items.map(({ value }) => value).join(';')
     const kept = this.keepsKeys ? keys : captions
-    const { companion, linkedField } = this
-    if (kept === keysOf(this) && (!companion || keys === keysOf(companion))) return
+    const { companion } = this
+    if (kept === this.keys && (!companion || keys === companion.keys)) return
     this.assign(kept || undefined)
-    companion?.setFormFieldValue(keys)
-    linkedField?.setFormFieldValue(keys)
-    this.row?.takeUserChange({ field: this, item: items[0] })
+    const others = this.keyFields
+    for (const field of others) field.assign(convertFieldValue(field.definition, keys))
+    this.row.takeUserChange({ field: this, item: items[0] }, others)
   }
 
   toggleStrictMatch() {
@@ -187,17 +244,31 @@ export class FormField extends FieldDefinition {
     else this.enterValue(undefined)
   }
 
-  /** What was chosen depended on another field, which has changed. */
-  dropSelection() {
-    if (this.value === undefined) return
-    this.setFormFieldValue(undefined)
-    this.companion?.setFormFieldValue(undefined)
-    this.linkedField?.setFormFieldValue(undefined)
+  /** What was chosen depended on another field, which has changed. Answers the fields that are empty now. */
+  dropSelection(): FormField[] {
+    const filled = [this, ...this.keyFields].filter(({ value }) => value !== undefined)
+    for (const field of filled) field.assign(undefined)
+    return filled
   }
 
   /** Keeps the keys where this field keeps the captions of records. */
   private get companion(): FormField | undefined {
-    return this.row?.findFormField(`_${this.field_name}`)
+    return this.row.findFormField(`_${this.field_name}`)
+  }
+
+  /** The fields that take the keys of what is chosen here. */
+  private get keyFields(): FormField[] {
+    return [this.companion, this.linkedField].filter((field) => field !== undefined)
+  }
+
+  /** What is chosen, as text. */
+  private get keys(): string {
+    const { value, dictionary } = this
+    if (value === undefined || value instanceof Uint8Array) return ''
+    const text = `${value}`
+    if (text !== '0' || this.fieldType !== 'ftInt') return text
+    // Whole numbers are 0 from the start, and that is the key of hardly any entry.
+    return dictionary?.findEntry(text) ? text : ''
   }
 
   private get keepsKeys() {
@@ -205,37 +276,37 @@ export class FormField extends FieldDefinition {
     return !!dictionary?.savesKeys && !dictionary.usesSystemNumbers && !linkedField
   }
 
-  private assign(value: FieldValue) {
-    this.assignedValue = value
-    this.assigned = true
+  private keep(value: FieldValue) {
+    const { dataKey } = this.definition
+    this.row.data[dataKey] = value
+    this.row.loadedValues.delete(dataKey)
     this.typedText = undefined
-    if (this.row) this.row.data[this.field_name] = value
-    this.autoNumber?.forgetAllocation()
   }
 
-  private readRecordValue(value: unknown): FieldValue {
-    const kept = readFieldValue(this, value)
-    // Where the choice depends on another field, the server sends the caption in place of the key.
-    if (typeof kept !== 'string' || !this.parent_field_name || !this.keepsKeys) return kept
-    return this.replaceParts(kept, (part) => this.dictionary?.getDictionaryKeyByValue(part))
+  private assign(value: FieldValue) {
+    const { dataKey } = this.definition
+    if (!this.assigned) this.row.loadedValues.set(dataKey, this.value)
+    this.row.data[dataKey] = value
+    this.typedText = undefined
+    this.autoNumber?.forgetAllocation()
   }
 
   private captionsOf(keys: string) {
     const { dictionary } = this
     if (!this.keepsKeys) return keys
-    return this.replaceParts(keys, (part) => dictionary?.getDictionaryValueByKey(part))
-  }
-
-  /** Puts something else in place of the parts that have it. */
-  private replaceParts(text: string, replacementOf: (part: string) => string | undefined) {
-    const parts = this.editorType === 'etDictMulti' ? splitMultiValue(text) : text.split(';')
-    return parts.map((part) => replacementOf(part) ?? part).join(';')
+    const items = dictionary?.findSelectedItems(keys) ?? []
+    return items.map(({ value }) => value).join(';')
   }
 }
 
-const units: Partial<Record<FieldDataType, string>> = { dtPercentage: '(%)', dtThousandth: '(‰)' }
+/** Puts something else in place of the parts that have it. */
+function joinParts(parts: readonly string[], replacementOf: (part: string) => string | undefined) {
+  return parts.map((part) => replacementOf(part) ?? part).join(';')
+}
 
-function keysOf(field: FormField | undefined) {
-  const value = field?.value
-  return value === undefined || value instanceof Uint8Array ? '' : `${value}`
+function toFieldValue(value: unknown): FieldValue {
+  if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') {
+    return value
+  }
+  return value instanceof Uint8Array ? value : undefined
 }

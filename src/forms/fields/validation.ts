@@ -5,17 +5,21 @@ import {
   validateNumber,
   validateRequired,
 } from '../validators'
-import { decimalsOf, type FieldDefinition } from './definition'
+import { decimalsOf } from './definition'
+import type { FormField } from './form-field'
 import { parseNumberText } from './numbers'
 
 /** Answers what is wrong with the text of an input, if anything is. */
 export type FieldValidator = (text: string) => string | undefined
 
 /** The checks that follow from a field's definition, in the order of their messages. */
-export function standardValidators(field: FieldDefinition): FieldValidator[] {
-  const { fieldType, editorType, controlType, precision } = field
+export function standardValidators({
+  definition,
+  required: isRequired,
+}: FormField): FieldValidator[] {
+  const { fieldType, editorType, controlType, precision } = definition
   const isSelect = editorType === 'etSelectKey' || editorType === 'etSelectValue'
-  const required = field.required ? [validateRequired] : []
+  const required = isRequired ? [validateRequired] : []
   switch (fieldType) {
     case 'ftString':
     case 'ftText':
@@ -24,7 +28,7 @@ export function standardValidators(field: FieldDefinition): FieldValidator[] {
       return required
     case 'ftInt':
       if (isSelect) return []
-      return field.dict_name ? required : [validateInteger, ...required]
+      return definition.dict_name ? required : [validateInteger, ...required]
     case 'ftFloat': {
       const decimals = decimalsOf(controlType) ?? precision
       const scale = (text: string) => validateDecimalScale(text, decimals)

@@ -1,6 +1,7 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPostData, getPostDataList } from '@/core/requests'
-import { writeInBackground } from '@/dict/background-writes'
+import { debugLog } from '@/core/log'
+import type { UserSession } from '@/core/session'
+import { backgroundWrites, writeInBackground } from '@/dict/background-writes'
 import {
   buildFormIdKey,
   deviceNumber,
@@ -18,7 +19,7 @@ interface LayoutSource {
   /** Where the device keeps the fields. */
   tableName: string
   schemeId: number
-  guid: string
+  session: UserSession
 }
 
 /** The layouts of one scheme. They are fetched again only when their version has moved. */
@@ -29,7 +30,7 @@ export class LayoutScheme {
   private lastLoad: Promise<void> = Promise.resolve()
 
   constructor(private readonly source: LayoutSource) {
-    this.store = new LayoutStore(source.tableName, source.schemeId, source.guid)
+    this.store = new LayoutStore(source.tableName, source.schemeId, source.session.databaseName)
   }
 
   findLayout(form: FormLayoutRequest) {
@@ -63,7 +64,7 @@ export class LayoutScheme {
   }
 
   private async load(forms?: readonly FormLayoutRequest[]) {
-    const stored = await this.store.readVersions(deviceNumber())
+    const stored = await this.readStored()
     try {
       await this.update(stored, forms)
     } catch (error) {
@@ -76,14 +77,23 @@ export class LayoutScheme {
     }
   }
 
+  private async readStored() {
+    try {
+      await backgroundWrites()
+      return await this.store.readVersions(deviceNumber())
+    } catch (error) {
+      // What the device keeps only saves time.
+      debugLog('readVersions: ', error)
+      return new Map<string, JsonMap>()
+    }
+  }
+
   private async update(stored: Map<string, JsonMap>, forms?: readonly FormLayoutRequest[]) {
     const device_id = deviceNumber()
-    const answer = await getPostData(this.source.versionPath, {
-      data: { device_id, ...(forms && { form_id_list: forms }) },
-    })
-    const rows = Array.isArray(answer?.data) ? answer.data.filter(isJsonMap) : []
+    const data = { device_id, ...(forms && { form_id_list: forms }) }
+    const rows = await this.source.session.loadDataList(this.source.versionPath, { data })
     const versions = new Map<string, JsonMap>(
-      rows.map((row) => [buildFormIdKey(row), { ...row, device_id }]),
+      rows.filter(isJsonMap).map((row) => [buildFormIdKey(row), { ...row, device_id }]),
     )
 
     for (const form of forms ?? []) {
@@ -111,11 +121,11 @@ export class LayoutScheme {
       form_id,
       form_type_ex: form_type_ex ?? 0,
     }))
-    const items = await getPostDataList(this.source.fieldPath, {
+    const items = await this.source.session.loadDataList(this.source.fieldPath, {
       data: { device_id: deviceNumber(), ...(!all && { form_id_list: forms }) },
     })
     const loaded: StoredLayout[] = []
-    for (const item of (items ?? []).filter(isJsonMap)) {
+    for (const item of items.filter(isJsonMap)) {
       const version = versions.get(buildFormIdKey(item))
       const fields = Array.isArray(item.data) ? item.data.filter(isJsonMap) : []
       if (!version) continue

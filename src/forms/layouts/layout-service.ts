@@ -1,7 +1,5 @@
 import { isJsonMap, textOf } from '@/core/json'
-import { getPostDataList } from '@/core/requests'
-import { session } from '@/core/session'
-import { backgroundWrites } from '@/dict/background-writes'
+import { currentSession, perSession, type UserSession } from '@/core/session'
 import { FormLayout, parseFormSetFields, type FormLayoutRequest } from './form-layout'
 import { LayoutScheme } from './layout-scheme'
 
@@ -10,19 +8,29 @@ const DEFAULT_SCHEME = -1
 
 /** How the forms of the signed-in user look. */
 class FormLayoutService {
-  private defaults = defaultLayouts()
-  private own = ownLayouts()
+  private readonly defaults: LayoutScheme
+  private readonly own: LayoutScheme
 
-  /** Starts anew with the signed-in user's layouts. */
-  async loadAllFormLayouts() {
-    this.clear()
-    await backgroundWrites()
-    await this.defaults.loadAll()
+  constructor(session: UserSession) {
+    this.defaults = new LayoutScheme({
+      versionPath: 'ui/form-set-change-default',
+      fieldPath: 'ui/form-set-default',
+      tableName: 'FormSetDefault',
+      schemeId: DEFAULT_SCHEME,
+      session,
+    })
+    this.own = new LayoutScheme({
+      versionPath: 'ui/form-set-change',
+      fieldPath: 'ui/form-set',
+      tableName: 'FormSet',
+      schemeId: session.ui_scheme_id,
+      session,
+    })
   }
 
-  clear() {
-    this.defaults = defaultLayouts()
-    this.own = ownLayouts()
+  /** Loads the layouts that everybody has. */
+  loadAllFormLayouts() {
+    return this.defaults.loadAll()
   }
 
   /** Makes sure that the user's own layouts of the forms are here. */
@@ -48,7 +56,7 @@ class FormLayoutService {
   }
 }
 
-export const formLayoutService = new FormLayoutService()
+export const formLayoutService = perSession((session) => new FormLayoutService(session))
 
 interface OwnLayoutSource extends FormLayoutRequest {
   module_id: number
@@ -63,12 +71,15 @@ interface OwnLayoutSource extends FormLayoutRequest {
 export async function fetchTrackingLayout({ form_id, form_type, ...source }: OwnLayoutSource) {
   const types: Record<string, number> = { '01': 1, '02': 2 }
   const data = { ...source, form_type: types[form_type] ?? 4 }
-  return readLayout(form_id, source.form_type_ex, await getPostDataList('ui/setting', { data }))
+  const items = await currentSession().loadDataList('ui/setting', { data })
+  return readLayout(form_id, source.form_type_ex, items)
 }
 
 /** The layout of a form that a module itself describes, below its own server path. */
 export async function fetchModuleLayout(modulePath: string, form_id: number) {
-  const items = await getPostDataList(`${modulePath}/form-set`, { data: { form_id } })
+  const items = await currentSession().loadDataList(`${modulePath}/form-set`, {
+    data: { form_id },
+  })
   return readLayout(form_id, 0, items)
 }
 
@@ -77,7 +88,7 @@ export function composeFormId(formId: number | undefined, suffix: number | undef
   return Number.parseInt(`${formId ?? 0}${suffix ?? 0}`, 10) || 0
 }
 
-function readLayout(formId: number, formTypeEx: number, items: unknown[] = []) {
+function readLayout(formId: number, formTypeEx: number, items: unknown[]) {
   const layout = new FormLayout(formId, formTypeEx)
   for (const item of items.filter(isJsonMap)) {
     // The server also sends what its desktop edition shows on a second screen.
@@ -87,24 +98,4 @@ function readLayout(formId: number, formTypeEx: number, items: unknown[] = []) {
     else if (textOf(item.device_id) === '1') layout.tablet = fields
   }
   return layout
-}
-
-function defaultLayouts() {
-  return new LayoutScheme({
-    versionPath: 'ui/form-set-change-default',
-    fieldPath: 'ui/form-set-default',
-    tableName: 'FormSetDefault',
-    schemeId: DEFAULT_SCHEME,
-    guid: session.guid,
-  })
-}
-
-function ownLayouts() {
-  return new LayoutScheme({
-    versionPath: 'ui/form-set-change',
-    fieldPath: 'ui/form-set',
-    tableName: 'FormSet',
-    schemeId: session.ui_scheme_id,
-    guid: session.guid,
-  })
 }

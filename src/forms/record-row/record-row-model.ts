@@ -1,4 +1,4 @@
-import { markRaw, shallowReactive } from 'vue'
+import { markRaw, reactive, shallowReactive } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
@@ -6,7 +6,11 @@ import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { AutoNumberField } from '../auto-numbers/auto-number-field'
 import { editorKindOf } from '../editors/editor-kind'
+import type { FieldDefinition } from '../fields/definition'
+import { readFieldValue } from '../fields/convert'
+import { arrangeFields, type FormFields } from '../fields/form-fields'
 import { FormField } from '../fields/form-field'
+import type { FieldValue } from '../fields/types'
 import type { FormSetField } from '../layouts/form-layout'
 
 /** A new value of a field, with the entry that was picked for it. */
@@ -20,8 +24,7 @@ export type RowHookKind = 'loaded' | 'defaults' | 'beforeSave'
 export type RowHook = (row: RecordRowModel) => boolean | Promise<boolean>
 
 export interface FormContent {
-  /** The server's field definitions. */
-  definitions: readonly JsonMap[]
+  definitions: readonly FieldDefinition[]
   /** Which fields show, in this order, and how. */
   layout?: readonly FormSetField[]
   data?: JsonMap
@@ -30,14 +33,24 @@ export interface FormContent {
 
 /** One record while it is shown or edited: the head of a bill or a row of its details. */
 export class RecordRowModel extends Model {
-  fields: FormField[] = shallowReactive([])
-  /** The record as the server sent it, with what was changed since. */
+  /**
+   * The record, its keys in lower case: the values of the fields, and what else the server sent. Editors, cards, tables
+   * and formulas all read them here.
+   */
   data: JsonMap = shallowReactive<JsonMap>({})
+  /** What was there before, for each field that got a value since the record was loaded. */
+  readonly loadedValues: Map<string, FieldValue> = shallowReactive(new Map())
   owner: RecordRowModel | undefined
   childRows: RecordRowModel[] = shallowReactive([])
+  /** Whether the server does not have the record as it was put in, even if nobody touches its fields. */
+  isUnsaved = false
   /** Whether also those messages show that concern fields nobody has touched. */
   showsMessages = false
-  private fieldsByName = new Map<string, FormField>()
+  /** Whether nobody may change any field. */
+  isReadOnly = false
+  private form: FormFields = arrangeFields([])
+  /** By their places. Of most records in a table nobody ever asks for more than a few. */
+  private madeFields: FormField[] = markRaw([])
   private readonly hooks: Record<RowHookKind, RowHook[]> = {
     loaded: [],
     defaults: [],
@@ -57,36 +70,41 @@ export class RecordRowModel extends Model {
     return this.recordId <= 0
   }
 
-  /** Makes the fields anew: those of the layout in its order, behind them the others, which stay hidden. */
-  rebuildFormFields({ definitions, layout = [], data = {}, readOnly = false }: FormContent) {
-    const fields = definitions.flatMap((definition) => {
-      const field = new FormField(definition, this)
-      if (field.field_name) return [field]
-      void logMessage('field definition without a name', JSON.stringify(definition))
-      return []
-    })
-    if (!fields.length) void logMessage(`form ${this.formId} has no fields`)
-    this.fieldsByName = new Map(fields.toReversed().map((field) => [nameKey(field), field]))
-    this.fields = shallowReactive(layout.length ? this.layOut(fields, layout) : fields)
-    for (const field of fields) field.is_readonly ||= readOnly
-    this.applyFormData(data)
-    this.startAutoNumbers()
-    void this.runHooks('loaded')
+  get fields(): FormField[] {
+    return this.form.definitions.map((_, place) => this.fieldAt(place))
   }
 
-  /** Takes up a record. Fields that it lacks keep their values. */
+  /** Whether there is something to save. */
+  get isModified() {
+    return this.isUnsaved || this.loadedValues.size > 0
+  }
+
+  /** Makes the fields anew. */
+  rebuildFormFields({ definitions, layout, data, readOnly = false }: FormContent) {
+    if (!definitions.length) void logMessage(`form ${this.formId} has no fields`)
+    this.form = arrangeFields(definitions, layout)
+    this.madeFields = markRaw([])
+    this.isReadOnly = readOnly
+    this.data = {}
+    this.applyFormData(data)
+    this.startAutoNumbers()
+    this.runRowHooks('loaded').catch((error) => debugLog('loaded hook: ', error))
+  }
+
+  /** Takes up the record as the server has it now: nothing counts as changed. Fields that it lacks keep their values. */
   applyFormData(data: JsonMap = {}) {
-    this.data = shallowReactive<JsonMap>({})
-    for (const [name, value] of Object.entries(data)) {
-      const field = this.findFormField(name)
-      field?.setFieldValue(value)
-      this.data[field?.field_name ?? name] = value
-    }
+    const record = this.readRecord(data)
+    this.data = shallowReactive(record)
+    this.isUnsaved = false
+    for (const key of this.loadedValues.keys()) this.findFormField(key)?.forgetTypedText()
+    this.loadedValues.clear()
+    for (const key of this.form.dependents) this.findFormField(key)?.findKeysOfCaptions()
   }
 
   /** In any letter case. */
   findFormField(name: string | undefined): FormField | undefined {
-    return name ? this.fieldsByName.get(name.toLowerCase()) : undefined
+    const place = name ? this.form.places.get(name.toLowerCase()) : undefined
+    return place === undefined ? undefined : this.fieldAt(place)
   }
 
   attachRowToOwner(owner: RecordRowModel) {
@@ -108,24 +126,26 @@ export class RecordRowModel extends Model {
   async applyDefaultValues() {
     for (const field of this.fields) field.applyDefaultValue()
     for (const { autoNumber } of this.fields) await autoNumber?.previewAutoNumber()
-    await this.runHooks('defaults')
+    await this.runRowHooks('defaults')
   }
 
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
     for (const { autoNumber } of this.fields) await autoNumber?.fixAutoNumberBeforeSave()
-    return this.runHooks('beforeSave')
+    return this.runRowHooks('beforeSave')
   }
 
   /** Answers whether the fields can now show captions. */
   async loadRowDictionaries() {
+    const late = this.fields.filter(({ dict_name, dictionary }) => dict_name && !dictionary)
     try {
-      await dictionaryCache.loadDictionaries(this.fields.map(({ dict_name }) => dict_name))
-      return true
+      await dictionaryCache().loadDictionaries(late.map(({ dict_name }) => dict_name))
     } catch (error) {
       debugLog('loadRowDictionaries: ', error)
       return false
     }
+    for (const field of late) if (!field.assigned) field.findKeysOfCaptions()
+    return true
   }
 
   /** The first field that the user has to mend; from now on all of them say so. */
@@ -141,53 +161,77 @@ export class RecordRowModel extends Model {
   }
 
   announceChange(change: FieldChange) {
-    for (const listener of this.changeListeners) listener(change)
+    for (const listener of this.changeListeners) {
+      try {
+        listener(change)
+      } catch (error) {
+        // One rule that fails keeps neither the others from running nor the user from typing.
+        debugLog(`change of ${change.field.field_name}: `, error)
+      }
+    }
   }
 
-  /** What was chosen for the field's former value has lost its sense, step by step down. */
-  takeUserChange(change: FieldChange) {
-    this.announceChange(change)
-    const changed = new Set([change.field])
+  /**
+   * What was chosen for the former value has lost its sense, step by step down. It goes before anybody hears of the
+   * change, so that what the listeners fill in stays. The `others` have changed along with the field.
+   */
+  takeUserChange(change: FieldChange, others: readonly FormField[] = []) {
+    const changed = new Set([change.field, ...others])
+    const dependents = new Set<FormField>()
     for (const parent of changed) {
-      for (const field of this.fields) if (dependsOn(field, parent)) changed.add(field)
+      for (const field of this.fields) {
+        if (changed.has(field) || !dependsOn(field, parent)) continue
+        changed.add(field)
+        dependents.add(field)
+      }
     }
-    changed.delete(change.field)
-    for (const field of changed) field.dropSelection()
+    const emptied = [...dependents].flatMap((field) => field.dropSelection())
+    for (const field of new Set([...emptied, ...others])) this.announceChange({ field })
+    this.announceChange(change)
   }
 
-  private layOut(fields: readonly FormField[], layout: readonly FormSetField[]) {
-    const names = layout.map(({ field_name }) => field_name)
-    const places = new Map(fields.map((field) => [field, names.indexOf(nameKey(field))]))
-    for (const [field, place] of places) {
-      const entry = layout[place]
-      if (entry) field.applyLayout(entry)
-      else field.is_visible = false
+  private fieldAt(place: number) {
+    const known = this.madeFields[place]
+    if (known) return known
+    const definition = this.form.definitions[place]
+    if (!definition) throw new RangeError(`no field ${place}`)
+    return (this.madeFields[place] = new FormField(reactive(this) as this, definition))
+  }
+
+  private readRecord(data: JsonMap) {
+    const record: JsonMap = {}
+    for (const [name, value] of Object.entries(data)) record[name.toLowerCase()] = value
+    for (const definition of this.form.definitions) {
+      const { dataKey } = definition
+      const isGiven = dataKey in record
+      record[dataKey] = isGiven ? readFieldValue(definition, record[dataKey]) : this.data[dataKey]
     }
-    const placeOf = (field: FormField) => places.get(field) ?? -1
-    const laidOut = fields.filter((field) => placeOf(field) >= 0)
-    const others = fields.filter((field) => placeOf(field) < 0)
-    return [...laidOut.toSorted((a, b) => placeOf(a) - placeOf(b)), ...others]
+    return record
   }
 
   private startAutoNumbers() {
-    for (const field of this.fields) {
-      if (!field.is_custom || field.dataType !== 'dtAutoNum' || !field.control_string) continue
-      const childNo = Number.parseInt(field.control_string.split('|').at(-1) ?? '', 10) || 0
+    for (const { dataKey, is_custom, dataType, control_string } of this.form.definitions) {
+      const isNumbered = is_custom && dataType === 'dtAutoNum' && control_string
+      const field = isNumbered ? this.findFormField(dataKey) : undefined
+      if (!field) continue
+      const childNo = Number.parseInt(control_string.split('|').at(-1) ?? '', 10) || 0
       field.autoNumber = new AutoNumberField({ powerId: 0, childNo, field, row: this })
     }
   }
 
   /** Runs the hooks one after another, up to the first that does not agree. */
-  private async runHooks(kind: RowHookKind) {
+  private async runRowHooks(kind: RowHookKind) {
     for (const hook of this.hooks[kind]) if (!(await hook(this))) return false
     return true
   }
 }
 
-const nameKey = ({ field_name }: FormField) => field_name.toLowerCase()
-
 /** A choice may also name the field that keeps the key of its parent. */
-function dependsOn({ isFromDictionary, parent_field_name }: FormField, parent: FormField) {
-  const name = nameKey(parent)
-  return isFromDictionary && [name, `_${name}`].includes(parent_field_name)
+function dependsOn({ definition }: FormField, parent: FormField) {
+  const { isFromDictionary, parent_field_name, parent_dict_field_name } = definition
+  const name = parent.definition.dataKey
+  return (
+    isFromDictionary &&
+    [parent_field_name, parent_dict_field_name].some((own) => own === name || own === `_${name}`)
+  )
 }

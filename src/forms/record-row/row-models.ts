@@ -1,36 +1,135 @@
 import { shallowReactive } from 'vue'
+import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { RecordRowModel, type FormContent } from './record-row-model'
 
 /** The records of one form that a page edits. */
 export class RowModels extends Model {
+  /** In the order in which they show. */
   readonly rows: Map<number, RecordRowModel> = shallowReactive(new Map())
-  readonly deletedIds = new Set<number>()
+  /** The stored records that the next save deletes. */
+  readonly removedRows: Map<number, RecordRowModel> = shallowReactive(new Map())
   private readonly createdListeners = new Set<(row: RecordRowModel) => void>()
+  private readonly rowsListeners = new Set<() => void>()
 
   constructor(
     readonly formId: number,
     /** Asked for each new record: the layout may have changed since the last one. */
     private readonly contentOf: () => FormContent,
+    /** The field that holds the key of a record, in lower case. */
+    private readonly keyField = 'id',
   ) {
     super()
   }
 
-  /** Answers the record with its fields; undefined for one that was deleted, and for the id 0. */
-  getOrCreateRowModel(id: number) {
+  /** Whether there is something to save. */
+  get isModified() {
+    return this.removedRows.size > 0 || [...this.rows.values()].some((row) => row.isModified)
+  }
+
+  /** Takes up the records as the server has them now: nothing counts as changed. */
+  loadRows(records: readonly JsonMap[]) {
+    const known = new Map(this.rows)
+    this.rows.clear()
+    this.removedRows.clear()
+    for (const record of records) {
+      const id = this.idOf(record) ?? this.nextId
+      const row = known.get(id)
+      if (row) {
+        row.applyFormData(record)
+        this.rows.set(id, row)
+      } else if (id !== 0) {
+        this.createRow(id, record)
+      }
+    }
+    this.announceRows()
+  }
+
+  /** Answers the record with its fields; undefined for one that was removed, and for the id 0. */
+  getOrCreateRowModel(id: number, data?: JsonMap) {
     const known = this.rows.get(id)
-    if (known || id === 0 || (id > 0 && this.deletedIds.has(id))) return known
-    const row = new RecordRowModel(id, this.formId)
-    this.rows.set(id, row)
-    for (const listener of this.createdListeners) listener(row)
-    row.rebuildFormFields(this.contentOf())
+    if (known || id === 0 || this.removedRows.has(id)) return known
+    const row = this.createRow(id, data)
+    this.announceRows()
     return row
+  }
+
+  /** Puts a record in, or in the place of the one with its key. A new one gets a key of its own, and is to be saved. */
+  putRowFromMap(record: JsonMap, { isNew = false } = {}) {
+    const given = this.idOf(record)
+    const id = given === undefined || (isNew && given >= 0) ? this.nextId : given
+    const data = { ...record, [this.keyField]: id }
+    const known = this.rows.get(id)
+    known?.applyFormData(data)
+    const row = known ?? this.getOrCreateRowModel(id, data)
+    if (row) row.isUnsaved = isNew
+    return row
+  }
+
+  /** Shows a record where another one stood, such as a saved one in the place of the new one that it was. */
+  replaceRow(id: number, record: JsonMap) {
+    const before = [...this.rows]
+    const place = before.findIndex(([key]) => key === id)
+    if (place < 0) return
+    this.rows.delete(id)
+    this.putRowFromMap(record)
+    // What stood behind it goes behind it again.
+    for (const [key, row] of before.slice(place + 1)) {
+      this.rows.delete(key)
+      this.rows.set(key, row)
+    }
+  }
+
+  removeListRow(id: number) {
+    this.takeOut(id)
+    this.announceRows()
+  }
+
+  removeAllRows() {
+    for (const id of [...this.rows.keys()]) this.takeOut(id)
+    this.announceRows()
   }
 
   /** Tells of each new record before it has its fields. */
   onRowCreated(listener: (row: RecordRowModel) => void) {
     this.createdListeners.add(listener)
     return () => void this.createdListeners.delete(listener)
+  }
+
+  /** Tells that records came or went. */
+  onRowsChange(listener: () => void) {
+    this.rowsListeners.add(listener)
+    return () => void this.rowsListeners.delete(listener)
+  }
+
+  private createRow(id: number, data?: JsonMap) {
+    const row = new RecordRowModel(id, this.formId)
+    this.rows.set(id, row)
+    for (const listener of this.createdListeners) listener(row)
+    row.rebuildFormFields({ ...this.contentOf(), data })
+    return row
+  }
+
+  /** New records are simply gone: the server has never heard of them. */
+  private takeOut(id: number) {
+    const row = this.rows.get(id)
+    if (!row) return
+    this.rows.delete(id)
+    if (id > 0) this.removedRows.set(id, row)
+  }
+
+  private announceRows() {
+    for (const listener of this.rowsListeners) listener()
+  }
+
+  private get nextId() {
+    return nextDetailRowId(this.rows.keys())
+  }
+
+  private idOf(record: JsonMap) {
+    const entry = Object.entries(record).find(([name]) => name.toLowerCase() === this.keyField)
+    const id = Number(entry?.[1] ?? NaN)
+    return Number.isInteger(id) ? id : undefined
   }
 }
 

@@ -1,4 +1,3 @@
-import type { FormField } from '../fields/form-field'
 import type { RecordRowModel } from './record-row-model'
 
 /**
@@ -21,18 +20,18 @@ export function installUnitConversion(
     standardQuantity?.setFormFieldValue(quantity?.value ?? 0)
   }
 
-  if (rate) rate.default_value ||= '1'
   row.addRowHook('defaults', () => {
-    if (rate) rate.initialValue = 1
-    if (standardQuantity) standardQuantity.initialValue = quantity?.initialValue
-    if (standardUnit) standardUnit.initialValue = unit?.initialValue
+    rate?.setFieldValue(1)
+    standardQuantity?.setFieldValue(quantity?.value)
+    standardUnit?.setFieldValue(unit?.value)
     return true
   })
   row.addRowHook('beforeSave', () => {
-    if (row.fields.some(({ assigned }: FormField) => assigned)) follow()
+    if (row.fields.some(({ assigned }) => assigned)) follow()
     return true
   })
   row.onFieldChange(({ field }) => {
-    if (field === unit || field === quantity) follow()
+    // Half a word is no unit: a typed one is taken when the row is saved.
+    if (field === quantity || (field === unit && !unit.isBeingTyped)) follow()
   })
 }

@@ -1,8 +1,7 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPostDataList } from '@/core/requests'
+import { perSession, type UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { FieldDefinition } from '../fields/definition'
-import { FormField } from '../fields/form-field'
+import { parseFieldDefinitions, type FieldDefinition } from '../fields/definition'
 
 /** Asks for one form of a module; the style is 0 for the view, 1 for the edit form, 2 and 3 for those of a detail. */
 export interface FormDefinitionRequest {
@@ -11,11 +10,10 @@ export interface FormDefinitionRequest {
   style: number
 }
 
-/** What the server says about the fields of a form. */
 interface FormDefinition {
   name: string
   style: number
-  data: readonly JsonMap[]
+  fields: readonly FieldDefinition[]
   extra_data: unknown
 }
 
@@ -29,75 +27,59 @@ export interface TableFormsRequest {
 /** The field definitions of the forms that were opened since the sign-in. */
 class FormDefinitions {
   private readonly definitions = new Map<number, FormDefinition>()
-  private readonly fields = new Map<number, FormField[]>()
+
+  constructor(private readonly session: UserSession) {}
 
   findFormDefinition(formId: number) {
     return this.definitions.get(formId)
   }
 
-  /** The fields of a form without a record, for lists and captions. */
   getCachedTableFields(formId: number) {
-    const definition = this.definitions.get(formId)
-    const known = this.fields.get(formId)
-    if (known || !definition) return known
-    const fields = definition.data.map((field) => new FormField(field))
-    this.fields.set(formId, fields)
-    return fields
-  }
-
-  clear() {
-    this.definitions.clear()
-    this.fields.clear()
+    return this.definitions.get(formId)?.fields
   }
 
   /** Makes sure that the definitions are here, and the dictionaries that their fields name. */
   async preloadFormDefinitions(requests: readonly FormDefinitionRequest[], path: string) {
-    const missing = requests.filter(({ form_id, name }) => name && this.isMissing(form_id))
-    if (!path || !missing.length) return
-    const answer = await getPostDataList(path, { data: { field_list: missing } })
-    const definitions = (answer ?? []).filter(isJsonMap).map(parseFormDefinition)
-    for (const definition of definitions) {
-      const request = missing.find(
-        ({ name, style }) => name === definition.name && style === definition.style,
-      )
-      if (request) this.definitions.set(request.form_id, definition)
+    const known = requests.filter(({ name, form_id }) => name && form_id > 0)
+    const missing = known.filter(({ form_id }) => !this.definitions.has(form_id))
+    if (path && missing.length) {
+      const answer = await this.session.loadDataList(path, { data: { field_list: missing } })
+      for (const definition of answer.filter(isJsonMap).map(parseFormDefinition)) {
+        const request = missing.find(
+          ({ name, style }) => name === definition.name && style === definition.style,
+        )
+        if (request) this.definitions.set(request.form_id, definition)
+      }
     }
-    await loadDictionariesOf(definitions)
+    await this.loadDictionariesOf(known.map(({ form_id }) => form_id))
   }
 
   /** Makes sure that the view and the edit form of a table are here. */
   async loadTableForms({ path, tableName, formId, editFormId }: TableFormsRequest) {
     if (!path || !tableName) return
-    const loaded: FormDefinition[] = []
-    for (const [style, id] of [formId, editFormId].entries()) {
-      if (!this.isMissing(id)) continue
-      const data = await getPostDataList(path, { data: { name: tableName, style } })
-      if (!data) continue
-      const definition = parseFormDefinition({ name: tableName, style, data })
-      this.definitions.set(id, definition)
-      loaded.push(definition)
+    const formIds = [formId, editFormId]
+    for (const [style, id] of formIds.entries()) {
+      if (id <= 0 || this.definitions.has(id)) continue
+      const data = await this.session.loadDataList(path, { data: { name: tableName, style } })
+      this.definitions.set(id, parseFormDefinition({ name: tableName, style, data }))
     }
-    await loadDictionariesOf(loaded)
+    await this.loadDictionariesOf(formIds)
   }
 
-  private isMissing(formId: number) {
-    return formId > 0 && !this.definitions.has(formId)
+  /** One request serves all of them. Those that have failed before are asked for again. */
+  private async loadDictionariesOf(formIds: readonly number[]) {
+    const fields = formIds.flatMap((id) => this.definitions.get(id)?.fields ?? [])
+    await dictionaryCache(this.session).loadDictionaries(fields.map(({ dict_name }) => dict_name))
   }
 }
 
-export const formDefinitions = new FormDefinitions()
+export const formDefinitions = perSession((session) => new FormDefinitions(session))
 
 function parseFormDefinition({ name, style, data, extra_data }: JsonMap): FormDefinition {
   return {
     name: textOf(name),
     style: Number(style ?? 0),
-    data: Array.isArray(data) ? data.filter(isJsonMap) : [],
+    fields: parseFieldDefinitions(data),
     extra_data,
   }
-}
-
-/** One request serves all of them. */
-async function loadDictionariesOf(definitions: readonly FormDefinition[]) {
-  const fields = definitions.flatMap(({ data }) => data).map((field) => new FieldDefinition(field))
-  await dictionaryCache.loadDictionaries(fields.map(({ dict_name }) => dict_name))
 }

@@ -1,5 +1,5 @@
+import { currentSession } from '@/core/session'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPostData } from '@/core/requests'
 import type { FormLayoutRequest } from '../layouts/form-layout'
 import { formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '../load-cached'
@@ -54,19 +54,19 @@ export class ModuleForms {
   }
 
   async syncModuleFormLayouts() {
-    await formLayoutService.syncFormLayoutChanges(this.collectFormLayoutRequests())
+    await formLayoutService().syncFormLayoutChanges(this.collectFormLayoutRequests())
   }
 
   async preloadModuleFormDefinitions() {
     await Promise.all([
-      formDefinitions.preloadFormDefinitions(this.collectFieldRequests(), this.fieldListPath),
-      formDefinitions.preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH),
+      formDefinitions().preloadFormDefinitions(this.collectFieldRequests(), this.fieldListPath),
+      formDefinitions().preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH),
     ])
   }
 
   /** Makes sure that the forms of a table are here that the structure does not tell of. */
   loadTableForms(table: Omit<TableFormsRequest, 'path'>) {
-    return formDefinitions.loadTableForms({ path: this.fieldDefinitionPath, ...table })
+    return formDefinitions().loadTableForms({ path: this.fieldDefinitionPath, ...table })
   }
 
   collectFormLayoutRequests() {
@@ -83,7 +83,9 @@ export class ModuleForms {
   }
 
   protected fetchStructure(cacheName: string, path: string, data?: JsonMap) {
-    return loadCached(`${cacheName}_${this.moduleId}`, () => getPostData(path, { data }))
+    return loadCached(`${cacheName}_${this.moduleId}`, () =>
+      currentSession().getPostData(path, { data }),
+    )
   }
 }
 

@@ -6,7 +6,7 @@ import { fullTexts } from './texts'
 
 /** Nothing when the dictionary is not at hand. */
 function itemsOf(dictionary: string) {
-  return dictionaryCache.getCachedDictionary(dictionary)?.items ?? []
+  return dictionaryCache().getCachedDictionary(dictionary)?.items ?? []
 }
 
 const indexes = new WeakMap<readonly DictionaryItem[], Map<string, DictionaryItem>>()
@@ -54,7 +54,7 @@ export const lookupFunctions = {
 /** A system option; its own number where the options are not at hand. */
 export function readCachedOption(option: FormulaValue) {
   if (option === null) return 0n
-  const options = dictionaryCache.getCachedDictionary('DictSysOption')
+  const options = dictionaryCache().getCachedDictionary('DictSysOption')
   const key = textOf(option)
   const text = options?.savesKeys ? (options.getDictionaryValueByKey(key) ?? '0') : key
   const value = readNumber(text)

@@ -62,7 +62,9 @@ export const textFunctions = {
   },
   SPLIT(text: FormulaValue, separator: FormulaValue, index: FormulaValue) {
     if (text === null || separator === null || index === null) return ''
-    return textOf(text).split(textOf(separator))[position('SPLIT', index) - 1] ?? ''
+    const place = position('SPLIT', index)
+    if (place < 1) return ''
+    return textOf(text).split(textOf(separator), place)[place - 1] ?? ''
   },
   REPLACETEXT(text: FormulaValue, find: FormulaValue, replacement: FormulaValue) {
     const [whole, expression, inserted] = fullTexts(text, find, replacement) ?? []

@@ -1,7 +1,7 @@
 import { debugLog } from '@/core/log'
 import { formulaFunctions } from '../functions'
 import { effort } from './effort'
-import { parseFormula, type Expression } from './parser'
+import { parseFormulaExpression, type Expression } from './parser'
 import {
   FormulaDesignError,
   FormulaEvaluationError,
@@ -14,7 +14,8 @@ export type Evaluate = () => FormulaValue
 
 /** What the words of a formula mean where it stands. */
 export interface FormulaScope {
-  reference(text: string): Evaluate
+  /** Within a text a number shows the decimals of its field. */
+  reference(text: string, options: { isInText?: boolean }): Evaluate
   name(name: string): Evaluate
   /** Nothing for a function that means the same everywhere. */
   call?(name: string, args: readonly Expression[]): Evaluate | undefined
@@ -28,7 +29,7 @@ export function evaluateFormulaText(text: string): FormulaValue {
 
 function evaluateWithin(text: string): FormulaValue {
   effort.take(text.length)
-  return compileExpression(parseFormula(text), noScope)()
+  return compileExpression(parseFormulaExpression(text), noScope)()
 }
 
 const noScope: FormulaScope = {
@@ -39,7 +40,7 @@ const noScope: FormulaScope = {
 }
 
 export function compileExpression(expression: Expression, scope: FormulaScope): Evaluate {
-  if (expression.kind === 'reference') return scope.reference(expression.text)
+  if (expression.kind === 'reference') return scope.reference(expression.text, expression)
   if (expression.kind === 'name') return scope.name(expression.text)
   if (expression.kind === 'value') return () => expression.value
   const { name, args } = expression
@@ -52,12 +53,23 @@ export function compileExpression(expression: Expression, scope: FormulaScope): 
 export function compileCall(name: string, args: Evaluate[]): Evaluate {
   const found = formulaFunctions.get(name)
   if (!found) throw new FormulaDesignError(`there is no function ${name}`)
-  const { arity = args.length, calculate, neutral } = found
+  const { arity = args.length, calculate, neutral, readsTexts } = found
   if (arity !== args.length) return () => neutral
+  if (readsTexts) {
+    return () => {
+      const values = args.map((arg) => arg())
+      const work = () => charged(calculate(...values))
+      return values.some(isLongText) ? effort.measure(work) : work()
+    }
+  }
   const [first, second] = args
   if (first && args.length === 1) return () => charged(calculate(first()))
   if (first && second && args.length === 2) return () => charged(calculate(first(), second()))
   return () => charged(calculate(...args.map((arg) => arg())))
+}
+
+function isLongText(value: FormulaValue) {
+  return typeof value === 'string' && value.length > 30
 }
 
 /** Functions that lengthen a text could do so without end inside each other. */

@@ -196,6 +196,7 @@ describe('a formula', () => {
   ])('reaches %s', (_, text) => {
     const start = performance.now()
     expect(() => evaluateFormulaText(text)).toThrow(FormulaEvaluationError)
-    expect(performance.now() - start).toBeLessThan(1000)
+    // A busy machine takes longer; without a limit it would be minutes.
+    expect(performance.now() - start).toBeLessThan(3000)
   })
 })

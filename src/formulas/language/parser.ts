@@ -4,7 +4,7 @@ import { FormulaEvaluationError, readNumber, type FormulaValue } from './values'
 export type Expression =
   | { kind: 'value'; value: FormulaValue }
   /** A field of the bill, such as "{frmSale.Products}.[price]". */
-  | { kind: 'reference'; text: string }
+  | { kind: 'reference'; text: string; isInText?: boolean }
   | { kind: 'name'; text: string }
   | { kind: 'call'; name: string; args: Expression[] }
 
@@ -34,14 +34,14 @@ const tokenKinds = [
 ]
 const tokenPattern = new RegExp(String.raw`\s*(?:${tokenKinds.join('|')})`, 'iy')
 
-type Token =
+type FormulaToken =
   | { kind: 'operand'; operand: Expression }
   | { kind: 'name'; text: string }
   | { kind: 'sign'; text: string }
   | { kind: 'end' }
 
 /** Reads a formula; one that is not understood has no result rather than that of its first half. */
-export function parseFormula(text: string): Expression {
+export function parseFormulaExpression(text: string): Expression {
   return new Parser(text).parse()
 }
 
@@ -49,10 +49,10 @@ class Parser {
   private position = 0
   private tokens = 0
   private nesting = 0
-  private token: Token
+  private token: FormulaToken
 
   constructor(private readonly text: string) {
-    this.token = this.scan()
+    this.token = this.nextFormulaToken()
   }
 
   parse(): Expression {
@@ -122,10 +122,10 @@ class Parser {
   }
 
   private advance() {
-    this.token = this.scan()
+    this.token = this.nextFormulaToken()
   }
 
-  private scan(): Token {
+  private nextFormulaToken(): FormulaToken {
     tokenPattern.lastIndex = this.position
     const match = tokenPattern.exec(this.text)
     if (!match) return { kind: 'end' }
@@ -139,7 +139,9 @@ class Parser {
     if (number) return operand(readNumber(number) ?? 0n)
     if (reference) return { kind: 'operand', operand: { kind: 'reference', text: reference } }
     if (bracketed) return { kind: 'name', text: bracketed }
-    return readText(text === undefined ? unquote(quoted ?? '', '"') : unquote(text, "'"))
+    return readText(
+      text === undefined ? stripFormulaQuotes(quoted ?? '', '"') : stripFormulaQuotes(text, "'"),
+    )
   }
 
   private fail(): never {
@@ -152,21 +154,21 @@ function call(name: string, arg: Expression): Expression {
   return { kind: 'call', name, args: [arg] }
 }
 
-function operand(value: FormulaValue): Token {
+function operand(value: FormulaValue): FormulaToken {
   return { kind: 'operand', operand: { kind: 'value', value } }
 }
 
 /** U+0001 is the server's way to write an apostrophe. */
-function unquote(text: string, quote: string) {
+function stripFormulaQuotes(text: string, quote: string) {
   return text.replaceAll(quote + quote, quote).replaceAll('\u0001', "'")
 }
 
 /** A field between the quotes stands for its value there. */
-function readText(text: string): Token {
+function readText(text: string): FormulaToken {
   if (!text.includes('}.[')) return operand(text)
   const parts = text.split(/(\{[^{}]*\}\.\[[^[\]]*\])/)
   const expressions = parts.map((part, index): Expression =>
-    index % 2 ? { kind: 'reference', text: part } : { kind: 'value', value: part },
+    index % 2 ? { kind: 'reference', text: part, isInText: true } : { kind: 'value', value: part },
   )
   const joined = expressions.reduce((left, right) => ({
     kind: 'call',
@@ -176,7 +178,7 @@ function readText(text: string): Token {
   return { kind: 'operand', operand: joined }
 }
 
-function readWord(text: string): Token {
+function readWord(text: string): FormulaToken {
   const word = text.toUpperCase()
   if (word === 'TRUE' || word === 'FALSE') return operand(word === 'TRUE')
   if (word === 'NOT' || infixPriorities.has(word)) return { kind: 'sign', text: word }

@@ -15,7 +15,7 @@ export function likeMatches(pattern: string, text: string): boolean {
   let star = -1
   let starEnd = 0
   while (at < characters.length) {
-    effort.take(1)
+    effort.take(4)
     const current = parts?.[part]
     if (current === '*') {
       star = part++
@@ -61,7 +61,6 @@ function isInRange(character: string, range: string) {
 // What a phone searches within a fraction of a second.
 const MAX_SEARCH = 100_000_000
 const MAX_RESULT = 10_000_000
-const STEPS_PER_MILLISECOND = 5000
 
 /**
  * Replaces what a regular expression finds. The time that a search can take grows with every part that
@@ -80,10 +79,7 @@ export function replaceMatches(text: string, expression: string, replacement: st
   if ((text.length + 1) * replacement.length > MAX_RESULT) {
     throw new FormulaEvaluationError('the text grows too long')
   }
-  const start = performance.now()
-  const result = text.replace(toRegExp(expression), () => replacement)
-  effort.take((performance.now() - start) * STEPS_PER_MILLISECOND)
-  return result
+  return text.replace(toRegExp(expression), () => replacement)
 }
 
 function toRegExp(expression: string) {

@@ -1,9 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { serverList } from '@/core/servers'
-import { session } from '@/core/session'
+import { setCurrentSession, UserSession } from '@/core/session'
 import { AttachmentFile, type AttachmentEditState } from './attachment-file'
 
-const server = { name: 'a', host: '10.0.0.1', port: 80, isDefault: true, guid: '' }
 const uploaded = {
   name: 'Contract.pdf',
   guid: 'g1',
@@ -15,8 +13,9 @@ const uploaded = {
 }
 
 beforeEach(() => {
-  serverList.currentServer = server
+  const session = new UserSession({ host: '10.0.0.1', port: 80 })
   session.userName = '001'
+  setCurrentSession(session)
 })
 
 test('takes over what the server says of an upload, and saves it', () => {

@@ -1,8 +1,7 @@
 import { formatDateTimeText } from '@/core/dates'
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
-import { resolveServerUrl } from '@/core/servers'
-import { session } from '@/core/session'
+import { currentSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { UploadedFile } from '@/core/transfers'
 
@@ -54,12 +53,12 @@ export class AttachmentFile extends Model {
   applyUploadResult(uploaded: UploadedFile) {
     const now = new Date()
     this.name = uploaded.name
-    this.url = resolveServerUrl(uploaded.url)
-    this.thumb_url = resolveServerUrl(uploaded.thumb_url || uploaded.url)
+    this.url = currentSession().resolveServerUrl(uploaded.url)
+    this.thumb_url = currentSession().resolveServerUrl(uploaded.thumb_url || uploaded.url)
     this.size = uploaded.size
     this.guid = uploaded.guid || newDatedGuid()
     this.suffix = uploaded.suffix
-    this.created_by = this.edited_by = session.userName
+    this.created_by = this.edited_by = currentSession().userName
     this.file_date = this.edited_at = now
     this.onUploaded?.(this)
   }

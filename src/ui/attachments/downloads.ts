@@ -7,29 +7,42 @@ import {
 } from '@/core/transfers/files'
 import { translateKey } from '@/core/translations'
 import { shareFile } from '@/platform/share'
-import { showErrorToast, showLoading, showProgressToast } from '@/ui/overlay'
+import { files } from '@/platform/files'
+import { showErrorToast } from '@/ui/overlay'
+import { runJob } from '@/ui/overlay/job'
 import type { AttachmentFile } from './attachment-file'
-import { closeProgress } from './progress'
 
 /** The path of an attachment's copy on the device, which is downloaded unless a current one is there. */
-export async function getAttachmentCopy({ guid, url, name, edited_at }: AttachmentFile) {
+export async function getAttachmentCopy({ guid, url, name, size, edited_at }: AttachmentFile) {
   // Many files have the same name.
   const copy = `${guid || url}/${name}`
-  const found = await findDownloadedFile(copy, { changedAt: edited_at })
+  const found = await findDownloadedFile(copy, { changedAt: edited_at, size })
   if (found) return found
-
-  showLoading({ text: translateKey('common.downloading'), closeOnTap: false })
   const path = `download/${copy}`
-  const done = await downloadServerFile(url, path, { onProgress }).catch(debugLog)
-  closeProgress()
-  if (done) return path
-  showErrorToast(translateKey('common.file_download_error'))
-  return undefined
+  return (await downloadFileWithProgress(url, path, { size })) ? path : undefined
 }
 
-function onProgress(received: number, total: number) {
-  const fraction = received / total
-  if (fraction > 0) showProgressToast(fraction, `${Math.round(fraction * 100)}%`)
+/**
+ * Downloads a file to a path in the storage folder while the user watches, who may cancel it. What was there is out of
+ * date and goes first. Answers whether the file has come; a failure is shown.
+ */
+export function downloadFileWithProgress(
+  address: string,
+  path: string,
+  { size, errorKey = 'common.file_download_error' }: { size?: number; errorKey?: string } = {},
+) {
+  return runJob(translateKey('common.downloading'), async ({ signal, showProgress }) => {
+    const onProgress = (received: number, total: number) =>
+      showProgress(received / total, `${Math.round((received / total) * 100)}%`)
+    try {
+      await files.remove('storage', path)
+      if (await downloadServerFile(address, path, { size, signal, onProgress })) return true
+    } catch (error) {
+      debugLog('download: ', error)
+    }
+    if (!signal.aborted) showErrorToast(translateKey(errorKey))
+    return false
+  })
 }
 
 const openErrors: Record<Exclude<FileOpenResult['kind'], 'done'>, string> = {

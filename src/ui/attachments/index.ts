@@ -4,11 +4,14 @@ import type { ShownPicture } from '@/core/transfers/files'
 import { translateKey } from '@/core/translations'
 import { pickFiles } from '@/platform/pickers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import { showErrorToast, showLoading } from '@/ui/overlay'
+import { showErrorToast, showWarningToast } from '@/ui/overlay'
+import { runJob, type Job } from '@/ui/overlay/job'
 import { pages } from '@/ui/page-stack/pages'
 import { showOptionSheet } from '@/ui/sheets'
 import type { AttachmentFile } from './attachment-file'
-import { closeProgress } from './progress'
+
+/** Of the pictures that are chosen at once, no more are taken. */
+const mostPictures = 9
 
 const AttachmentPreviewSheet = defineAsyncComponent(() => import('./AttachmentPreviewSheet.vue'))
 
@@ -19,11 +22,8 @@ export interface AttachmentSourceOption {
 }
 
 export interface AttachmentSourceOptions {
-  /**
-   * Gets one file after the other, while the overlay tells that they are uploaded. Answering false, it takes the overlay
-   * over.
-   */
-  onEachFile(file: File, total: number, index: number): unknown
+  /** Gets one file after the other, as parts of one job. */
+  onEachFile(file: File, total: number, index: number, job: Job): unknown
   allowMultiple?: boolean
   imagesOnly?: boolean
   extraOption?: AttachmentSourceOption
@@ -37,38 +37,40 @@ export function showAttachmentSourceSheet(options: AttachmentSourceOptions) {
     action: () => handOver(chooseFiles, onEachFile),
   })
   const deviceSource = (key: string, picker: Parameters<typeof pickFiles>[0]) =>
-    source(translateKey(key), async () => {
-      const files = await pickFiles(picker)
-      const text = translateKey('common.uploading_wait')
-      if (files.length) showLoading({ text, closeOnTap: false })
-      return files
-    })
+    source(translateKey(key), () => pickFiles(picker))
   return showOptionSheet(
     translateKey(imagesOnly ? 'common.attachment_image' : 'common.attachment_file'),
     [
       deviceSource('common.camera', { camera: true }),
-      deviceSource('common.photo', { accept: 'image/*', multiple }),
+      source(translateKey('common.photo'), () => pickPictures(multiple)),
       ...(imagesOnly ? [] : [deviceSource('common.file', { multiple })]),
       ...(extraOption ? [source(extraOption.title, extraOption.chooseFiles)] : []),
     ],
   )
 }
 
+async function pickPictures(multiple = false) {
+  const pictures = await pickFiles({ accept: 'image/*', multiple })
+  if (pictures.length <= mostPictures) return pictures
+  showWarningToast(translateKey('common.too_many_pictures', mostPictures))
+  return []
+}
+
 async function handOver(
   chooseFiles: AttachmentSourceOption['chooseFiles'],
   onEachFile: AttachmentSourceOptions['onEachFile'],
 ) {
-  let finished = true
   try {
     const files = (await chooseFiles()) ?? []
-    for (const [index, file] of files.entries()) {
-      if ((await onEachFile(file, files.length, index)) === false) finished = false
-    }
+    if (!files.length) return
+    await runJob(translateKey('common.uploading_wait'), async (job) => {
+      for (const [index, file] of files.entries()) {
+        if (!job.signal.aborted) await onEachFile(file, files.length, index, job)
+      }
+    })
   } catch (error) {
     if (!(error instanceof RequestError)) throw error
-    if (!error.cancelled) showErrorToast(error.message)
-  } finally {
-    if (finished) closeProgress()
+    showErrorToast(error.message)
   }
 }
 

@@ -1,7 +1,6 @@
 import { createServer } from 'node:http'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
-import { login } from '@/core/session'
+import { login, setCurrentSession, UserSession } from '@/core/session'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
 import { listenForTest } from '../../../../host/listen-for-test.ts'
@@ -18,7 +17,7 @@ import {
 vi.mock('@/platform/pictures', () => ({ compressPicture: vi.fn() }))
 
 const server = await connectSampleServer()
-await login('demo123', 'demo')
+setCurrentSession(await login('demo123', 'demo'))
 const address = '/file/download/1/guid-1'
 const path = 'download/guid-1/合同.pdf'
 
@@ -61,6 +60,15 @@ it('leaves what was there when a download fails', async () => {
   expect(await textOf(path)).toBe('old')
 })
 
+it('takes only a file of the size that the server tells', async () => {
+  const size = content.length
+  expect(await downloadServerFile(address, path, { size: size + 1 })).toBe(false)
+  expect(await files.exists('storage', path)).toBe(false)
+  expect(await downloadServerFile(address, path, { size })).toBe(true)
+  expect(await findDownloadedFile('guid-1/合同.pdf', { size })).toBe(path)
+  expect(await findDownloadedFile('guid-1/合同.pdf', { size: size + 1 })).toBeUndefined()
+})
+
 it('finds a copy as long as the file did not change after it', async () => {
   await files.write('storage', 'download/a/b.txt', 'x')
   const modified = (await files.find('storage', 'download/a/b.txt'))?.modified.getTime() ?? 0
@@ -100,6 +108,6 @@ it('tells a missing picture from a server that cannot be reached', async () => {
   server.disturb('/file/field-image', { status: 404 })
   expect(await loadFieldImageBytes('key')).toBeUndefined()
   expect(await loadFieldImageBytes('')).toBeUndefined()
-  serverList.currentServer = { name: '', host: '127.0.0.1', port: 1, isDefault: false, guid: '' }
+  setCurrentSession(new UserSession({ host: '127.0.0.1', port: 1 }))
   await expect(loadFieldImageBytes('key')).rejects.toThrow()
 })

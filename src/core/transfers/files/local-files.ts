@@ -1,6 +1,6 @@
+import { currentSession } from '@/core/session'
 import { debugLog } from '@/core/log'
 import { withoutSecrets } from '@/core/requests'
-import { resolveServerUrl } from '@/core/servers'
 import { files, type Folder } from '@/platform/files'
 import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { openFile, type FileOpenResult } from '@/platform/open-file'
@@ -9,6 +9,8 @@ export type { FileOpenResult }
 
 interface DownloadOptions {
   signal?: AbortSignal
+  /** In bytes, where it is known: networks with a login page answer any address with that page. */
+  size?: number | undefined
   openAfterDownload?: boolean
   /** `total` is -1 when the server doesn't tell. */
   onProgress?(received: number, total: number): void
@@ -18,17 +20,17 @@ const PICKED = 'picked'
 let oldPicksRemoved: Promise<void> | undefined
 
 /**
- * The path in the storage folder of a file downloaded before, if it is there and no older than the file
- * on the server.
+ * The path in the storage folder of a file downloaded before, if it is there, no older than the file on the server and,
+ * where that is known, of the same size.
  */
 export async function findDownloadedFile(
   name: string,
-  { changedAt }: { changedAt?: Date } = {},
+  { changedAt, size }: { changedAt?: Date; size?: number } = {},
 ): Promise<string | undefined> {
   const path = `download/${name}`
   const found = await files.find('storage', path)
   if (found?.kind !== 'file' || (changedAt && found.modified < changedAt)) return undefined
-  return path
+  return size && found.size !== size ? undefined : path
 }
 
 /**
@@ -38,10 +40,10 @@ export async function findDownloadedFile(
 export async function downloadServerFile(
   address: string,
   path: string,
-  { signal, openAfterDownload = false, onProgress }: DownloadOptions = {},
+  { signal, size, openAfterDownload = false, onProgress }: DownloadOptions = {},
 ): Promise<boolean> {
   const pieces: Uint8Array<ArrayBuffer>[] = []
-  const response = await download(resolveServerUrl(address), {
+  const response = await download(currentSession().resolveServerUrl(address), {
     signal,
     onReceiveProgress: onProgress,
     onChunk: (piece) => void pieces.push(piece),
@@ -50,7 +52,13 @@ export async function downloadServerFile(
     debugLog(`download: ${response.status} ${withoutSecrets(response.text())}`)
     return false
   }
-  await files.write('storage', path, new Blob(pieces))
+  const file = new Blob(pieces)
+  if (size && file.size !== size) {
+    debugLog(`download: ${file.size} bytes instead of ${size}`)
+    return false
+  }
+  signal?.throwIfAborted()
+  await files.write('storage', path, file)
   return !openAfterDownload || (await openFileWithSystem(path)).kind === 'done'
 }
 

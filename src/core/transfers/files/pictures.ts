@@ -1,9 +1,8 @@
+import { currentSession } from '@/core/session'
 import { debugLog } from '@/core/log'
-import { downloadBytes, RequestError } from '@/core/requests'
-import { resolveServerUrl } from '@/core/servers'
+import { RequestError } from '@/core/requests'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
-import { shareFile } from '@/platform/share'
 import { downloadServerFile, findDownloadedFile } from './local-files'
 import { formatFileSize, getFileExtension, shortFileName } from './names'
 
@@ -45,16 +44,15 @@ export function loadBrandImageBytes(id: string) {
   return loadPicture('/file/brand-image', { id })
 }
 
-/** Offers a picture to other apps; one of the server is downloaded once. Answers whether there was one. */
-export async function sharePicture(
+/**
+ * The path of a picture's copy in the storage folder, for other apps. One of the server is downloaded once; there is no
+ * copy when the server has none.
+ */
+export async function getPictureCopy(
   picture: ShownPicture,
   { signal }: { signal?: AbortSignal } = {},
-): Promise<boolean> {
-  const stored =
-    'bytes' in picture ? await keepBytes(picture.bytes) : await keepCopy(picture, signal)
-  if (!stored) return false
-  await shareFile('storage', stored, stored.slice(stored.lastIndexOf('/') + 1))
-  return true
+): Promise<string | undefined> {
+  return 'bytes' in picture ? keepBytes(picture.bytes) : keepCopy(picture, signal)
 }
 
 async function keepBytes(bytes: Uint8Array<ArrayBuffer>) {
@@ -69,12 +67,13 @@ async function keepCopy(
   { address, name }: { address: string; name?: string },
   signal?: AbortSignal,
 ) {
-  const url = resolveServerUrl(address)
+  const url = currentSession().resolveServerUrl(address)
   // Many pictures have the same name.
   const path = `images/${await fingerprint(url)}/${name || shortFileName(url)}`
   const found = await findDownloadedFile(path)
   if (found) return found
-  return (await downloadServerFile(url, `download/${path}`, { signal })) && `download/${path}`
+  const done = await downloadServerFile(url, `download/${path}`, { signal })
+  return done ? `download/${path}` : undefined
 }
 
 async function fingerprint(text: string) {
@@ -87,7 +86,7 @@ async function fingerprint(text: string) {
 async function loadPicture(path: string, query: Record<string, string>) {
   if (!Object.values(query).every(Boolean)) return undefined
   try {
-    const { status, body } = await downloadBytes(path, query)
+    const { status, body } = await currentSession().downloadBytes(path, query)
     return status === 200 ? body : undefined
   } catch (error) {
     if (error instanceof RequestError && error.status) return undefined

@@ -1,0 +1,41 @@
+import { watch } from 'vue'
+import { debugLog } from '@/core/log'
+import { currentSession, type UserSession } from '@/core/session'
+import { locale, replaceModuleNames, setServerTranslationPacks } from '@/core/translations'
+import { applyServerModuleNames } from './system-options'
+
+const RETRY_PAUSE = 60_000
+
+/** Keeps to what the signed-in user's server itself names: its captions in English, its modules in Chinese. */
+export function followServerNames() {
+  watch(
+    [currentSession, () => locale.languageCode],
+    ([session, language], [lastSession]) => {
+      if (session !== lastSession) {
+        setServerTranslationPacks([])
+        replaceModuleNames({})
+      }
+      const load = language === 'en' ? fetchServerTranslationPacks : applyServerModuleNames
+      void loadNames(session, () => locale.languageCode === language && load(session))
+    },
+    { immediate: true },
+  )
+}
+
+/** Nobody waits for the names, and the packaged ones serve as well: a failure only means to try again. */
+async function loadNames(session: UserSession, load: () => false | Promise<void>) {
+  while (session.signedIn) {
+    try {
+      await load()
+      return
+    } catch (error) {
+      debugLog('server names: ', error)
+      await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE))
+    }
+  }
+}
+
+async function fetchServerTranslationPacks(session: UserSession) {
+  const packs = await session.loadDataList('system/language-pack', { notFoundIsError: false })
+  if (session === currentSession()) setServerTranslationPacks(packs)
+}

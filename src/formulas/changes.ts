@@ -1,0 +1,55 @@
+import type { FormulaField, FormulaRow } from './page'
+import type { FormulaParameter, TableCursor } from './table-cursor'
+
+/** Fields of a bill, each in some of its rows. */
+export class FieldRows {
+  private readonly rowsByField = new Map<FormulaParameter, Set<FormulaRow>>()
+
+  add(parameter: FormulaParameter, rows: Iterable<FormulaRow>) {
+    const known = this.rowsByField.get(parameter)
+    if (!known) this.rowsByField.set(parameter, new Set(rows))
+    else for (const row of rows) known.add(row)
+  }
+
+  get(parameter: FormulaParameter): ReadonlySet<FormulaRow> {
+    return this.rowsByField.get(parameter) ?? noRows
+  }
+
+  get size() {
+    return this.rowsByField.size
+  }
+
+  [Symbol.iterator]() {
+    return this.rowsByField[Symbol.iterator]()
+  }
+}
+
+const noRows: ReadonlySet<FormulaRow> = new Set()
+
+/** What has happened to a bill since its formulas were calculated. */
+export class Changes {
+  readonly values = new FieldRows()
+  /** Fields with values from the user, an import or a rule of the page. */
+  readonly enteredFields = new Set<FormulaField>()
+  /** Where rows were taken out. */
+  readonly shortenedTables = new Set<TableCursor>()
+
+  get any() {
+    return this.values.size > 0 || this.shortenedTables.size > 0
+  }
+
+  /** Rows that have lost their owner are out as well. */
+  isShortened(cursor: TableCursor): boolean {
+    if (this.shortenedTables.has(cursor)) return true
+    return !!cursor.block.link && !!cursor.parent && this.isShortened(cursor.parent)
+  }
+
+  addRow(cursor: TableCursor, row: FormulaRow) {
+    for (const parameter of cursor.parameters) this.values.add(parameter, [row])
+  }
+
+  addEntered(parameter: FormulaParameter, row: FormulaRow, field: FormulaField) {
+    this.values.add(parameter, [row])
+    this.enteredFields.add(field)
+  }
+}

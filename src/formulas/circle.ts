@@ -1,0 +1,146 @@
+import { toRaw } from 'vue'
+import type { FormulaInput } from './bill-scope'
+import type { Changes, FieldRows } from './changes'
+import type { FormulaField, FormulaRow } from './page'
+import type { FormulaParameter } from './table-cursor'
+
+export interface DependentField {
+  /** The field that a formula fills. */
+  target: FormulaParameter
+  inputs: readonly FormulaInput[]
+}
+
+/** What a calculation leaves as it is. */
+export interface FixedFields {
+  /** Those that the user, an import or a rule of the page has just given their values. */
+  entered: Set<FormulaField>
+  /** Those of circles that a result came from: it would be wrong if they changed. */
+  sources: FieldRows
+}
+
+interface Member<Formula> {
+  formula: Formula
+  calculated: Set<FormulaRow>
+  /** The rows in which it has to be calculated now. */
+  waiting: Set<FormulaRow>
+}
+
+/**
+ * Leads through formulas that read each other, such as an amount from a price and that price from the amount.
+ * In each row only one side can follow. A formula comes when nothing that it reads is still to change; where all
+ * wait for each other, the one comes first that takes least away from the user.
+ */
+export function* walkCircle<Formula extends DependentField>(
+  formulas: readonly Formula[],
+  changes: Changes,
+  fixed: FixedFields,
+  wasEntered: (field: FormulaField) => boolean,
+): Generator<[Formula, ReadonlySet<FormulaRow>]> {
+  // Rounding goes one way: the amount of two decimals follows the price of four, if the user has said nothing else.
+  const members = formulas
+    .toSorted((a, b) => decimalsOf(a) - decimalsOf(b))
+    .map((formula): Member<Formula> => ({ formula, calculated: new Set(), waiting: new Set() }))
+  const harmOf = ({ target, inputs }: Formula, row: FormulaRow) => {
+    const field = findFilledField(row, target)
+    const readsBlank = inputs.some(
+      ({ parameter, counted }) =>
+        !counted &&
+        parameter.cursor === target.cursor &&
+        members.some(({ formula }) => formula.target === parameter) &&
+        !findFilledField(row, parameter),
+    )
+    return (field && wasEntered(field) ? 2 : 0) + (readsBlank ? 1 : 0)
+  }
+
+  for (;;) {
+    for (const member of members) member.waiting = findWaitingRows(member, changes, fixed)
+    const next = findFree(members) ?? findLeastHarmful(members, harmOf)
+    if (!next) return
+    const [{ formula, calculated }, rows] = next
+    for (const row of rows) calculated.add(row)
+    yield [formula, rows]
+  }
+}
+
+/** The rows in which a formula has to follow what has changed. */
+export function findAffectedRows({ target, inputs }: DependentField, changes: Changes) {
+  const affected = new Set<FormulaRow>()
+  for (const { parameter, counted } of inputs) {
+    const { cursor } = parameter
+    const changed = changes.values.get(parameter)
+    const isShortened = counted && changes.isShortened(cursor)
+    if (!isShortened && !changed.size) continue
+    const rows = isShortened
+      ? target.cursor.rows
+      : target.cursor.rowsAffectedBy(cursor, changed, { counted })
+    for (const row of rows) affected.add(row)
+  }
+  return affected
+}
+
+/** Remembers what the results in these rows came from. */
+export function fixSources(
+  { target, inputs }: DependentField,
+  rows: ReadonlySet<FormulaRow>,
+  { sources }: FixedFields,
+) {
+  for (const { parameter, counted } of inputs) {
+    const { cursor } = parameter
+    const isWholeColumn = counted && cursor === target.cursor
+    sources.add(parameter, cursor.rowsAffectedBy(target.cursor, rows, { counted: isWholeColumn }))
+  }
+}
+
+function findWaitingRows<Formula extends DependentField>(
+  { formula, calculated }: Member<Formula>,
+  changes: Changes,
+  { entered, sources }: FixedFields,
+) {
+  const { target } = formula
+  const used = sources.get(target)
+  const rows = [...findAffectedRows(formula, changes)].filter((row) => {
+    if (calculated.has(row) || used.has(row)) return false
+    const field = row.findFormField(target.fieldName)
+    return !field || !entered.has(toRaw(field))
+  })
+  return new Set(rows)
+}
+
+function findFree<Formula extends DependentField>(members: readonly Member<Formula>[]) {
+  for (const member of members) {
+    const { target, inputs } = member.formula
+    const free = new Set(member.waiting)
+    for (const { parameter, counted } of inputs) {
+      for (const other of members) {
+        if (other === member || other.formula.target !== parameter || !other.waiting.size) continue
+        const rows = target.cursor.rowsAffectedBy(parameter.cursor, other.waiting, { counted })
+        for (const row of rows) free.delete(row)
+      }
+    }
+    if (free.size) return [member, free] as const
+  }
+  return undefined
+}
+
+function findLeastHarmful<Formula>(
+  members: readonly Member<Formula>[],
+  harmOf: (formula: Formula, row: FormulaRow) => number,
+) {
+  for (const harm of [0, 1, 2, 3]) {
+    for (const member of members) {
+      const rows = [...member.waiting].filter((row) => harmOf(member.formula, row) === harm)
+      if (rows.length) return [member, new Set(rows)] as const
+    }
+  }
+  return undefined
+}
+
+/** 0 is as good as nothing here: a price of 0 would make every amount 0. */
+function findFilledField(row: FormulaRow, { fieldName }: FormulaParameter) {
+  const field = row.findFormField(fieldName)
+  return field?.value ? toRaw(field) : undefined
+}
+
+function decimalsOf({ target }: DependentField) {
+  return target.definition?.precision ?? 0
+}
