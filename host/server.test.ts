@@ -134,6 +134,18 @@ describe('byte streams for the page', () => {
     expect(String(error)).toContain('403')
   })
 
+  test.each([
+    ['no JSON', 'x'],
+    ['nothing', 'null'],
+    ['half a head', Buffer.alloc(5)],
+  ])('a message with %s ends its page and not the host', async (_, message) => {
+    const socket = new WebSocket(`ws://${own()}/tcp`, { origin: `http://${own()}` })
+    await once(socket, 'open')
+    socket.send(message)
+    await once(socket, 'close')
+    expect((await get('/')).status).toBe(200)
+  })
+
   test('requests go through to a server and back, many at once', async () => {
     const url = await serve(async (request, response) => {
       response.end(Buffer.concat(await request.toArray()))

@@ -62,7 +62,7 @@ function serveStreams(page: WebSocket) {
     streams.delete(number)
   }
 
-  page.on('message', async (data: Buffer, isBinary) => {
+  async function answerCall(data: Buffer, isBinary: boolean) {
     const order: BridgeCall = isBinary
       ? { call: data.readUInt32BE(0), stream: data.readUInt32BE(4) }
       : JSON.parse(data.toString())
@@ -80,6 +80,11 @@ function serveStreams(page: WebSocket) {
         error instanceof StreamError ? error : new StreamError('unreachable', String(error))
       answer({ failure: kind, message })
     }
+  }
+
+  page.on('message', (data: Buffer, isBinary) => {
+    // What is no call at all has no number under which it could be answered.
+    answerCall(data, isBinary).catch(() => page.terminate())
   })
   page.on('error', () => page.terminate())
   page.on('close', () => streams.forEach((stream) => stream.close()))

@@ -42,10 +42,15 @@ export class Refusal extends Error {
   constructor(
     readonly code: 400 | 401 | 403 | 404 | 409 | 500,
     readonly text: Text,
+    /** A refusal may come with a result, which then explains it. */
+    readonly result: object | null = null,
   ) {
     super(text.en)
   }
 }
+
+/** A refusal that some calls tell inside their result, under an err_code of 0. */
+export class QuietRefusal extends Refusal {}
 
 /** One page of a longer list: the envelope tells how long that is. */
 export class Page {
@@ -92,11 +97,18 @@ export function isMap(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** Refuses a body in which a field is missing or of another type than declared, and names the field. */
+/** Refuses a body in which a field is missing, unknown or of another type than declared, and names the field. */
 export function checkFields<Declared extends Fields>(
   body: Record<string, unknown>,
   fields: Declared,
 ): asserts body is Body<Declared> {
+  const stranger = Object.keys(body).find((name) => !Object.hasOwn(fields, name))
+  if (stranger !== undefined) {
+    throw new Refusal(400, {
+      zh: `此接口没有字段 ${stranger}`,
+      en: `The field ${stranger} is not known here`,
+    })
+  }
   for (const [name, declared] of Object.entries(fields)) {
     const value = body[name]
     if (value === undefined || value === null || value === '') {
@@ -134,16 +146,29 @@ export function openCall<const Declared extends Fields>(
   return envelopeHandler((exchange) => answer({ body: readBody(exchange, fields) }))
 }
 
+/** A call whose body has more than one form; it checks them itself. */
+export function freeCall(
+  answer: (request: { body: Record<string, unknown>; account: Account }) => unknown,
+): Handler {
+  return envelopeHandler((exchange) => {
+    const account = exchange.caller()
+    return answer({ body: readMap(exchange), account })
+  })
+}
+
 function readBody<Declared extends Fields>(exchange: Exchange, fields: Declared): Body<Declared> {
-  const body = exchange.content.length ? parseJson(exchange) : {}
-  if (!isMap(body)) {
-    throw new Refusal(400, {
-      zh: '请求内容应为 JSON 对象',
-      en: 'The body of the request must be a JSON object',
-    })
-  }
+  const body = readMap(exchange)
   checkFields(body, fields)
   return body
+}
+
+function readMap(exchange: Exchange): Record<string, unknown> {
+  const body = exchange.content.length ? parseJson(exchange) : {}
+  if (isMap(body)) return body
+  throw new Refusal(400, {
+    zh: '请求内容应为 JSON 对象',
+    en: 'The body of the request must be a JSON object',
+  })
 }
 
 function parseJson({ content, headers }: Exchange): unknown {
@@ -170,6 +195,8 @@ function envelopeHandler(answer: (exchange: Exchange) => unknown): Handler {
       try {
         return envelope(await answer(exchange))
       } catch (error) {
+        if (error instanceof QuietRefusal)
+          return envelope({ err_msg: error.text[exchange.language] })
         if (error instanceof Refusal) return refusalReply(error, exchange.language)
         throw error
       }
@@ -184,8 +211,9 @@ function envelope(answer: unknown): Reply {
   return jsonReply({ err_code: 0, err_msg: '', result, ...counts })
 }
 
-export function refusalReply({ code, text }: Refusal, language: Language, status = 200): Reply {
-  return { ...jsonReply({ err_code: code, err_msg: text[language], result: null }), status }
+export function refusalReply(refusal: Refusal, language: Language, status = 200): Reply {
+  const { code, text, result } = refusal
+  return { ...jsonReply({ err_code: code, err_msg: text[language], result }), status }
 }
 
 export function jsonReply(value: unknown): Reply {

@@ -15,7 +15,6 @@ export const listFields = {
 
 interface PageQuery {
   page_size: number
-  /** The first page is 1. */
   page_index: number
 }
 
@@ -32,11 +31,19 @@ export function queryRows(rows: readonly Row[], query: ListQuery): Page {
   return pageRows(sortRows(filterByDate(rows, query), query.sort ?? []), query)
 }
 
-export function pageRows(rows: readonly Row[], { page_size, page_index }: PageQuery): Page {
-  const positive = { zh: '正整数', en: 'a whole number above 0' }
-  if (page_size < 1) throw malformedField('page_size', positive)
-  if (page_index < 1) throw malformedField('page_index', positive)
-  const start = (page_index - 1) * page_size
+/** Most lists count their pages from 1. */
+export function pageRows(
+  rows: readonly Row[],
+  { page_size, page_index }: PageQuery,
+  firstPage = 1,
+): Page {
+  const atLeast = (least: number) => ({
+    zh: `不小于 ${least} 的整数`,
+    en: `a whole number from ${least} on`,
+  })
+  if (page_size < 1) throw malformedField('page_size', atLeast(1))
+  if (page_index < firstPage) throw malformedField('page_index', atLeast(firstPage))
+  const start = (page_index - firstPage) * page_size
   return new Page(
     rows.slice(start, start + page_size),
     rows.length,
@@ -57,12 +64,20 @@ export function searchRows<Found extends Row>(
   )
 }
 
+/** Names are understood in any letter case. */
+const columnOf = (rows: readonly Row[], name: string) => {
+  const wanted = name.toLowerCase()
+  return Object.keys(rows[0] ?? {}).find((column) => column.toLowerCase() === wanted)
+}
+
 function filterByDate(rows: readonly Row[], { date_field, date_range }: ListQuery) {
   const [from, to] = date_range ?? []
-  if (!date_field || (!from && !to)) return rows
+  if (!date_field || !rows.length || (!from && !to)) return rows
+  const column = columnOf(rows, date_field)
+  if (!column) throw malformedField('date_field', { zh: '已有字段', en: 'an existing field' })
   // Dates are texts that sort like the times they stand for.
   return rows.filter((row) => {
-    const date = `${row[date_field] ?? ''}`
+    const date = `${row[column] ?? ''}`
     return date !== '' && (!from || date >= `${from}`) && (!to || date < `${to}`)
   })
 }
@@ -70,12 +85,13 @@ function filterByDate(rows: readonly Row[], { date_field, date_range }: ListQuer
 const textOrder = new Intl.Collator('zh', { numeric: true })
 
 function sortRows(rows: readonly Row[], sort: unknown[]) {
+  if (!rows.length) return rows
   const orders = sort.map((entry) => {
-    const field = isMap(entry) && entry.field_name
-    if (typeof field !== 'string' || (rows[0] && !(field in rows[0]))) {
+    const field = isMap(entry) && columnOf(rows, `${entry.field_name}`)
+    if (!field) {
       throw malformedField('sort', { zh: '已有字段的列表', en: 'a list of existing fields' })
     }
-    return { field, sign: isMap(entry) && entry.order === 1 ? -1 : 1 }
+    return { field, sign: entry.order === 1 ? -1 : 1 }
   })
   return rows.toSorted((a, b) => {
     for (const { field, sign } of orders) {

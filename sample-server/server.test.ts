@@ -56,6 +56,7 @@ test.each([
   ['an unknown path', 'sale/nothing', '{}', json, 404, 'sale/nothing'],
   ['a missing field', 'login', '{"app_id":"app","password":"x"}', json, 200, 'user_name'],
   ['an empty field', 'token/refresh', '{"token":""}', json, 200, 'token'],
+  ['an unknown field', 'login', '{"app":"x"}', json, 200, 'app'],
   ['a field of another type', 'login', '{"app_id":7}', json, 200, 'app_id'],
   ['half a JSON', 'login', '{"app_id":"ap', json, 200, 'JSON'],
   ['a list for an object', 'login', '[]', json, 200, 'JSON'],

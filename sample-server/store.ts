@@ -1,9 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
+import { ModuleRecords } from './bills/records.ts'
 import { Refusal } from './calls.ts'
 import { deviceBindings } from './data/devices.ts'
 import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
+import type { BillModule } from './data/modules/module.ts'
 import { samplePassword, users, type User } from './data/users.ts'
 
 const hour = 3_600_000
@@ -51,11 +53,37 @@ export interface Feedback {
   content: string
 }
 
+/** As the wire has them. */
+interface ApprovalLogEntry {
+  id: number
+  approval_type: number
+  bill_id: number
+  operation_type: number
+  operation_name: string
+  operation_time: string
+  op_code: string
+  op_name: string
+  note: string
+}
+
+export interface OperationLogEntry {
+  id: number
+  kind: number
+  bill_id: number
+  /** 1: added, 2: changed, 3: deleted. */
+  type: number
+  log: string
+  op_name: string
+  update_time: string
+}
+
 /** What one running server knows and was sent; it ends with the server. */
 export class Store {
   readonly accounts = new Map(users.map((user) => [user.code, new Account(user)]))
   readonly files = new Map<string, StoredFile>()
   readonly feedback: Feedback[] = []
+  readonly approvalLog: ApprovalLogEntry[] = []
+  readonly operationLog: OperationLogEntry[] = []
   deviceBindings = structuredClone(deviceBindings)
   readonly dictionaries = makeDictionaries()
   readonly forms = makeForms()
@@ -63,7 +91,14 @@ export class Store {
   newestAppVersion = packageInfo.version
   /** Milliseconds from a sign-in to the expiry of its token. */
   tokenLifetime = 24 * hour
+  private records = new Map<BillModule, ModuleRecords>()
   private sessions = new Map<string, { account: Account; expiresAt: number }>()
+
+  recordsOf(module: BillModule): ModuleRecords {
+    const records = this.records.get(module) ?? new ModuleRecords(module)
+    this.records.set(module, records)
+    return records
+  }
 
   issueToken(account: Account): { token: string; expiresAt: number } {
     const token = randomBytes(24).toString('hex')

@@ -1,4 +1,4 @@
 import { installPackages, root, run } from './prepare.mjs'
 
 installPackages()
-run('node', ['--import', 'tsx', `${root}scripts/develop.ts`])
+run('node', ['--import', 'tsx', `${root}scripts/develop.ts`, ...process.argv.slice(2)])

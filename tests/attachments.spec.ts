@@ -90,3 +90,46 @@ test('files come one by one, from the device and from elsewhere', async ({ page,
   await expect(row).toContainText('1/1 library.txt')
   await expect(page.getByText('Uploading')).toBeHidden()
 })
+
+test('an upload and a download can be left, and leave nothing behind', async ({
+  page,
+  gallery,
+  erp,
+}) => {
+  await page.goto(`${gallery}#attachments`)
+  await button(page, 'Sign in, to upload').tap()
+  await expect(page.getByText('signed in')).toBeVisible()
+  const upload = async () => {
+    await button(page, 'Add Attachments').tap()
+    await choose(page, 'Choose file', 'Notes.txt')
+  }
+  const tile = button(page, 'Notes.txt')
+
+  erp.disturb('/file/upload/1', { hang: true })
+  await upload()
+  await button(page, 'Cancel').tap()
+  await expect(button(page, 'Cancel')).toBeHidden()
+  await expect(page.getByRole('alert')).toBeHidden()
+  await expect(tile).toHaveCount(0)
+  erp.disturb('/file/upload/1')
+  await upload()
+  await tile.tap()
+
+  const address = `/file/download/1/${[...erp.store.files.keys()].at(-1)}`
+  const picture = page
+    .getByRole('dialog', { name: 'Notes.txt' })
+    .getByRole('button', { name: 'Notes.txt' })
+  erp.disturb(address, { hang: true })
+  await picture.tap()
+  await expect(button(page, 'Cancel')).toBeVisible()
+  await page.goBack()
+  await expect(button(page, 'Cancel')).toBeHidden()
+  // The login page of a public network.
+  erp.disturb(address, { body: '<h1>Welcome to our hotel</h1>' })
+  await picture.tap()
+  await page.getByText('Could not download the file').tap()
+  erp.disturb(address)
+  const opening = page.waitForEvent('download')
+  await picture.tap()
+  expect((await opening).suggestedFilename()).toBe('Notes.txt')
+})

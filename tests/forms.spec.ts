@@ -1,19 +1,9 @@
 import type { Locator, Page } from '@playwright/test'
 import { everyEditor } from '../sample-server/data/forms/every-editor.ts'
 import type { Field } from '../sample-server/data/forms/form.ts'
-import { startSampleServer, type SampleServer } from '../sample-server/server.ts'
 import type { Language } from '../sample-server/texts.ts'
-import { expect, test as base } from './gallery.ts'
+import { expect, testWithServer as test } from './gallery.ts'
 
-const test = base.extend<{ erp: SampleServer }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads the names of what a fixture needs.
-  erp: async ({}, use) => {
-    const erp = await startSampleServer()
-    await use(erp)
-    await erp.close()
-  },
-  servers: async ({ erp }, use) => use([{ name: 'Sample', host: '127.0.0.1', port: erp.port }]),
-})
 test.use({ hasTouch: true, contextOptions: { reducedMotion: 'reduce' } })
 
 // On some days in Santiago midnight is left out.
@@ -135,9 +125,9 @@ for (const [screen, options, language] of [
         control4: 'DE',
         control20: 'DEHAM',
         control31: expect.stringMatching(/^\d{4}-\d\d-\d\d$/),
-        byKey: '1',
-        byText: 'First',
-        toSearch: '查询文本 1',
+        bykey: '1',
+        bytext: 'First',
+        tosearch: '查询文本 1',
         clock: expect.stringMatching(/^\d\d:\d\d:\d\d$/),
         document: expect.stringMatching(/./),
         unknowneditor: '未知编辑器 1',

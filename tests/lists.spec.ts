@@ -8,7 +8,8 @@ test.use({ viewport: { width: 375, height: 740 }, hasTouch: true, isMobile: true
 async function open(page: Page, gallery: string, name: string, { rows = 5000 } = {}) {
   await page.goto(`${gallery}#lists`)
   await page.getByLabel('Rows on the server').fill(String(rows))
-  await page.getByRole('button', { name, exact: true }).tap()
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name, exact: true }).click()
   return page.locator('.scroller')
 }
 
@@ -36,7 +37,7 @@ async function touch(page: Page, from: Point, to: Point, { rest = 0 } = {}) {
 test('one row shows its buttons; rows are chosen together', async ({ page, gallery }) => {
   const scroller = await open(page, gallery, 'List')
   const row = (number: number) =>
-    page.getByRole('listitem').filter({ hasText: new RegExp(`^SC-${number}Customer`) })
+    scroller.getByRole('listitem').filter({ hasText: new RegExp(`^SC-${number}Customer`) })
   const button = (number: number, name: string) => row(number).getByRole('button', { name })
   const swipe = async (number: number) => {
     const { y = 0 } = (await row(number).boundingBox()) ?? {}
@@ -54,6 +55,9 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await row(3).tap({ position: { x: 20, y: 20 } })
   await expect(button(3, 'Copy')).not.toBeInViewport()
   await expect(scroller.locator('.highlighted')).toHaveCount(0)
+  await row(3).tap({ position: { x: 20, y: 20 } })
+  await expect(page.getByText('Opened 3')).toBeVisible()
+  await expect(scroller.locator('.highlighted')).toContainText('SC-3')
   await touch(page, { x: 300, y: 500 }, { x: 270, y: 350 })
   await expect.poll(() => scroller.evaluate((list) => list.scrollTop)).toBeGreaterThan(100)
   await expect(button(4, 'Copy')).not.toBeInViewport()
@@ -69,14 +73,15 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await expect(row(3)).toBeInViewport()
 
   // With the keyboard the buttons come out as it reaches them.
-  await button(3, 'SC-3').focus()
+  const content = row(3).locator('.content')
+  await content.focus()
   await page.keyboard.press('Tab')
   await page.keyboard.press('Tab')
   await expect(button(3, 'Copy')).toBeFocused()
   await expect(button(3, 'Copy')).toBeInViewport({ ratio: 1 })
   await page.keyboard.press('Enter')
   await expect(page.getByText('Copied 3')).toBeVisible()
-  await expect(button(3, 'SC-3')).toBeFocused()
+  await expect(content).toBeFocused()
   await expect(button(3, 'Copy')).not.toBeInViewport()
 
   const { y = 0 } = (await row(4).boundingBox()) ?? {}
@@ -85,20 +90,23 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await expect(choice('SC-4 Customer 4')).not.toBeChecked()
   await row(4).tap()
   await choice('SC-1 Customer 1').tap()
-  await page.getByRole('button', { name: 'Mark read' }).tap()
-  await expect(page.getByText('2, 0')).toBeVisible()
+  await page.getByRole('button', { name: 'Delete chosen' }).tap()
+  await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).tap()
+  await expect(row(4)).toHaveCount(0)
+  await expect(row(3)).toBeInViewport()
+  await expect(page.getByText('4997 contracts')).toBeVisible()
   await page.getByRole('button', { name: 'Select all' }).tap()
   await expect(choice('SC-5 Customer 5')).toBeChecked()
-  await page.getByRole('button', { name: 'Exit' }).tap()
-  await expect(choice('SC-1 Customer 1')).toHaveCount(0)
-  await expect(scroller.locator('.highlighted')).toHaveCount(0)
+  await page.goBack()
+  await expect(choice('SC-5 Customer 5')).toHaveCount(0)
+  await expect(row(5)).toBeInViewport()
 })
 
 test('pages come in time, and a failed one on demand', async ({ page, gallery }) => {
   const scroller = await open(page, gallery, 'List', { rows: 120 })
-  const fails = page.getByLabel('The server fails')
+  const fails = page.getByLabel('Fail')
   const scrollTo = (top: number) => scroller.evaluate((list, y) => list.scrollTo(0, y), top)
-  const rows = page.getByRole('listitem')
+  const rows = scroller.getByRole('listitem')
   const setSize = () => rows.first().getAttribute('aria-setsize')
 
   await expect.poll(setSize).toBe('50')
@@ -107,13 +115,13 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await expect(scroller.getByRole('alert')).toContainText('The server cannot be reached')
   await expect(rows.filter({ hasText: 'SC-50' })).toBeInViewport()
   await fails.uncheck()
-  await page.getByRole('button', { name: 'Tap to try again' }).tap()
+  await scroller.getByRole('button', { name: 'Tap to try again' }).tap()
   await expect.poll(setSize).toBe('100')
   await expect(rows.filter({ hasText: 'SC-50' })).toBeInViewport()
   await scrollTo(1e6)
   await expect.poll(setSize).toBe('120')
   await scrollTo(1e6)
-  await expect(page.getByText('No more data')).toBeInViewport()
+  await expect(scroller.getByText('No more data')).toBeInViewport()
   await expect(rows.filter({ hasText: 'SC-120' })).toBeInViewport()
   expect(await rows.count()).toBeLessThan(50)
 
@@ -146,47 +154,112 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await expect(rows.filter({ hasText: 'SC-1C' })).toBeInViewport()
   await expect(page.getByRole('button', { name: 'Back to top' })).toHaveCount(0)
 
+  await page.getByRole('button', { name: 'Add' }).tap()
   await touch(page, { x: 200, y: 150 }, { x: 200, y: 200 })
   await expect(page.getByText('Refreshing...')).toHaveCount(0)
   await touch(page, { x: 200, y: 150 }, { x: 200, y: 250 })
   await expect(page.getByText('Refreshing...')).toBeVisible()
   await expect(page.getByText('Refreshed')).toBeVisible()
   await expect.poll(setSize).toBe('50')
+  await expect(rows.first()).toContainText('SC-121')
 
   await fails.check()
   await page.getByRole('button', { name: 'Refresh' }).press('Enter')
   await expect(page.getByText('Refreshing...')).toBeVisible()
-  await expect(scroller.getByRole('alert')).toContainText('The server cannot be reached')
+  await expect(page.getByRole('alert')).toContainText('The server cannot be reached')
   await expect(page.getByText('Refreshed')).toHaveCount(0)
+  await expect(rows.first()).toBeInViewport()
+
+  // Another question has no use for the old rows.
+  await page.getByRole('button', { name: 'All customers' }).tap()
+  await page.getByRole('button', { name: 'Customer 2' }).tap()
+  await expect(scroller.getByRole('alert')).toContainText('The server cannot be reached')
   await expect(rows).toHaveCount(0)
 })
 
-test('the head and the first column of a table stay', async ({ page, gallery }) => {
-  const scroller = await open(page, gallery, 'Table')
-  const place = async (role: 'cell' | 'columnheader', name: string) => {
-    const box = await page.getByRole(role, { name, exact: true }).boundingBox()
-    return { x: Math.round(box?.x ?? NaN), y: Math.round(box?.y ?? NaN) }
-  }
-  await expect(page.getByRole('cell', { name: 'SC-1', exact: true })).toBeVisible()
-  const head = await place('columnheader', 'Amount')
-  await scroller.evaluate((table) => table.scrollTo(120, 1000))
-  await expect.poll(() => place('columnheader', 'Amount')).toEqual({ x: head.x - 120, y: head.y })
-  const seen = page.getByRole('cell', { name: 'SC-25', exact: true })
-  await expect(seen).toBeInViewport()
-  expect((await place('cell', 'SC-25')).x).toBe(0)
-  expect((await place('columnheader', 'Number')).x).toBe(0)
+test('a search tells when it finds nothing', async ({ page, gallery }) => {
+  const scroller = await open(page, gallery, 'Search page', { rows: 3 })
+  await expect(scroller.getByRole('listitem')).toHaveCount(3)
+  await page.locator('header').getByRole('searchbox').fill('Nobody')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Nothing found')).toBeVisible()
+})
 
-  await seen.tap()
-  await expect(page.getByRole('row', { name: 'SC-25 ' })).toHaveClass(/selected/)
+test('a conversation opens at its end and grows upwards', async ({ page, gallery }) => {
+  const scroller = await open(page, gallery, 'Conversation')
+  const message = (text: string) =>
+    scroller.getByRole('listitem').filter({ hasText: new RegExp(`^${text}( |$)`) })
+  await expect(message('Message 10000')).toBeInViewport()
+
+  // Older messages come on top of those that are read, and new ones below them; nothing jumps.
+  const top = (text: string) =>
+    message(text).evaluate((element) => Math.round(element.getBoundingClientRect().top))
+  await scroller.evaluate((list) => list.scrollBy(0, -1e6))
+  await expect
+    .poll(() => scroller.getByRole('listitem').first().getAttribute('aria-setsize'))
+    .toBe('100')
+  const seen = await scroller.evaluate((list) => {
+    const rows = [...list.querySelectorAll('[role=listitem]')]
+    const row = rows.find((element) => element.getBoundingClientRect().top > 300)
+    return /Message \d+/.exec(row?.textContent ?? '')?.[0] ?? ''
+  })
+  const before = await top(seen)
+  await page.getByRole('button', { name: 'Push' }).tap()
+  await scroller.evaluate((list) => list.scrollBy(0, -40))
+  await expect.poll(() => top(seen)).toBe(before + 40)
+  await page.waitForTimeout(400)
+  expect(await top(seen)).toBe(before + 40)
+
+  // Whoever is at the end sees what comes.
+  await scroller.evaluate((list) => list.scrollTo(0, 0))
+  await expect(message('Pushed')).toBeInViewport()
+  await page.getByRole('searchbox', { name: 'Message' }).fill('Sent')
+  await page.keyboard.press('Enter')
+  await expect(message('Sent')).toBeInViewport()
+})
+
+test.describe('on a tablet', () => {
+  test.use({ viewport: { width: 800, height: 1024 } })
+
+  test('rows are a table whose head and first column stay', async ({ page, gallery }) => {
+    const scroller = await open(page, gallery, 'List')
+    const place = async (role: 'cell' | 'columnheader', name: string) => {
+      const box = await page.getByRole(role, { name, exact: true }).boundingBox()
+      return { x: Math.round(box?.x ?? NaN), y: Math.round(box?.y ?? NaN) }
+    }
+    await expect(page.getByRole('cell', { name: 'SC-1', exact: true })).toBeVisible()
+    const head = await place('columnheader', 'Amount')
+    await scroller.evaluate((table) => table.scrollTo(120, 1000))
+    await expect.poll(() => place('columnheader', 'Amount')).toEqual({ x: head.x - 120, y: head.y })
+    const seen = page.getByRole('cell', { name: 'SC-25', exact: true })
+    await expect(seen).toBeInViewport()
+    expect((await place('cell', 'SC-25')).x).toBe(0)
+    expect((await place('columnheader', 'Number')).x).toBe(0)
+
+    await seen.tap()
+    await expect(page.getByText('Opened 25')).toBeVisible()
+    await expect(page.getByRole('row', { name: 'SC-25 ' })).toHaveClass(/opened/)
+
+    const { x, y } = await place('cell', 'SC-26')
+    await touch(page, { x: x + 20, y: y + 20 }, { x: x + 20, y: y + 20 }, { rest: 700 })
+    await seen.tap()
+    await page.getByRole('button', { name: 'Delete chosen' }).tap()
+    await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).tap()
+    await expect(seen).toHaveCount(0)
+  })
 })
 
 test.describe('on a wide screen', () => {
-  test.use({ viewport: { width: 800, height: 740 }, isMobile: false })
+  test.use({ viewport: { width: 1400, height: 960 }, isMobile: false, hasTouch: false })
 
-  test('the last column takes what is left', async ({ page, gallery }) => {
-    await open(page, gallery, 'Table')
+  test('the columns share what is left', async ({ page, gallery }) => {
+    await open(page, gallery, 'List')
+    await expect(page.getByRole('columnheader')).toHaveCount(6)
     const boxes = await page.getByRole('columnheader').all()
-    const widths = await Promise.all(boxes.map(async (box) => (await box.boundingBox())?.width))
-    expect(widths).toEqual([110, 200, 140, 310])
+    const widths = await Promise.all(
+      boxes.map(async (box) => (await box.boundingBox())?.width ?? 0),
+    )
+    expect(widths.reduce((sum, width) => sum + width)).toBeCloseTo(1360, 0)
+    expect((widths[1] ?? 0) / (widths[0] ?? 1)).toBeCloseTo(200 / 110)
   })
 })

@@ -20,6 +20,8 @@ test.describe('on a phone', () => {
     await terms.getByRole('link', { name: '隐私政策' }).or(terms.getByText('《隐私政策》')).click()
     await expect(page.frameLocator('iframe').getByRole('heading').first()).toBeVisible()
     await page.goBack()
+    await terms.getByRole('button', { name: '不同意' }).click()
+    await terms.getByRole('button', { name: '重新阅读' }).click()
     await terms.getByRole('button', { name: '同意并开始使用' }).click()
 
     for (const name of ['模块齐全', '功能强大', '操作简便']) {
@@ -29,11 +31,13 @@ test.describe('on a phone', () => {
     await page.getByRole('button', { name: '开始使用' }).click()
 
     await page.getByRole('button', { name: '登录' }).click()
-    await expect(page.getByRole('alert')).toBeVisible()
+    const complaint = page.getByRole('alert').filter({ hasText: '协议' })
+    await expect(complaint).toBeVisible()
     expect(erp.requests.filter(({ path }) => path === 'login')).toHaveLength(0)
     await signIn(page)
     for (const name of ['工作台', '模块', '消息', '我的'])
       await expect(tab(page, name)).toBeVisible()
+    await expect(complaint).toBeHidden({ timeout: 500 })
 
     await page.reload()
     await tab(page, '我的').click()

@@ -68,6 +68,18 @@ test('a page that dies while it writes leaves whole transactions', async ({ cont
   ])
 })
 
+test('files that the system closes under the page are opened anew', async ({ context }) => {
+  const page = await openPage(context)
+  await work(page, [...tables, ...inserts(3)], counts)
+  await page.workers()[0]?.evaluate(() => {
+    const closed = () => {
+      throw new DOMException('The file is closed', 'InvalidStateError')
+    }
+    Object.assign(FileSystemSyncAccessHandle.prototype, { read: closed, write: closed })
+  })
+  expect(await work(page, inserts(1), counts)).toEqual([{ a: 4, b: 4 }])
+})
+
 test('a damaged file gives way to a new one', async ({ context }) => {
   const page = await openPage(context)
   await work(page, [...tables, ...inserts(1)], counts)

@@ -1,7 +1,7 @@
 import { call, Refusal, type Area } from '../calls.ts'
 import { company, departments, positions } from '../data/company.ts'
 import { authorityOf, modulesOf } from '../data/rights.ts'
-import { managementScopes, users, type User } from '../data/users.ts'
+import { managementScopes, manages, users, type User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 
 export default (store: Store): Area => ({
@@ -71,16 +71,4 @@ function managementScope(user: User) {
       ? Object.fromEntries(managed.map(({ code, role }) => [code, authorityOf(role)]))
       : {},
   }
-}
-
-function manages(user: User, other: User): boolean {
-  if (user.scope === 'all') return true
-  if (user.scope === 'department') return isWithin(other.departmentId, user.departmentId)
-  return user.managed.includes(other.code)
-}
-
-function isWithin(departmentId: number, ancestorId: number): boolean {
-  if (departmentId === ancestorId) return true
-  const parent = departments.find(({ id }) => id === departmentId)?.parentId
-  return parent !== undefined && isWithin(parent, ancestorId)
 }

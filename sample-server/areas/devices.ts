@@ -1,4 +1,4 @@
-import { call, malformedField, openCall, Refusal, type Area } from '../calls.ts'
+import { call, malformedField, openCall, QuietRefusal, Refusal, type Area } from '../calls.ts'
 import type { Account, Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 
@@ -8,7 +8,7 @@ export default (store: Store): Area => ({
     ({ body: { device_id, name, mobile, device_type, remark } }) => {
       const bindings = store.deviceBindings
       if (bindings.some((item) => item.device_id === device_id && item.status !== 2)) {
-        throw new Refusal(409, {
+        throw new QuietRefusal(409, {
           zh: '该设备已申请或已绑定',
           en: 'This device is bound or has applied already',
         })
@@ -62,5 +62,5 @@ function requireAdministrator({ user }: Account) {
 function findBinding({ deviceBindings }: Store, id: number, deviceId: string) {
   const binding = deviceBindings.find((item) => item.id === id && item.device_id === deviceId)
   if (binding) return binding
-  throw new Refusal(404, { zh: '没有这条绑定记录', en: 'There is no such binding' })
+  throw new QuietRefusal(404, { zh: '没有这条绑定记录', en: 'There is no such binding' })
 }

@@ -82,6 +82,17 @@ export default (store: Store): Area => {
       },
     },
 
+    // Answers the key of a picture that a record has in one of its fields.
+    '/file/field-image': {
+      method: 'GET',
+      answer({ query }) {
+        const key = query.get('image_str') ?? ''
+        const product = products.find(({ id }) => key === `product-${id}`)
+        if (product) return svgReply(productPicture(product))
+        throw new Refusal(404, { zh: '没有这张图片', en: 'There is no such picture' })
+      },
+    },
+
     '/file/brand-image': {
       method: 'GET',
       answer: ({ query }) => ({ type: 'image/bmp', content: drawBrand(Number(query.get('id'))) }),

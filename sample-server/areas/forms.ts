@@ -1,6 +1,8 @@
+import { mayUseField } from '../bills/rights.ts'
 import { call, isMap, Refusal, type Area } from '../calls.ts'
 import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
-import { modules, type StoredForm } from '../data/forms/index.ts'
+import { groupsOf, modules, type StoredForm } from '../data/forms/index.ts'
+import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 
 const EVERYBODY = -1
@@ -42,7 +44,18 @@ export default (store: Store): Area => {
         return form ? onAllDevices(form) : []
       },
     ),
-    'customize/field-list': call({ field_list: 'list' }, () => []),
+    'customize/field-list': call({ field_list: 'list' }, ({ body, account }) =>
+      answerFieldList(
+        store.forms.filter(({ kind }) => kind === 4),
+        body.field_list,
+        account.user,
+      ),
+    ),
+    'customize/fields': call({ id: 'integer' }, ({ body, account }) => {
+      const tables = modules.flatMap(({ main }) => groupsOf(main)).flatMap((g) => g.customTables)
+      const table = tables.find(({ id }) => id === body.id)
+      return table ? definitionsOf(table, account.user) : []
+    }),
   }
 
   function formsOf(schemeId: number) {
@@ -57,15 +70,12 @@ export default (store: Store): Area => {
       own.find((form) => form.name === name && form.style === style)
 
     area[`${module}/structure`] = call({}, () => toStructure(main))
-    area[`${module}/field-list`] = call({ field_list: 'list' }, ({ body }) =>
-      body.field_list.filter(isMap).flatMap(({ name, style }) => {
-        const form = find(name, style)
-        return form ? { name, style, data: form.fields.map(toDefinition) } : []
-      }),
+    area[`${module}/field-list`] = call({ field_list: 'list' }, ({ body, account }) =>
+      answerFieldList(own, body.field_list, account.user),
     )
-    area[`${module}/field`] = call({ name: 'text', style: 'integer' }, ({ body }) => {
+    area[`${module}/field`] = call({ name: 'text', style: 'integer' }, ({ body, account }) => {
       const form = find(body.name, body.style)
-      if (form) return form.fields.map(toDefinition)
+      if (form) return definitionsOf(form, account.user)
       throw new Refusal(404, {
         zh: `没有表单 ${body.name}`,
         en: `There is no form ${body.name}`,
@@ -78,17 +88,27 @@ export default (store: Store): Area => {
   return area
 }
 
+const definitionsOf = ({ fields }: { fields: Field[] }, user: User) =>
+  fields.filter((field) => mayUseField(user, field)).map(toDefinition)
+
+function answerFieldList(forms: StoredForm[], wanted: unknown[], user: User) {
+  return wanted.filter(isMap).flatMap(({ name, style }) => {
+    const form = forms.find((other) => other.name === name && other.style === style)
+    return form ? { name, style, data: definitionsOf(form, user) } : []
+  })
+}
+
 function select(forms: StoredForm[], wanted?: unknown[] | null) {
   if (!wanted) return forms
   const ids = new Set(wanted.filter(isMap).map(({ form_id }) => form_id))
   return forms.filter(({ id }) => ids.has(id))
 }
 
-function toVersion({ id, moduleId, schemeId, style, version }: StoredForm) {
+function toVersion({ id, kind, moduleId, schemeId, style, version }: StoredForm) {
   return {
     scheme_id: schemeId,
     form_type: style === 1 ? '04' : '02',
-    form_type_ex: 0,
+    form_type_ex: kind,
     module_id: moduleId,
     form_id: id,
     edit_num: version,
@@ -99,7 +119,7 @@ function toItem(form: StoredForm, device: number) {
   const fields = form.fields.filter(({ definition }) => definition.is_visible !== false)
   return {
     form_id: form.id,
-    form_type_ex: 0,
+    form_type_ex: form.kind,
     data: fields.map((field, index) => ({
       ...toLayoutField(form, field, index),
       ...placeOf(field, fields, device),
@@ -139,7 +159,7 @@ function toLayoutField(form: StoredForm, field: Field, index: number) {
     height: 1,
     row_num: 1,
     col_num: 1,
-    form_type_ex: 0,
+    form_type_ex: form.kind,
     is_read_only: Number(is_readonly ?? false),
     group_name: field.group,
     is_must_input: Number(required ?? false),
@@ -149,15 +169,49 @@ function toLayoutField(form: StoredForm, field: Field, index: number) {
 }
 
 /** What a module's structure tells of a table and of those below it. */
-function toStructure({ name, caption, forms, sub }: FormGroup): object {
+function toStructure(group: FormGroup): object {
+  const { name, caption, forms, sub, customTables, customForms, structure } = group
   const idOf = (style: number) => forms.find((form) => form.style === style)?.id ?? 0
   return {
     name,
     caption: caption.zh,
+    caption_detail: '',
+    catalog_id: 0,
+    id_field_name: 'ID',
     form_id: idOf(0),
     form_id_edit: idOf(1),
     form_id_detail: idOf(2),
     form_id_detail_view: idOf(3),
-    sub: { fix_form: sub.map(toStructure), customize_table: [], customize_form: [] },
+    log_kind: 0,
+    func_id: 0,
+    func_id_edit: 0,
+    funct_id_detail: 0,
+    func_id_detail_view: 0,
+    edit_visible: '1',
+    detail_visible: '1',
+    ...structure,
+    sub: {
+      fix_form: sub.map(toStructure),
+      customize_table: customTables.map((table) => ({
+        id: table.id,
+        customize_table: table.name,
+        caption: table.name,
+        caption_detail: '',
+        show_mode: table.showMode,
+        is_readonly: '0',
+        buttons: { add: true, delete: true, import: false, save: true, copy: true },
+      })),
+      customize_form: customForms.map((form) => ({
+        id: form.id,
+        customize_form: form.kind,
+        form_desc: form.caption,
+        caption: form.caption,
+        caption_detail: '',
+        catalog_id: form.id,
+        is_readonly: '0',
+        edit_visible: '1',
+        detail_visible: '1',
+      })),
+    },
   }
 }

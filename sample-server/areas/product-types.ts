@@ -4,6 +4,7 @@ import { products } from '../data/products.ts'
 import { users } from '../data/users.ts'
 
 const OWN = '1'
+const CUSTOMER = '2'
 
 export default (): Area => ({
   'product/type': call(
@@ -17,6 +18,7 @@ export default (): Area => ({
       op_code: 'text?',
     },
     ({ body, account }) => {
+      if (body.owner_type === CUSTOMER) return customerFolders(body.product_type_id)
       if (body.is_custom || !['0', OWN].includes(body.owner_type)) return []
       const isOffered = ({ owner, shared }: ProductTypeRow) => {
         if (body.owner_type !== OWN) return !owner
@@ -46,5 +48,18 @@ function toRow({ id, parentId, name, owner = '', shared = false }: ProductTypeRo
     schemeid: 0,
     autonumpowerid: id,
     childcount: productTypes.filter((type) => type.parentId === id).length,
+  }
+}
+
+/** The first level of a customer's folders comes with the kinds of customers. */
+function customerFolders(parentId: number) {
+  const folders = productTypes.filter(({ area }) => area).map(toRow)
+  if (parentId > 0) return []
+  return {
+    product_type: folders.map((folder) => ({ ...folder, ownertype: CUSTOMER, childcount: 0 })),
+    cust_type: [
+      { id: 1, typename: '进口商' },
+      { id: 2, typename: '批发商' },
+    ],
   }
 }

@@ -4,6 +4,7 @@ import { countries } from './countries.ts'
 import { currencies, currencyId } from './currencies.ts'
 import { customers } from './customers.ts'
 import { ports } from './ports.ts'
+import { productTypes } from './product-types.ts'
 import { products } from './products.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
@@ -51,6 +52,12 @@ const list = (name: string, caption: string, entries: Record<string, string>) =>
     Object.entries(entries).map(([code, text]) => ({ code, name: text })),
   )
 
+/** A list whose texts the records keep. */
+const texts = (name: string, caption: string, entries: string[]) =>
+  dictionary(name, caption, () => entries.map((text, index) => ({ code: index + 1, name: text })), {
+    savesKeys: false,
+  })
+
 const named = (records: { code: string; name: Text }[]) => () =>
   records.map(({ code, name }) => ({ code, name: name.zh }))
 
@@ -73,13 +80,25 @@ export const makeDictionaries = (): Dictionary[] => [
   list('DictExecStatus', '执行状态', { 0: '未执行', 1: '执行中', 2: '已完成', 3: '已终止' }),
   list('DictStatus', '状态', { 0: '停用', 1: '启用' }),
   list('DictCustType', '客户类型', {
-    importer: '进口商',
-    wholesaler: '批发商',
-    retailer: '零售商',
-    'chain store': '连锁店',
-    'online shop': '网店',
+    1: '进口商',
+    2: '批发商',
+    3: '零售商',
+    4: '连锁店',
+    5: '网店',
   }),
-  list('DictProductDir', '产品类型', { 1: '厨房用品', 2: '园艺用品' }),
+  list('DictProductImageType', '图片类型', { 1: '主图', 2: '细节图', 3: '包装图' }),
+  list('DictBoxModel', '装箱方式', { 1: '整箱', 2: '拼箱' }),
+  texts('DictPayMode', '付款方式', ['电汇', '信用证', '付款交单', '承兑交单']),
+  texts('DictTradeMode', '贸易方式', ['一般贸易', '来料加工', '进料加工']),
+  texts('DictTrafficMode', '运输方式', ['海运', '空运', '铁路运输', '快递']),
+  texts('DictBatchMode', '分批装运', ['允许', '不允许']),
+  texts('DictTransferMode', '转运', ['允许', '不允许']),
+  dictionary(
+    'DictProductDir',
+    '产品类型',
+    () => productTypes.map(({ id, parentId, name }) => ({ id, parentid: parentId, name: name.zh })),
+    { keyField: 'ID', filterField: 'ParentID' },
+  ),
   list('DictPaymentType', '付款类型', { 101: '预付款', 201: '货款', 301: '运费', 302: '佣金' }),
   list('DictColor', '颜色', { 1: '红色', 2: '蓝色', 3: '绿色', 4: '银色', 5: '黑色' }),
   dictionary('DictCompany', '公司', () => [{ id: company.id, name: company.name.zh }], {
@@ -134,7 +153,7 @@ export const makeDictionaries = (): Dictionary[] => [
       })),
     { filterField: 'Country' },
   ),
-  dictionary('DictUnit', '单位', named(units)),
+  dictionary('DictNumUnt', '单位', named(units)),
   dictionary('DictPriceTerm', '价格条款', named(tradeTerms)),
   dictionary(
     'DictSettleMode',
@@ -198,6 +217,9 @@ export const makeDictionaries = (): Dictionary[] => [
     () =>
       products.map(({ id, code, name, specs, unit, fobPrice }) => ({
         id,
+        productid: id,
+        productspecid: specs[0]?.id ?? 0,
+        recguid: `spec-${specs[0]?.id}`,
         code,
         specno: specs[0]?.code ?? '',
         name: name.zh,
@@ -215,6 +237,7 @@ export const makeDictionaries = (): Dictionary[] => [
         specs.map((spec) => ({
           productspecid: spec.id,
           productid: id,
+          recguid: `spec-${spec.id}`,
           specno: spec.code,
           barcode: spec.barCode,
           goodsspec: spec.size,

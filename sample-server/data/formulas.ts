@@ -4,11 +4,11 @@ const goods = '{ContractProductInfo.FTWriteProduct1}'
 /** The formulas of sales contracts by the fields that they fill. */
 const saleFormulas = {
   [`${goods}.[amount]`]: `${goods}.[goodsnum] * ${goods}.[price]`,
-  [`${goods}.[boxnum]`]: `// the last carton may be half empty\r
-IIF(${goods}.[packnum] = 0, 0, CEILING(${goods}.[goodsnum] / ${goods}.[packnum]))`,
-  [`${head}.[amount]`]: `SUM(${goods}.[amount])`,
+  [`${goods}.[piecenum]`]: `// the last carton may be half empty\r
+IIF(${goods}.[packagenum] = 0, 0, CEILING(${goods}.[goodsnum] / ${goods}.[packagenum]))`,
+  [`${head}.[contractmoney]`]: `SUM(${goods}.[amount])`,
   // A currency counts as what one unit of it is worth.
-  [`${head}.[exchangerate]`]: `${head}.[currency]`,
+  [`${head}.[exchangerate]`]: `${head}.[moneykindid]`,
 }
 
 /** As the wire has them. The kind is that of the page that a formula is for. */

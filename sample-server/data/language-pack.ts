@@ -3,7 +3,8 @@ import { departments, positions } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
 import { groupNames } from './forms/form.ts'
-import { makeForms } from './forms/index.ts'
+import { groupsOf, makeForms } from './forms/index.ts'
+import { billModules } from './modules/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
@@ -12,6 +13,10 @@ import { units } from './units.ts'
 export const languagePack: Text[] = [
   ...groupNames,
   ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
+  ...billModules.flatMap(({ main, boxes }) => [
+    ...groupsOf(main).map(({ caption }) => caption),
+    ...boxes.map(({ name }) => name),
+  ]),
   ...[
     departments,
     Object.values(positions),

@@ -1,9 +1,11 @@
-import { positions } from './company.ts'
-import { shortScheme } from './forms/index.ts'
+import { departments, positions } from './company.ts'
 import type { RoleName } from './rights.ts'
 
 /** Every sample user signs in with it. */
 export const samplePassword = 'demo123'
+
+/** The scheme of those who want short forms. */
+export const shortScheme = 2
 
 /** Whose records a user may see besides his own; in the order of their numbers on the wire. */
 export const managementScopes = ['none', 'all', 'department', 'range', 'custom'] as const
@@ -89,3 +91,16 @@ export const users: User[] = [
   user(25, 'hejia', '贺佳', 'Holly He', 13, 'assistant', 'office'),
   user(26, 'sunyu', '孙宇', 'Simon Sun', 13, 'manager', 'office', 'department'),
 ]
+
+/** Whether the one looks after the work of the other. */
+export function manages(user: User, other: User): boolean {
+  if (user.scope === 'all') return true
+  if (user.scope === 'department') return isWithin(other.departmentId, user.departmentId)
+  return user.managed.includes(other.code)
+}
+
+function isWithin(departmentId: number, ancestorId: number): boolean {
+  if (departmentId === ancestorId) return true
+  const parent = departments.find(({ id }) => id === departmentId)?.parentId
+  return parent !== undefined && isWithin(parent, ancestorId)
+}

@@ -123,33 +123,19 @@ class DictionaryCache {
     definition: DictionaryDefinition,
     { filterValue = '', pageCounts, signal, ...query }: DictionaryPageQuery = {},
   ): Promise<readonly DictionaryItem[]> {
-    const parents = filterValue.split(';').map((id) => Number.parseInt(id, 10) || 0)
-    // The server takes one parent at a time.
-    const pages = await Promise.all(
-      parents.map(async (parent_id) => {
-        const counts: PageCounts = { row_count: 0, page_count: 0 }
-        const data = {
-          dict_name: definition.dict_name,
-          filter: query.search ?? '',
-          extra: query.extra ?? '',
-          import_detail_id: query.importDetailId ?? 0,
-          parent_id,
-          page_size: PAGE_SIZE,
-          page_index: query.pageIndex ?? 1,
-        }
-        const path = 'dictionary/fetch-data'
-        const rows = await this.session.loadDataList(path, { data, pageCounts: counts, signal })
-        return { rows, counts }
-      }),
-    )
-    if (pageCounts) {
-      const counts = pages.map((page) => page.counts)
-      pageCounts.row_count = counts.reduce((sum, { row_count }) => sum + row_count, 0)
-      pageCounts.page_count = Math.max(...counts.map(({ page_count }) => page_count))
+    const data = {
+      dict_name: definition.dict_name,
+      filter: query.search ?? '',
+      extra: query.extra ?? '',
+      import_detail_id: query.importDetailId ?? 0,
+      parent_id: Number.parseInt(filterValue, 10) || 0,
+      page_size: PAGE_SIZE,
+      page_index: query.pageIndex ?? 1,
     }
+    const path = 'dictionary/fetch-data'
+    const rows = await this.session.loadDataList(path, { data, pageCounts, signal })
     const [key, value] = searchColumns[definition.dict_name.toLowerCase()] ?? ['id', 'name']
-    return pages
-      .flatMap(({ rows }) => rows)
+    return rows
       .filter(isJsonMap)
       .map((row) => ({ key: textOf(row[key]), value: textOf(row[value]), filter: '', extra: row }))
   }

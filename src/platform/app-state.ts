@@ -23,7 +23,8 @@ export async function sendAppToBackground(): Promise<boolean> {
   return true
 }
 
-export function exitApp() {
+/** Ends the app. Answers false in a browser, where only the user can close the page. */
+export function exitApp(): boolean {
   if (isNative) void nativeDevice.endProcess()
-  else location.replace('about:blank')
+  return isNative
 }

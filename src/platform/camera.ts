@@ -72,11 +72,20 @@ export class Camera {
 }
 
 /**
- * Starts the camera with the id, else one that looks away from the user. `width` is the wanted width of its picture.
- * The system asks the user for permission when it has to.
+ * By name, the best first: cameras that change between their lenses by themselves. One with a single lens shows small
+ * labels blurred, since it has to come too near to them.
+ */
+const severalLenses = [/triple|三/i, /dual wide|双广角|雙廣角/i, /^camera2? 0, facing back$/]
+
+/** Known once a camera has been opened: before that the system gives no names. */
+let bestCamera: string | undefined
+
+/**
+ * Starts the camera with the id, else the best one that looks away from the user. `width` is the wanted width of its
+ * picture. The system asks the user for permission when it has to.
  */
 export async function openCamera({
-  id,
+  id = bestCamera,
   width,
   signal,
 }: {
@@ -93,10 +102,19 @@ export async function openCamera({
       throw new CameraError(failures[String(name)] ?? 'busy', { cause: error })
     })
   const camera = new Camera(film)
-  if (!signal?.aborted) return camera
-  // Nobody waits for it any more.
+  if (!id) bestCamera = await findBestCamera()
+  const isBest = id || !bestCamera || bestCamera === camera.id
+  if (isBest && !signal?.aborted) return camera
   camera.close()
-  throw signal.reason
+  // Nobody waits for it any more.
+  signal?.throwIfAborted()
+  return openCamera({ width, signal })
+}
+
+async function findBestCamera() {
+  const cameras = await cameraDevices()
+  const found = severalLenses.map((name) => cameras.find(({ label }) => name.test(label)))
+  return found.find(Boolean)?.deviceId
 }
 
 const failures: Record<string, CameraFailure> = {
@@ -108,8 +126,12 @@ const failures: Record<string, CameraFailure> = {
 
 /** The ids of the device's cameras; known only once one of them has been opened. */
 export async function listCameras(): Promise<string[]> {
+  return (await cameraDevices()).map(({ deviceId }) => deviceId)
+}
+
+async function cameraDevices() {
   const devices = await navigator.mediaDevices.enumerateDevices()
-  return devices.filter(({ kind }) => kind === 'videoinput').map(({ deviceId }) => deviceId)
+  return devices.filter(({ kind }) => kind === 'videoinput')
 }
 
 /** The picture that a film shows at this moment. */

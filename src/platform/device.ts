@@ -18,10 +18,18 @@ export const nativeDevice = registerPlugin<{
   /** Android leaves the version's name out, iOS the SDK level. */
   getInfo(): Promise<Partial<DeviceInfo>>
   endProcess(): Promise<void>
+  clearPictures(): Promise<void>
+  /** On Android only. */
+  setNavigationBarIcons(options: { light: boolean }): Promise<void>
 }>('Device')
 
 // By SDK level, from 21 on.
 const androidVersions = '5.0 5.1 6.0 7.0 7.1 8.0 8.1 9 10 11 12 12L 13 14 15 16'.split(' ')
+
+/** Removes the copies of pictures that the page has shown; a browser looks after its own. */
+export async function clearShownPictures() {
+  if (isNative) await nativeDevice.clearPictures()
+}
 
 let deviceInfo: Promise<DeviceInfo> | undefined
 

@@ -5,7 +5,7 @@ import type { FormulaValue } from '@/formulas/language/values'
 // As in the built app: while one develops, Vue checks more.
 process.env.NODE_ENV = 'production'
 const { compileExpression } = await import('@/formulas/language/evaluate')
-const { parseFormula } = await import('@/formulas/language/parser')
+const { parseFormulaExpression } = await import('@/formulas/language/parser')
 const { parseFormulaDefinition } = await import('@/formulas/definitions')
 const { FormulaEngine } = await import('@/formulas/engine')
 const { defineFormulas, fieldsOfType, TestBlock } = await import('@/formulas/test-bill')
@@ -48,7 +48,7 @@ const scope = {
 }
 
 const languages = {
-  formulas: (text: string) => compileExpression(parseFormula(text), scope),
+  formulas: (text: string) => compileExpression(parseFormulaExpression(text), scope),
   'expr-eval-fork': (text: string) => {
     const parsed = library.parse(text)
     return (): FormulaValue => parsed.evaluate(values)
@@ -153,7 +153,7 @@ const goods = new TestBlock('g', fieldsOf('g', Object.keys(productOf(0))))
 const contract = new TestBlock('h', fieldsOf('h', ['rate', 'freight']))
 contract.childBlocks = [goods]
 const head = contract.addRow({ rate: 7, freight: 1000, signed: '2024-01-01' })
-contract.currentRow = head
+contract.currentRowModel = head
 const engine = new FormulaEngine(contract, 170001, 1700)
 await engine.start(defineFormulas(formulas).map(parseFormulaDefinition))
 
@@ -167,14 +167,16 @@ function checkTotal(cents: number) {
 
 const imports: number[] = []
 for (let round = 0; round < 10; round += 1) {
-  goods.table.rows.clear()
-  goods.importState = 'running'
-  const values = Array.from({ length: ROWS }, (_, index) => {
-    const row = goods.addRow(productOf(index))
-    return Object.keys(productOf(index)).map((fieldName) => ({ block: goods, row, fieldName }))
-  }).flat()
-  const start = performance.now()
-  await goods.finishImport(values)
+  goods.table.removeAllRows()
+  let start = 0
+  await engine.calculateAfterImport(async (values) => {
+    for (let index = 0; index < ROWS; index += 1) {
+      const row = goods.addRow(productOf(index))
+      const names = Object.keys(productOf(index))
+      values.push(...names.map((fieldName) => ({ block: goods, row, fieldName })))
+    }
+    start = performance.now()
+  })
   imports.push(performance.now() - start)
   checkTotal(totalCents)
 }

@@ -112,6 +112,14 @@ report('Form of 120 fields: its first screen', ms(form.opened))
 report('  all fields', ms(form.complete))
 report('  from a key to the screen', ms(form.typed))
 
+const table = await measure((page) =>
+  page.evaluate(() =>
+    (window as unknown as { measurements: Measurements }).measurements.openTable(500, 60),
+  ),
+)
+report('500 rows of 60 fields taken up', ms(table.built), 'aim: 400 ms, 100 ms on a desktop')
+report('  every field read', ms(table.read))
+
 const entry = await measure((page) =>
   page.evaluate(() =>
     (window as unknown as { measurements: Measurements }).measurements.pickEntry(20_000),

@@ -11,6 +11,8 @@ import Gallery from './Gallery.vue'
 pages.routes = {
   '/page': { page: () => import('./SamplePage.vue') },
   '/tabs': { page: () => import('./SampleTabs.vue') },
+  '/contracts': { page: () => import('./ContractList.vue') },
+  '/conversation': { page: () => import('./ConversationPage.vue') },
   '/section': { page: () => import('./SectionPage.vue') },
 }
 

@@ -1,12 +1,18 @@
-import { initAppStore, login, session, startSignedInSession } from '@/core/session'
+import {
+  currentSession,
+  initAppStore,
+  login,
+  signInSteps,
+  startSignedInSession,
+} from '@/core/session'
 import { loadTranslationPacks } from '@/core/translations'
 import { loadDefinitions } from '@/forms/sign-in'
 
 /** For sections whose components live on a server's data. */
 export async function signInToSampleServer() {
-  if (session.signedIn) return
+  if (currentSession().signedIn) return
   await initAppStore()
-  await login('demo123', 'demo')
-  await startSignedInSession()
-  await Promise.all([loadDefinitions(), loadTranslationPacks()])
+  signInSteps.push(loadDefinitions)
+  await loadTranslationPacks()
+  await startSignedInSession(await login('demo123', 'demo'))
 }

@@ -1,4 +1,4 @@
 import { pageConfig } from '../page-config.ts'
 
-/** `npx vite -c tests/gallery/vite.config.ts`: the shared components, each in its states. */
+/** `npm run dev tests/gallery`: the shared components, each in its states. */
 export default pageConfig('tests/gallery')

@@ -1,5 +1,6 @@
 import Capacitor
 import UIKit
+import WebKit
 
 @objc(DevicePlugin)
 class DevicePlugin: CAPPlugin, CAPBridgedPlugin {
@@ -7,6 +8,7 @@ class DevicePlugin: CAPPlugin, CAPBridgedPlugin {
     let jsName = "Device"
     let pluginMethods: [CAPPluginMethod] = [
         CAPPluginMethod(name: "getInfo", returnType: CAPPluginReturnPromise),
+        CAPPluginMethod(name: "clearPictures", returnType: CAPPluginReturnPromise),
         CAPPluginMethod(name: "endProcess", returnType: CAPPluginReturnPromise)
     ]
 
@@ -22,6 +24,15 @@ class DevicePlugin: CAPPlugin, CAPBridgedPlugin {
                 "versionName": "\(device.systemName) \(device.systemVersion)",
                 "deviceId": device.identifierForVendor?.uuidString ?? ""
             ])
+        }
+    }
+
+    @objc func clearPictures(_ call: CAPPluginCall) {
+        DispatchQueue.main.async {
+            let caches: Set<String> = [WKWebsiteDataTypeDiskCache, WKWebsiteDataTypeMemoryCache]
+            WKWebsiteDataStore.default().removeData(ofTypes: caches, modifiedSince: .distantPast) {
+                call.resolve()
+            }
         }
     }
 

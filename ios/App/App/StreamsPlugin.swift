@@ -31,7 +31,7 @@ class StreamsPlugin: CAPPlugin, CAPBridgedPlugin {
     @objc func read(_ call: CAPPluginCall) {
         stream(of: call)?.read { bytes, failure in
             if let failure { return call.reject(failure.message, failure.kind) }
-            guard let bytes else { return call.resolve() }
+            guard let bytes else { return call.resolve([:]) }
             call.resolve(["data": bytes.base64EncodedString()])
         }
     }

@@ -45,10 +45,12 @@ export interface Field {
   caption: Text
   /** The group of the layout that it stands in. */
   group: string
+  /** The code of the right without which a user neither sees the field nor what it holds. */
+  right?: number
   definition: Partial<FieldDefinition>
 }
 
-type Options = Partial<FieldDefinition> & { group?: string }
+type Options = Partial<FieldDefinition> & Partial<Pick<Field, 'group' | 'right'>>
 
 /** The columns of the server's database that a kind of field is kept in. */
 const kinds = {
@@ -68,8 +70,18 @@ export const field = (
   name: string,
   zh: string,
   en: string,
-  { group = '', ...options }: Options = {},
-): Field => ({ name, caption: { zh, en }, group, definition: { ...kinds[kind], ...options } })
+  { group = '', right, ...options }: Options = {},
+): Field => ({
+  name,
+  caption: { zh, en },
+  group,
+  right,
+  definition: { ...kinds[kind], ...options },
+})
+
+/** What a record has and no form shows. */
+export const hidden = (kind: keyof typeof kinds, ...names: string[]) =>
+  names.map((name) => field(kind, name, name, name, { is_visible: false }))
 
 /** Chosen from a dictionary; the record keeps the key. */
 export const choice = (
@@ -80,16 +92,18 @@ export const choice = (
   options: Options = {},
 ) => field('text', name, zh, en, { dict_name: dictionary, ...options })
 
-/** Chosen among records: the field keeps what is shown, and the one with the underscore the record's id. */
-export const record = (...choiceOfRecord: Parameters<typeof choice>) => {
-  const [name, zh, en] = choiceOfRecord
-  return [choice(...choiceOfRecord), field('int', `_${name}`, zh, en, { is_visible: false })]
-}
+/** A record chosen for its name: the field with the underscore takes its key. */
+export const record = (...choiceOfRecord: Parameters<typeof choice>) => [
+  choice(...choiceOfRecord),
+  ...hidden('int', `_${choiceOfRecord[0]}`),
+]
 
 export interface Form {
   id: number
-  /** 0: to view, 1: to edit, 2 and 3: of a detail. */
+  /** 0: to view, 1: to edit, 2 and 3: to edit and to view a row on a page of its own. */
   style: number
+  /** 0: of the module itself, 2: of a customised table, 4: of a customised form. */
+  kind: number
   fields: Field[]
 }
 
@@ -99,20 +113,48 @@ export interface FormGroup {
   caption: Text
   forms: Form[]
   sub: FormGroup[]
+  /** The field with the id of the record that a row belongs to. */
+  master?: string
+  /** What the company has added to the module. */
+  customTables: CustomTable[]
+  customForms: CustomForm[]
+  /** What else the structure tells of it, as the wire has it. */
+  structure: Record<string, unknown>
 }
 
-/** The view and the edit form of a table with the same fields. */
+export interface CustomTable {
+  id: number
+  name: string
+  /** 1: rows below each other, 2: one card. */
+  showMode: 1 | 2
+  fields: Field[]
+}
+
+export interface CustomForm {
+  id: number
+  kind: 'attachment' | 'image' | 'bank_info'
+  caption: string
+  fields: Field[]
+}
+
+/** The view and the edit form of a table with the same fields; without fields the group has no form. */
 export const formGroup = (
   name: string,
   caption: Text,
   firstId: number,
   fields: Field[],
-  sub: FormGroup[] = [],
+  { styles = [0, 1], ...more }: Partial<FormGroup> & { styles?: number[] } = {},
 ): FormGroup => ({
   name,
   caption,
-  forms: [0, 1].map((style) => ({ id: firstId + style, style, fields })),
-  sub,
+  forms: fields.length
+    ? styles.map((style) => ({ id: firstId + style, style, kind: 0, fields }))
+    : [],
+  sub: [],
+  customTables: [],
+  customForms: [],
+  structure: {},
+  ...more,
 })
 
 export interface ModuleForms {

@@ -1,10 +1,9 @@
-import { customer } from './customer.ts'
+import { billModules } from '../modules/index.ts'
+import { shortScheme } from '../users.ts'
 import { everyEditor } from './every-editor.ts'
-import type { Field, Form, FormGroup, ModuleForms } from './form.ts'
-import { product } from './product.ts'
-import { sale } from './sale.ts'
+import type { Form, FormGroup, ModuleForms } from './form.ts'
 
-export const modules: ModuleForms[] = [customer, product, sale, everyEditor]
+export const modules: ModuleForms[] = [...billModules, everyEditor]
 
 /** A form as the server keeps it: its layout has a version, which a test may raise. */
 export interface StoredForm extends Form {
@@ -15,24 +14,59 @@ export interface StoredForm extends Form {
   schemeId: number
 }
 
-/** The layouts of this scheme show the head of sales contracts in a short form. */
-export const shortScheme = 2
-const shortSaleFields = ['custname', 'contractno', 'contractdate', 'amount']
+/** What the layouts of the scheme with short forms show of the head of sales contracts. */
+const shortSaleFields = ['custname', 'contractno', 'signdate', 'contractmoney']
 
 /** Made anew for each server. */
 export function makeForms(): StoredForm[] {
   const forms = modules.flatMap(({ moduleId, main }) =>
-    groupsOf(main).flatMap(({ name, forms: own }) =>
-      own.map((form): StoredForm => ({ ...form, moduleId, name, version: 1, schemeId: -1 })),
+    groupsOf(main).flatMap((group) =>
+      [...group.forms, ...customFormsOf(group)].map((form): StoredForm => ({
+        name: group.name,
+        ...form,
+        moduleId,
+        version: 1,
+        schemeId: -1,
+      })),
     ),
   )
-  const saleEdit = forms.find(({ moduleId, style }) => moduleId === 1700 && style === 1)
-  const short = shortSaleFields.flatMap(
-    (name) => saleEdit?.fields.find((field: Field) => field.name === name) ?? [],
-  )
-  return saleEdit ? [...forms, { ...saleEdit, fields: short, schemeId: shortScheme }] : forms
+  return [
+    ...forms,
+    ...forms
+      .filter(({ moduleId, name, style }) => moduleId === 1700 && name === 'main' && style === 1)
+      .map((form) => ({
+        ...form,
+        fields: shortSaleFields.flatMap((name) =>
+          form.fields.filter((field) => field.name === name),
+        ),
+        schemeId: shortScheme,
+      })),
+  ]
 }
 
 export function groupsOf(group: FormGroup): FormGroup[] {
   return [group, ...group.sub.flatMap(groupsOf)]
+}
+
+/** The numbers that the built-in kinds of customised forms are known by. */
+const formKinds: Record<string, number> = { bank_info: 103 }
+
+/** The forms that a company has added, under the ids that the app works out for them. */
+function customFormsOf({ customTables, customForms }: FormGroup): (Form & { name: string })[] {
+  return [
+    ...customTables.flatMap(({ id, name, fields }) =>
+      [0, 1, 2, 3].map((style) => ({ id: id * 100 + style + 1, style, kind: 2, name, fields })),
+    ),
+    ...customForms.flatMap(({ id, kind, fields }) =>
+      fields.length
+        ? [1, 2, 3, 5].map((number, style) => ({
+            id: Number(`${(formKinds[kind] ?? 0) * 100 + number}${id}`),
+            style,
+            kind: 4,
+            name: kind,
+            fields,
+          }))
+        : [],
+    ),
+  ]
 }

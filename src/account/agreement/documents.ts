@@ -1,7 +1,6 @@
 import { deployment } from '@/core/deployment'
 import { translateKey } from '@/core/translations'
-import { pages } from '@/ui/page-stack/pages'
-import { WebPageArgs } from '@/ui/page-stack/web-page-args'
+import { openWebPage } from '@/ui/page-stack/web-page-args'
 
 /** What users accept, by the translation key of its title. */
 export const documents = {
@@ -11,5 +10,5 @@ export const documents = {
 export type DocumentTitle = keyof typeof documents
 
 export function openDocument(title: DocumentTitle) {
-  return pages.push('/web', new WebPageArgs(documents[title], translateKey(title)))
+  return openWebPage(documents[title], translateKey(title))
 }

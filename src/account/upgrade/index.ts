@@ -3,32 +3,57 @@ import { translateKey } from '@/core/translations'
 import { getPackageInfo } from '@/platform/app-info'
 import { updateWay } from '@/platform/app-updates'
 import { showDialogPanel } from '@/ui/dialogs'
-import { dismissLoading, showErrorToast, showInfoToast, showLoading } from '@/ui/overlay'
-import { fetchUpgradeInfo } from './upgrade-info'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { runJob } from '@/ui/overlay/job'
+import { fetchUpgradeInfo, type UpgradeInfo } from './upgrade-info'
 import { isNewerVersion, isUpgradeVersionDeclined } from './versions'
 
-/** Whoever has just started the app first gets to see it. */
+/** Whoever has just signed in first gets to see the app. */
 const automaticDelay = 3000
 
-/** Offers a newer version of the app. The automatic check speaks only when it has one. */
-export async function checkForUpgrade({ automatic = false } = {}) {
-  if (updateWay === 'none') return
-  if (automatic) await new Promise((resolve) => setTimeout(resolve, automaticDelay))
-  else showLoading({ kind: 'custom' })
+let checked = false
+let offering = false
+
+/** Looks once in each run for a newer version, after somebody has signed in, and speaks only when there is one. */
+export async function checkForUpgradeOnce() {
+  if (checked || updateWay === 'none') return
+  checked = true
+  await new Promise((resolve) => setTimeout(resolve, automaticDelay))
   try {
     const upgrade = await fetchUpgradeInfo()
-    if (!automatic) dismissLoading({ kind: 'custom' })
-    if (!upgrade) return
-    const { version } = await getPackageInfo()
-    if (!isNewerVersion(upgrade.version, version)) {
-      if (!automatic) showInfoToast(translateKey('common.version_newest'))
-      return
-    }
-    if (automatic && (await isUpgradeVersionDeclined(upgrade.version))) return
-    const { default: dialog } = await import('./NewVersionDialog.vue')
-    void showDialogPanel(dialog, { upgrade }, { closeOnOutsideTap: false })
+    if (!upgrade || !(await isNewerThanInstalled(upgrade))) return
+    if (!(await isUpgradeVersionDeclined(upgrade.version))) await offerUpgrade(upgrade)
   } catch (error) {
     debugLog('check for upgrade: ', error)
-    if (!automatic) showErrorToast(translateKey('common.version_fetch_error'))
+    // Nobody was signed in any more, or the server could not be reached: the next sign-in looks again.
+    checked = false
+  }
+}
+
+/** Offers a newer version of the app, or tells that there is none. */
+export async function checkForUpgrade() {
+  try {
+    const upgrade = await runJob('', fetchUpgradeInfo)
+    if (!upgrade) return
+    if (await isNewerThanInstalled(upgrade)) await offerUpgrade(upgrade)
+    else showInfoToast(translateKey('common.version_newest'))
+  } catch (error) {
+    debugLog('check for upgrade: ', error)
+    showErrorToast(translateKey('common.version_fetch_error'))
+  }
+}
+
+async function isNewerThanInstalled({ version }: UpgradeInfo) {
+  return isNewerVersion(version, (await getPackageInfo()).version)
+}
+
+async function offerUpgrade(upgrade: UpgradeInfo) {
+  if (offering) return
+  offering = true
+  try {
+    const { default: dialog } = await import('./NewVersionDialog.vue')
+    await showDialogPanel(dialog, { upgrade }, { closeOnOutsideTap: false })
+  } finally {
+    offering = false
   }
 }

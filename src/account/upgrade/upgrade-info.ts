@@ -1,6 +1,5 @@
+import { currentSession } from '@/core/session'
 import { isJsonMap, textOf } from '@/core/json'
-import { getRequest } from '@/core/requests'
-import { resolveServerUrl } from '@/core/servers'
 import { getPackageInfo } from '@/platform/app-info'
 import { appCode } from './versions'
 
@@ -15,7 +14,7 @@ export interface UpgradeInfo {
 /** The version that the server offers, if it offers one that can be downloaded. */
 export async function fetchUpgradeInfo(): Promise<UpgradeInfo | undefined> {
   const app = appCode(await getPackageInfo())
-  const response = await getRequest('upgrade/check-version', {
+  const response = await currentSession().getRequest('upgrade/check-version', {
     basePath: '/',
     queryParameters: { app },
   })
@@ -25,7 +24,7 @@ export async function fetchUpgradeInfo(): Promise<UpgradeInfo | undefined> {
   return {
     version: textOf(version),
     description: textOf(description),
-    url: resolveServerUrl(textOf(url)),
+    url: currentSession().resolveServerUrl(textOf(url)),
     fileName: `zarn_${app}.apk`,
   }
 }

@@ -1,5 +1,5 @@
+import { setCurrentSession, UserSession } from '@/core/session'
 import { expect, test } from 'vitest'
-import { serverList } from '@/core/servers'
 import { startSampleServer } from '../../../sample-server/server.ts'
 import { fetchUpgradeInfo } from './upgrade-info'
 import {
@@ -41,7 +41,7 @@ test.each([
 test('a version counts as offered only with the address of its package', async () => {
   const server = await startSampleServer()
   const { port } = server
-  serverList.currentServer = { name: '', host: '127.0.0.1', port, isDefault: true, guid: '' }
+  setCurrentSession(new UserSession({ host: '127.0.0.1', port }))
   expect(await fetchUpgradeInfo()).toMatchObject({
     version: server.store.newestAppVersion,
     url: expect.stringContaining(`http://127.0.0.1:${port}/file/`),

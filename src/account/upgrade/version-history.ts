@@ -1,6 +1,6 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { isJsonMap, textOf } from '@/core/json'
-import { translateKey } from '@/core/translations'
+import { locale, translateKey } from '@/core/translations'
 import { readPackagedFile } from '@/core/translations/tables'
 import { VersionHistoryEntry } from '../page-args'
 
@@ -15,10 +15,11 @@ export async function loadVersionHistory() {
 }
 
 function parseEntry(entry: unknown) {
-  const { version, published_at, description } = isJsonMap(entry) ? entry : {}
+  const { version, published_at, description, description_en } = isJsonMap(entry) ? entry : {}
+  const english = locale.languageCode === 'en' && textOf(description_en)
   return new VersionHistoryEntry(
     textOf(version),
     parseDateTimeValue(published_at),
-    textOf(description),
+    english || textOf(description),
   )
 }

@@ -13,8 +13,10 @@ export function startLifecycle() {
     else if (Date.now() - pausedAt > longPause) fireAppEvent('appLifecycleStateResumed')
   })
   onBackKey(() => void backStack.back())
-  // The root screen never closes: back leaves it to the phone's desktop.
-  backStack.onRootBack = async () => {
-    if (await sendAppToBackground()) debugLog('返回到桌面')
-  }
+  backStack.onRootBack = backToDesktop
+}
+
+/** The root screen never closes: back leaves it to the phone's desktop. */
+async function backToDesktop() {
+  if (await sendAppToBackground()) debugLog('返回到桌面')
 }

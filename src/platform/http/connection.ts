@@ -2,6 +2,7 @@ import { openStream, StreamError, type ByteStream } from '@/platform/streams'
 
 export type HttpFailure =
   | 'connection'
+  | 'certificate'
   | 'connect_timeout'
   | 'send_timeout'
   | 'receive_timeout'
@@ -58,10 +59,10 @@ export class HttpConnection {
     return settled(this.stream.write(bytes), 'send_timeout', { timeout, signal })
   }
 
-  /** Takes in what the server says while the request is still on its way. */
-  listen() {
+  /** Waits, however long, until the server says something or hangs up. */
+  async listen() {
     this.coming = this.stream.read()
-    this.coming.catch(() => {})
+    await this.coming.catch(() => {})
   }
 
   /** The next bytes as they come, at most `limit`; nothing at the end. */
@@ -146,12 +147,16 @@ function settled<T>(
       signal?.removeEventListener('abort', cancel)
     }
     step
-      .then(resolve, (error) => {
-        if (!(error instanceof StreamError)) return reject(error)
-        reject(new HttpError(error.kind === 'timeout' ? late : 'connection', error.message))
-      })
+      .then(resolve, (error) =>
+        reject(error instanceof StreamError ? failureOf(error, late) : error),
+      )
       .finally(end)
   })
+}
+
+function failureOf({ kind, message }: StreamError, late: HttpFailure) {
+  if (kind === 'timeout') return new HttpError(late, message)
+  return new HttpError(kind === 'certificate' ? kind : 'connection', message)
 }
 
 export function readAddress(address: string): URL {

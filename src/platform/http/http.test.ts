@@ -6,7 +6,7 @@ import { HttpError, multipartBody, sendHttp, type HttpFailure, type HttpRequest 
 
 const listen = async (server: net.Server) => `http://127.0.0.1:${await listenForTest(server)}`
 
-/** A server that says exactly this to whoever has sent a request head, then hangs up. */
+/** A server that says exactly this to whoever has sent a request head, then hangs up or takes no more. */
 const saying = (answer: string, { hangUp = true } = {}) =>
   listen(
     net.createServer((socket) => {
@@ -14,6 +14,7 @@ const saying = (answer: string, { hangUp = true } = {}) =>
       socket.once('data', () => {
         socket.write(answer, 'latin1')
         if (hangUp) socket.end()
+        else socket.pause()
       })
     }),
   )
@@ -201,9 +202,13 @@ describe('large bodies', () => {
     expect(reached).toBeLessThan(0.5)
   })
 
-  test('a refused upload gets its answer although the server hangs up', async () => {
-    const url = await saying('HTTP/1.1 413 Too Large\r\nContent-Length: 3\r\n\r\nbig')
-    const response = await sendHttp({ method: 'POST', url, body: megabytes(20) })
+  test.each([
+    ['hangs up', { hangUp: true }],
+    ['takes no more of it', { hangUp: false }],
+  ])('a refused upload gets its answer although the server %s', async (_, behaviour) => {
+    const answer = 'HTTP/1.1 413 Too Large\r\nContent-Length: 3\r\n\r\nbig'
+    const url = await saying(answer, behaviour)
+    const response = await sendHttp({ method: 'POST', url, body: megabytes(40) })
     expect([response.status, response.text()]).toEqual([413, 'big'])
   })
 

@@ -65,14 +65,15 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
 
   const connection = await HttpConnection.open(url, request)
   try {
-    connection.listen()
-    await send(connection, joinBytes([head, text]), file, (sent) => {
+    const answering = connection.listen()
+    const sending = send(connection, joinBytes([head, text]), file, (sent) => {
       if (sent > head.length) request.onSendProgress?.(sent - head.length, size)
     }).catch((error: unknown) => {
       // Who refuses an upload may hang up before its end, but not without an answer.
       if (!(error instanceof HttpError) || error.kind !== 'connection') throw error
     })
-    return await receive(connection, request)
+    await Promise.race([sending, answering])
+    return await receive(connection, request, sending)
   } finally {
     connection.close()
   }
@@ -104,8 +105,11 @@ async function* blocks(start: Uint8Array<ArrayBuffer>, file: Blob) {
 async function receive(
   connection: HttpConnection,
   { onReceiveProgress, onChunk }: HttpRequest,
+  sending: Promise<void>,
 ): Promise<HttpResponse> {
   let { status, headers } = await connection.readHead()
+  // Who refuses an upload early need not take the rest of it.
+  if (status < 400) await sending
   // What the server says beforehand, such as "100 Continue".
   while (status < 200) ({ status, headers } = await connection.readHead())
 

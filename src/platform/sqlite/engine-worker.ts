@@ -1,37 +1,61 @@
 import type { EngineCall } from './engine'
 
-interface Answer {
-  id: number
+export interface EngineAnswer {
   result?: unknown
   error?: string
+  /** Nothing that this engine opens will ever work again. */
+  filesLost?: boolean
 }
 
-/** Starts the engine in a worker of its own, where it may wait for files without stopping the page. */
-export function engineInWorker() {
-  const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
-  const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>()
-  let lastId = 0
-  let failure: Error | undefined
+/** The engine in a worker of its own, where it may wait for files without stopping the page. */
+class EngineWorker {
+  private readonly worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
+  private answer = (_: EngineAnswer) => {}
+  private failure: EngineAnswer | undefined
 
-  worker.addEventListener('message', ({ data }: MessageEvent<Answer>) => {
-    const call = waiting.get(data.id)
-    waiting.delete(data.id)
-    if (data.error === undefined) call?.resolve(data.result)
-    else call?.reject(new Error(data.error))
-  })
-
-  // The script did not load: nobody will ever answer.
-  worker.addEventListener('error', ({ message }) => {
-    failure = new Error(message || 'The database engine does not start')
-    for (const { reject } of waiting.values()) reject(failure)
-  })
-
-  return (call: EngineCall) =>
-    new Promise<unknown>((resolve, reject) => {
-      if (failure) return reject(failure)
-      const id = ++lastId
-      waiting.set(id, { resolve, reject })
-      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a worker has no origin
-      worker.postMessage({ id, ...call })
+  constructor() {
+    this.worker.addEventListener('message', ({ data }) => this.answer(data))
+    // The script did not load: nobody will ever answer.
+    this.worker.addEventListener('error', ({ message }) => {
+      this.failure = { error: message || 'The database engine does not start' }
+      this.answer(this.failure)
     })
+  }
+
+  /** Waits for the answer to the one before. */
+  ask(call: EngineCall): Promise<EngineAnswer> {
+    return new Promise((resolve) => {
+      if (this.failure) return resolve(this.failure)
+      this.answer = resolve
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a worker has no origin
+      this.worker.postMessage(call)
+    })
+  }
+
+  end() {
+    this.worker.terminate()
+  }
+}
+
+export function engineInWorker() {
+  let engine = new EngineWorker()
+  let last: Promise<unknown> = Promise.resolve()
+
+  async function carryOut(call: EngineCall) {
+    let answer = await engine.ask(call)
+    if (answer.filesLost) {
+      // iPhones can take the files from an app in the background, and only a new worker gets them again.
+      engine.end()
+      engine = new EngineWorker()
+      answer = await engine.ask(call)
+    }
+    if (answer.error !== undefined) throw new Error(answer.error)
+    return answer.result
+  }
+
+  return (call: EngineCall) => {
+    const result = last.then(() => carryOut(call))
+    last = result.catch(() => {})
+    return result
+  }
 }

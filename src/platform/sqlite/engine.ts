@@ -14,7 +14,7 @@ export interface EngineCall {
 /** With a log beside the file a change costs a tenth, and a crash still leaves whole transactions. */
 const FAST_AND_SAFE =
   'pragma locking_mode = exclusive; pragma journal_mode = wal; pragma synchronous = normal'
-const IO_ERROR = 10
+const FILES_LOST = [10, 14]
 const DAMAGED = [11, 26]
 
 /** Runs the statements of all databases, one operation after the other. */
@@ -82,15 +82,7 @@ export class SqliteEngine {
   private inTurn<Result>(operation: () => Result): Promise<Result> {
     return this.afterLast(async () => {
       await this.files.take()
-      try {
-        return operation()
-      } catch (error) {
-        if (!isIoError(error)) throw error
-        // Some systems close the files of an app in the background.
-        this.release()
-        await this.files.take()
-        return operation()
-      }
+      return operation()
     })
   }
 
@@ -147,9 +139,10 @@ function pathOf(name: string) {
   return `/${encodeURIComponent(name)}.db`
 }
 
-function isIoError(error: unknown) {
+/** Whether the system has closed the files under the engine. */
+export function areFilesLost(error: unknown) {
   // Closed file handles throw errors of the browser right through the engine.
-  return error instanceof DOMException || resultCodeOf(error) === IO_ERROR
+  return error instanceof DOMException || FILES_LOST.includes(resultCodeOf(error))
 }
 
 /** The primary result code; 0 for what is no error of the engine. */

@@ -1,14 +1,18 @@
-import { callEngine, SqliteEngine, type EngineCall } from './engine'
+import { areFilesLost, callEngine, SqliteEngine, type EngineCall } from './engine'
+import type { EngineAnswer } from './engine-worker'
 
 const starting = SqliteEngine.start()
 
-self.addEventListener('message', async ({ data }: MessageEvent<EngineCall & { id: number }>) => {
+self.addEventListener('message', async ({ data }: MessageEvent<EngineCall>) => {
   const answer = await starting
     .then((engine) => callEngine(engine, data))
     .then(
-      (result) => ({ result }),
-      (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }),
+      (result): EngineAnswer => ({ result }),
+      (error: unknown): EngineAnswer => ({
+        error: error instanceof Error ? error.message : String(error),
+        filesLost: areFilesLost(error),
+      }),
     )
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a worker has no windows
-  self.postMessage({ id: data.id, ...answer })
+  self.postMessage(answer)
 })

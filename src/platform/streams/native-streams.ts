@@ -4,8 +4,8 @@ import { StreamError, type ByteStream, type StreamOpener, type StreamTarget } fr
 /** The phone's sockets. Bytes travel in base64; a failure carries its `StreamFailure` as `code`. */
 export interface StreamsPlugin {
   connect(target: Required<StreamTarget>): Promise<{ id: string }>
-  /** No data at the end. */
-  read(options: { id: string }): Promise<{ data?: string | null }>
+  /** No data at the end; an iPhone's empty answer is none at all. */
+  read(options: { id: string }): Promise<{ data?: string } | undefined>
   write(options: { id: string; data: string }): Promise<void>
   startTls(options: { id: string; host: string }): Promise<void>
   /** Ends a waiting read too. */
@@ -28,9 +28,9 @@ class NativeStream implements ByteStream {
   ) {}
 
   async read() {
-    const { data } = await answerOf(this.plugin.read({ id: this.id }))
+    const answer = await answerOf(this.plugin.read({ id: this.id }))
     if (this.closed) throw new StreamError('closed')
-    return data ? fromBase64(data) : undefined
+    return answer?.data ? fromBase64(answer.data) : undefined
   }
 
   write(bytes: Uint8Array) {

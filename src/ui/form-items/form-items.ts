@@ -43,14 +43,19 @@ abstract class FormItem extends Model {
     return this.checked ? this.findProblem() : undefined
   }
 
+  /** An empty text is wrong. */
+  get required() {
+    return Boolean(this.findProblem(''))
+  }
+
   check() {
     this.checked = true
     return !this.findProblem()
   }
 
-  private findProblem() {
+  private findProblem(text = this.text) {
     for (const check of this.options.checks ?? []) {
-      const problem = check(this.text)
+      const problem = check(text)
       if (problem) return problem
     }
     return undefined

@@ -11,7 +11,7 @@ const rowsFrom = (first: number, count: number): Row[] =>
 
 /** A list whose server answers when the test says so. */
 function createList(pageSize = 50) {
-  const asked: (PageRequest & {
+  const asked: (PageRequest<Row> & {
     answer: (rows?: Row[]) => void
     fail: (error: Error) => void
   })[] = []
@@ -77,7 +77,7 @@ test('an answer that comes after a newer question changes nothing', async () => 
   expect(list.rows).toEqual([{ id: 3 }])
 })
 
-test('a failed page can be asked for again; a failed refresh leaves no old rows', async () => {
+test('a failed page can be asked for again; a failed refresh leaves what could be read', async () => {
   const { list, asked } = createList(2)
   const answer = async (loading: Promise<void>, rows: Row[] | Error) => {
     if (rows instanceof Error) asked.at(-1)?.fail(rows)
@@ -86,17 +86,79 @@ test('a failed page can be asked for again; a failed refresh leaves no old rows'
   }
   await answer(list.loadMore(), rowsFrom(1, 2))
   await answer(list.loadMore(), new Error('No connection'))
-  expect(list).toMatchObject({ error: 'No connection', allLoaded: false })
+  expect(list).toMatchObject({ error: 'No connection', failed: 'more', allLoaded: false })
   expect(list.rows).toHaveLength(2)
   await answer(list.loadMore(), rowsFrom(3, 2))
   expect(list.error).toBe('')
-  expect(list.rows).toHaveLength(4)
 
-  const refresh = list.refresh()
+  await answer(list.refresh(), new Error('No connection'))
+  expect(list).toMatchObject({ error: 'No connection', failed: 'refresh' })
   expect(list.rows).toHaveLength(4)
-  await answer(refresh, new Error('No connection'))
+  await answer(list.loadMore(), rowsFrom(5, 2))
+  expect(asked.map(({ index }) => index)).toEqual([1, 2, 2, 1, 3])
+  expect(list.rows).toEqual(rowsFrom(1, 6))
+
+  // The rows of one question are no answer to the next one.
+  const restart = list.restart()
   expect(list.rows).toEqual([])
-  await answer(list.loadMore(), [{ id: 9 }])
-  expect(asked.map(({ index }) => index)).toEqual([1, 2, 2, 1, 1])
-  expect(list.rows).toEqual([{ id: 9 }])
+  await answer(restart, new Error('No connection'))
+  expect(list).toMatchObject({ failed: 'more', allLoaded: false })
+  expect(list.rows).toEqual([])
+})
+
+/** A list on a server whose rows change. */
+function createServer(count: number, pageSize: number) {
+  const server = { rows: rowsFrom(1, count) }
+  const list = new PagedRows<Row>({
+    rowKey: ({ id }) => id,
+    pageSize,
+    firstPage: 0,
+    async query({ index, size, pageCounts }) {
+      const { length } = server.rows
+      Object.assign(pageCounts, { row_count: length, page_count: Math.ceil(length / size) })
+      await Promise.resolve()
+      return server.rows.slice(index * size, (index + 1) * size)
+    },
+  })
+  const remove = (ids: number[]) => {
+    server.rows = server.rows.filter(({ id }) => !ids.includes(id))
+    list.removeRows(ids)
+  }
+  return { server, list, remove }
+}
+
+test('after rows have gone, none is left out and the total is right', async () => {
+  const { server, list, remove } = createServer(12, 5)
+  await list.loadMore()
+  remove([1, 2, 4])
+  expect(list.pageCounts).toEqual({ row_count: 9, page_count: 2 })
+  expect(list.rows).toEqual([{ id: 3 }, { id: 5 }])
+
+  const loading = list.loadMore()
+  remove([5])
+  await loading
+  while (!list.allLoaded) {
+    await expect.poll(() => list.loading).toBeUndefined()
+    await list.loadMore()
+  }
+  expect(list.rows).toEqual(server.rows)
+})
+
+test('rows are chosen, put in and replaced by their keys', async () => {
+  const { server, list } = createServer(5, 5)
+  await list.loadMore()
+  list.selection.enterMultiSelectMode()
+  list.selection.toggleRow(2)
+  list.selection.toggleRow(3)
+  list.putRow({ id: 9 })
+  list.putRow({ id: 3, name: 'new' })
+  expect(list.pageCounts.row_count).toBe(6)
+  expect(list.rows.map(({ id }) => id)).toEqual([9, 1, 2, 3, 4, 5])
+  list.removeRows([2])
+  expect(list.selectedRows).toEqual([{ id: 3, name: 'new' }])
+
+  server.rows = rowsFrom(3, 2)
+  await list.refresh()
+  expect(list.selection.mode).toBe(false)
+  expect(list).toMatchObject({ rows: rowsFrom(3, 2), pageCounts: { row_count: 2, page_count: 1 } })
 })

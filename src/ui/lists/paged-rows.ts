@@ -3,13 +3,15 @@ import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { PageCounts } from '@/core/requests'
 import { translateKey } from '@/core/translations'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { RowSelectionController, type RowKey } from './row-selection'
+import type { SwipeAction } from './swipe-row'
 
-export type RowKey = string | number
-
-export interface PageRequest {
-  /** From 1; 1 starts over. */
+export interface PageRequest<Row> {
   index: number
   size: number
+  /** What is there already, for servers that ask for the last one; none when the list starts over. */
+  rows: readonly Row[]
   /** Aborted when nobody waits for this page any more. */
   signal: AbortSignal
   /** For what the server tells of all rows. */
@@ -19,39 +21,116 @@ export interface PageRequest {
 export interface PagedRowsOptions<Row> {
   rowKey: (row: Row) => RowKey
   /** Gets one page. A page that isn't full is the last one, and so is none. */
-  query: (page: PageRequest) => Promise<readonly Row[] | undefined>
+  query: (page: PageRequest<Row>) => Promise<readonly Row[] | undefined>
   pageSize?: number
+  /** What the server calls the first page. */
+  firstPage?: 0 | 1
+  /** The first row lies at the lower end, as the newest message of a conversation does; later pages come on top. */
+  fromEnd?: boolean
+  /** What a tap on a row does. */
+  open?: (row: Row) => unknown
+  /** The buttons behind a row. */
+  rowActions?: (row: Row) => readonly SwipeAction[]
+  /** What can be done with several rows at once; a long press on a row begins to choose them. */
+  batchActions?: () => readonly ActionMenuEntry[]
 }
 
-/** Rows that come page by page. */
+const noCounts: PageCounts = { row_count: 0, page_count: 0 }
+
+/** The rows of a list, which come page by page, and what one can do with them. */
 export class PagedRows<Row> extends Model {
   readonly rows = shallowReactive<Row[]>([])
-  readonly rowKey: (row: Row) => RowKey
   readonly pageSize: number
+  readonly selection = new RowSelectionController(() => this.rows.map(this.rowKey))
+  /** The key of the row that was opened last. */
+  openedKey: RowKey | undefined
   loading: 'more' | 'refresh' | undefined
   allLoaded = false
-  /** Why the last page did not come. */
+  /** Why the last page did not come, and which one it was. */
   error = ''
+  failed: 'more' | 'refresh' | undefined
   /** Of all rows on the server; 0 as long as it has not told. */
-  pageCounts: PageCounts = { row_count: 0, page_count: 0 }
-  private readonly query: PagedRowsOptions<Row>['query']
-  private nextPage = 1
+  pageCounts: PageCounts = noCounts
+  /** How many rows of the server's list need not be asked for again. */
+  private covered = 0
   private life = new AbortController()
 
-  constructor({ rowKey, query, pageSize = 50 }: PagedRowsOptions<Row>) {
+  constructor(readonly options: PagedRowsOptions<Row>) {
     super()
-    this.rowKey = rowKey
-    this.query = query
-    this.pageSize = pageSize
+    this.pageSize = options.pageSize ?? 50
+  }
+
+  get rowKey() {
+    return this.options.rowKey
+  }
+
+  get selectedRows() {
+    return this.rows.filter((row) => this.selection.isSelected(this.rowKey(row)))
   }
 
   async loadMore() {
     if (!this.loading && !this.allLoaded) await this.load('more')
   }
 
-  /** Starts over, also while a page is on its way. The rows stay until the new ones are there. */
+  /** Asks for the same rows anew, also while a page is on its way. The old ones stay until the answer is there. */
   async refresh() {
+    this.selection.exitMultiSelectMode()
     await this.load('refresh')
+  }
+
+  /** For another question: what was found before is no answer to it. */
+  async restart() {
+    this.selection.exitMultiSelectMode()
+    this.rows.splice(0)
+    this.openedKey = undefined
+    this.pageCounts = noCounts
+    this.covered = 0
+    this.allLoaded = false
+    await this.load('more')
+  }
+
+  findRow(key: RowKey) {
+    return this.rows.find((row) => this.rowKey(row) === key)
+  }
+
+  /** Replaces the row of that key, or puts in a new one. */
+  putRow(row: Row, place = 0) {
+    const index = this.rows.findIndex((other) => this.rowKey(other) === this.rowKey(row))
+    if (index >= 0) {
+      this.rows[index] = row
+      return
+    }
+    this.rows.splice(place, 0, row)
+    this.count(1)
+  }
+
+  /** Takes out rows that have left the list on the server. */
+  removeRows(keys: readonly RowKey[]) {
+    const gone = new Set(keys)
+    const before = this.rows.length
+    for (let index = before - 1; index >= 0; index -= 1) {
+      const row = this.rows[index]
+      if (row !== undefined && gone.has(this.rowKey(row))) this.rows.splice(index, 1)
+    }
+    for (const key of keys) this.selection.deselectRow(key)
+    const removed = before - this.rows.length
+    this.count(-removed)
+    // The server's rows have moved up, so the next page begins earlier than it did.
+    this.covered = Math.max(this.covered - removed, 0)
+    if (this.loading) void this.load(this.loading)
+  }
+
+  async openRow(row: Row) {
+    if (!this.options.open) return
+    this.openedKey = this.rowKey(row)
+    await this.options.open(row)
+  }
+
+  private count(difference: number) {
+    const { row_count } = this.pageCounts
+    if (!row_count) return
+    const count = Math.max(row_count + difference, 0)
+    this.pageCounts = { row_count: count, page_count: Math.ceil(count / this.pageSize) }
   }
 
   private async load(kind: 'more' | 'refresh') {
@@ -60,29 +139,38 @@ export class PagedRows<Row> extends Model {
     const { signal } = this.life
     this.loading = kind
     this.error = ''
-    if (kind === 'refresh') this.nextPage = 1
-    const { nextPage: index, pageSize: size, pageCounts } = this
-    let page: readonly Row[] | undefined
+    this.failed = undefined
+    const startsOver = kind === 'refresh' || !this.covered
+    const pageNumber = startsOver ? 0 : Math.floor(this.covered / this.pageSize)
+    const pageCounts = { ...(startsOver ? noCounts : this.pageCounts) }
+    const request = {
+      index: pageNumber + (this.options.firstPage ?? 1),
+      size: this.pageSize,
+      rows: startsOver ? [] : this.rows,
+      signal,
+      pageCounts,
+    }
     try {
-      page = await this.query({ index, size, signal, pageCounts })
+      const page = await this.options.query(request)
+      if (signal.aborted) return
+      if (kind === 'refresh') this.rows.splice(0)
+      this.openedKey = kind === 'refresh' ? undefined : this.openedKey
+      this.allLoaded = (page?.length ?? 0) < this.pageSize
+      this.pageCounts = pageCounts
+      this.covered = (pageNumber + 1) * this.pageSize
+      this.putPage(page ?? [])
     } catch (error) {
       debugLog(error)
       if (signal.aborted) return
       this.error =
         (error instanceof Error && error.message) || translateKey('public.failed_to_load')
+      this.failed = kind
     }
-    if (signal.aborted) return
-    // Rows of an earlier question would be a wrong answer to this one, so they go even when it failed.
-    if (kind === 'refresh') this.rows.splice(0)
     this.loading = undefined
-    this.allLoaded = !this.error && (page?.length ?? 0) < this.pageSize
-    if (!page) return
-    this.nextPage += 1
-    this.putRows(page)
   }
 
   /** A row that comes again takes the place of its earlier self: on the server rows may have moved to the next page. */
-  private putRows(page: readonly Row[]) {
+  private putPage(page: readonly Row[]) {
     const places = new Map(this.rows.map((row, index) => [this.rowKey(row), index]))
     for (const row of page) {
       const place = places.get(this.rowKey(row)) ?? this.rows.length

@@ -3,20 +3,23 @@ const guessedHeight = 100
 
 /** Where the rows of a long list lie: measured ones exactly, the others as if they were as high as the first measured one. */
 export class RowHeights {
+  private keys: readonly unknown[] = []
   // Added up on every frame of a scroll, hence the arrays of plain numbers. 0: not measured.
   private heights = new Float64Array()
   private tops = new Float64Array(1)
   private usualHeight = 0
 
   get count() {
-    return this.heights.length
+    return this.keys.length
   }
 
-  resize(count: number) {
-    const known = this.heights.subarray(0, count)
-    this.heights = new Float64Array(count)
-    this.heights.set(known)
-    this.tops = new Float64Array(count + 1)
+  /** Rows may come, go and move; their keys tell whose heights are known. */
+  setRows(keys: readonly unknown[]) {
+    const known = new Map<unknown, number>()
+    this.heights.forEach((height, index) => height && known.set(this.keys[index], height))
+    this.keys = keys
+    this.heights = Float64Array.from(keys, (key) => known.get(key) ?? 0)
+    this.tops = new Float64Array(keys.length + 1)
     this.addUp(0)
   }
 
@@ -25,7 +28,7 @@ export class RowHeights {
     const isFirst = !this.usualHeight
     if (isFirst) this.usualHeight = heights[0] ?? 0
     const changed = heights.findIndex((height, offset) => height !== this.heights[first + offset])
-    if (changed < 0) return false
+    if (changed < 0 || first + heights.length > this.count) return false
     this.heights.set(heights, first)
     this.addUp(isFirst ? 0 : first + changed)
     return true
@@ -46,6 +49,13 @@ export class RowHeights {
       else high = middle - 1
     }
     return low
+  }
+
+  /** The first row, from a known one on, that other rows still have; answers its new place. */
+  findIn(keys: readonly unknown[], from: number) {
+    const places = new Map(keys.map((key, index) => [key, index]))
+    const kept = this.keys.slice(from).find((key) => places.has(key))
+    return places.get(kept)
   }
 
   private addUp(from: number) {

@@ -2,20 +2,17 @@ import { expect, test } from 'vitest'
 import { RowSelectionController } from './row-selection'
 
 test('rows are chosen one by one, all at once, and none after leaving', () => {
-  const selection = new RowSelectionController()
+  const selection = new RowSelectionController(() => [1, 2, 5])
   selection.enterMultiSelectMode()
-  selection.toggleRow(5)
-  selection.toggleRow(2)
-  selection.toggleRow(7)
-  selection.toggleRow(7)
-  expect(selection.getSelectedRowIndexes()).toEqual([5, 2])
+  for (const key of [5, 2, 7, 7]) selection.toggleRow(key)
+  expect(selection.getSelectedKeys()).toEqual([5, 2])
 
-  selection.selectAllRows(4)
-  selection.selectAllRows(4)
-  expect(selection.getSelectedRowIndexes()).toEqual([5, 2, 0, 1, 3])
+  selection.selectAllRows()
+  expect(selection.getSelectedKeys()).toEqual([5, 2, 1])
+  expect(selection.allSelected).toBe(true)
   selection.deselectAllRows()
-  expect(selection).toMatchObject({ mode: true })
-  expect(selection.getSelectedRowIndexes()).toEqual([])
+  expect(selection).toMatchObject({ mode: true, allSelected: false })
+  expect(selection.getSelectedKeys()).toEqual([])
 
   selection.toggleRow(1)
   selection.exitMultiSelectMode()

@@ -1,10 +1,17 @@
 import { Model } from '@/core/model'
 
-/** The rows of a list that are chosen together, by their positions. Before rows go or move, the mode must be left. */
+export type RowKey = string | number
+
+/** The rows of a list that are chosen together, by their keys: rows may come, go and move meanwhile. */
 export class RowSelectionController extends Model {
   /** A tap on a row chooses it. */
   mode = false
-  private readonly selected = new Set<number>()
+  private readonly selected = new Set<RowKey>()
+
+  /** `allKeys`: those of the rows that can be chosen. */
+  constructor(private readonly allKeys: () => readonly RowKey[]) {
+    super()
+  }
 
   enterMultiSelectMode() {
     this.mode = true
@@ -15,24 +22,33 @@ export class RowSelectionController extends Model {
     this.mode = false
   }
 
-  selectAllRows(count: number) {
-    for (let index = 0; index < count; index += 1) this.selected.add(index)
+  selectAllRows() {
+    for (const key of this.allKeys()) this.selected.add(key)
   }
 
   deselectAllRows() {
     this.selected.clear()
   }
 
-  toggleRow(index: number) {
-    if (!this.selected.delete(index)) this.selected.add(index)
+  get allSelected() {
+    return this.selected.size > 0 && this.selected.size === this.allKeys().length
   }
 
-  isSelected(index: number) {
-    return this.selected.has(index)
+  toggleRow(key: RowKey) {
+    if (!this.selected.delete(key)) this.selected.add(key)
+  }
+
+  /** For rows that have left the list. */
+  deselectRow(key: RowKey) {
+    this.selected.delete(key)
+  }
+
+  isSelected(key: RowKey) {
+    return this.selected.has(key)
   }
 
   /** In the order in which they were chosen. */
-  getSelectedRowIndexes() {
+  getSelectedKeys() {
     return [...this.selected]
   }
 }

@@ -20,6 +20,8 @@ interface OverlayContent {
   /** From 0 to 1. */
   fraction?: number
   closeOnTap?: boolean
+  /** Ends the work that it tells of. */
+  cancel?: (() => void) | undefined
 }
 
 const toastDuration = 2000
@@ -53,10 +55,15 @@ export class Overlay extends Model {
     this.content = undefined
   }
 
-  showSnackBar(text: string) {
+  hideSnackBar() {
     clearTimeout(this.snackBarClosing)
+    this.snackBar = ''
+  }
+
+  showSnackBar(text: string) {
+    this.hideSnackBar()
     this.snackBar = text
-    this.snackBarClosing = setTimeout(() => (this.snackBar = ''), snackBarDuration)
+    this.snackBarClosing = setTimeout(() => this.hideSnackBar(), snackBarDuration)
   }
 }
 
@@ -88,16 +95,25 @@ export function showCenteredToast(text: MaybeText) {
 }
 
 /** How far a long job is, from 0 to 1. */
-export function showProgressToast(fraction: number, text: string) {
-  overlay.show('progress', { look: 'progress', text, fraction })
+export function showProgressToast(fraction: number, text: string, cancel?: () => void) {
+  overlay.show('progress', { look: 'progress', text, fraction, cancel })
+}
+
+interface LoadingOptions {
+  text?: string
+  kind?: DialogType
+  closeOnTap?: boolean
+  /** Ends the work; without it the user can only wait. */
+  cancel?: () => void
 }
 
 export function showLoading({
   text = '',
   kind = 'normal',
   closeOnTap = true,
-}: { text?: string; kind?: DialogType; closeOnTap?: boolean } = {}) {
-  overlay.show(kind, { look: 'loading', text, closeOnTap })
+  cancel,
+}: LoadingOptions = {}) {
+  overlay.show(kind, { look: 'loading', text, closeOnTap: closeOnTap && !cancel, cancel })
 }
 
 /** Closes what is shown; given a kind, only when that was shown last. */

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   dismissLoading,
   overlay,
@@ -7,6 +7,7 @@ import {
   showLoading,
   showSuccessToast,
 } from './index'
+import { runJob } from './job'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -48,4 +49,36 @@ test('an error stays; an empty text shows nothing and changes nothing', () => {
   vi.advanceTimersByTime(60_000)
   expect(overlay.kind).toBe('error')
   expect(overlay.content?.text).toBe('refused')
+})
+
+describe('a job', () => {
+  test('shows how far it is, and a message that it ends with stays', async () => {
+    const result = runJob('Sending', async ({ showProgress }) => {
+      expect(overlay.content).toMatchObject({ look: 'loading', text: 'Sending' })
+      showProgress(0.5)
+      expect(overlay.content).toMatchObject({ look: 'progress', text: 'Sending', fraction: 0.5 })
+      return 1
+    })
+    expect(await result).toBe(1)
+    expect(overlay.content).toBeUndefined()
+
+    await runJob('Sending', async () => showErrorToast('refused'))
+    expect(overlay.content?.text).toBe('refused')
+  })
+
+  test.each(['fails', 'comes to its end'])(
+    'that is cancelled frees the app and %s unseen',
+    async (end) => {
+      const result = runJob('Sending', async ({ signal, showProgress }) => {
+        await new Promise((resolve) => signal.addEventListener('abort', resolve))
+        showProgress(0.5)
+        if (end === 'fails') throw signal.reason
+        return 1
+      })
+      overlay.content?.cancel?.()
+      expect(overlay.blocks).toBe(false)
+      expect(await result).toBeUndefined()
+      expect(overlay.content).toBeUndefined()
+    },
+  )
 })

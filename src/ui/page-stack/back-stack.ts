@@ -11,8 +11,8 @@ interface BackLayer {
 class BackStack {
   /** What back does when no layer is open. */
   onRootBack: () => void = () => {}
-  /** While a job runs, back neither ends it nor leaves the page that waits for it. */
-  held = false
+  /** What back does while a job runs: it never leaves the page that waits for it. */
+  held: (() => void) | false = false
   private layers: BackLayer[] = []
   private height = 0
   private syncing = false
@@ -37,7 +37,7 @@ class BackStack {
 
   /** One step back: the top layer closes if it agrees. */
   back() {
-    if (this.held) return
+    if (this.held) return this.held()
     const top = this.layers.at(-1)
     if (top) top.leave()
     else this.onRootBack()

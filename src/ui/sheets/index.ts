@@ -24,6 +24,12 @@ export interface SelectionSheetOptions {
   allowEmpty?: boolean
 }
 
+interface SingleSelectionOptions extends SelectionSheetOptions {
+  multiSelect?: false
+  /** A text that is not in the list can be typed; it comes back without a key. */
+  allowTyping?: boolean
+}
+
 /** Lets the user choose from a list of any length; the answer is undefined when nothing was chosen. */
 export function openSelectionSheet(
   items: readonly PickOption[],
@@ -31,7 +37,7 @@ export function openSelectionSheet(
 ): Promise<PickOption[] | undefined>
 export function openSelectionSheet(
   items: readonly PickOption[],
-  options?: SelectionSheetOptions & { multiSelect?: false },
+  options?: SingleSelectionOptions,
 ): Promise<PickOption | undefined>
 export function openSelectionSheet(
   items: readonly PickOption[],
@@ -42,6 +48,15 @@ export function openSelectionSheet(
     { items, ...options },
     { height: '80%' },
   )
+}
+
+/** The same for plain texts. */
+export async function showOptionPickerSheet(
+  texts: readonly string[],
+  options?: Omit<SingleSelectionOptions, 'initialKeys'>,
+) {
+  const items = texts.map((text) => ({ key: text, text }))
+  return (await openSelectionSheet(items, { searchable: true, ...options }))?.text
 }
 
 export interface SheetOption {

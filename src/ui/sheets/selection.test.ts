@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { PickOption } from './index'
-import { SelectionList } from './selection'
+import { filterSelectionItems, findItemsByKeys } from './pick-options'
+import { Selection } from './selection'
 
 const items: PickOption[] = [
   { key: 'A', text: 'Ningbo Harbour' },
@@ -9,36 +10,36 @@ const items: PickOption[] = [
   { key: 'd', text: 'Bremen' },
 ]
 
-const chosenKeys = (list: SelectionList) => list.chosenItems.map(({ key }) => key).join('')
+const keysOf = (found: readonly PickOption[]) => found.map(({ key }) => key).join('')
 
 test('the first choice is read from keys in any case, and unknown ones are skipped', () => {
-  expect(chosenKeys(new SelectionList(items, 'B;x;;a;b'))).toBe('bA')
-  expect(chosenKeys(new SelectionList([], 'a'))).toBe('')
+  expect(keysOf(findItemsByKeys(items, 'B;x;;a;b'))).toBe('bAb')
+  expect(keysOf(findItemsByKeys([], 'a'))).toBe('')
 })
 
-test('the search looks at keys and texts in any case and leaves the choice alone', () => {
-  const list = new SelectionList(items, 'a')
-  list.filterSelectionItems(' BUR')
-  expect(list.visibleItems.map(({ text }) => text)).toEqual(['Hamburg'])
-  list.filterSelectionItems('b')
-  expect(list.visibleItems.map(({ key }) => key)).toEqual(['A', 'b', 'd'])
-  list.filterSelectionItems('')
-  expect(list.visibleItems).toHaveLength(4)
-  expect(chosenKeys(list)).toBe('A')
+test('the search looks at keys and texts in any case', () => {
+  expect(keysOf(filterSelectionItems(items, ' BUR'))).toBe('b')
+  expect(keysOf(filterSelectionItems(items, 'b'))).toBe('Abd')
+  expect(keysOf(filterSelectionItems(items, ''))).toBe('Abcd')
 })
 
-test('all, none and invert work on what the search leaves', () => {
-  const list = new SelectionList(items, 'c')
-  list.filterSelectionItems('b')
-  list.selectInvert()
-  expect(chosenKeys(list)).toBe('cAbd')
-  list.selectAll()
-  expect(chosenKeys(list)).toBe('Abd')
-  expect(list.looksAllChosen).toBe(true)
-  list.filterSelectionItems('nothing')
-  list.selectAll()
-  expect(chosenKeys(list)).toBe('Abd')
-  list.selectNone()
-  expect(chosenKeys(list)).toBe('')
-  expect(list.looksAllChosen).toBe(true)
+describe('all, none and invert', () => {
+  const choose = (keys: string) => new Selection((item) => [item], findItemsByKeys(items, keys))
+  const shown = filterSelectionItems(items, 'b')
+
+  test.each<[string, (selection: Selection<PickOption>) => void, string]>([
+    ['all', (selection) => selection.selectAll(shown), 'cbAd'],
+    ['none', (selection) => selection.selectNone(shown), 'c'],
+    ['invert', (selection) => selection.selectInvert(shown), 'cAd'],
+  ])('%s leaves alone what the search hides', (_, change, keys) => {
+    const selection = choose('c;b;b')
+    change(selection)
+    expect(keysOf(selection.chosenItems)).toBe(keys)
+  })
+
+  test('all are chosen only when each of them is', () => {
+    expect(choose('a;b;c').areAllChosen(shown)).toBe(false)
+    expect(choose('a;b;d').areAllChosen(shown)).toBe(true)
+    expect(choose('').areAllChosen([])).toBe(false)
+  })
 })

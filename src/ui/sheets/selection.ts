@@ -1,65 +1,52 @@
-import { markRaw, shallowReactive, toRaw } from 'vue'
+import { shallowReactive } from 'vue'
 import { Model } from '@/core/model'
-import type { PickOption } from './index'
 
-/** A list to choose from: what of it the search leaves, and what is chosen, in the order of choosing. */
-export class SelectionList extends Model {
-  visibleItems: readonly PickOption[]
-  private readonly items: readonly PickOption[]
-  private readonly chosen = shallowReactive(new Set<PickOption>())
+/** What is chosen of a list, in the order of choosing. What the list hides for now stays as it is. */
+export class Selection<Item> extends Model {
+  private readonly chosen = shallowReactive(new Map<unknown, Item>())
 
-  constructor(items: readonly PickOption[], initialKeys = '') {
+  /** `namesOf` answers what an item is known by; with one name in common two items are the same. */
+  constructor(
+    private readonly namesOf: (item: Item) => readonly unknown[],
+    items: Iterable<Item> = [],
+  ) {
     super()
-    this.items = this.visibleItems = markRaw([...toRaw(items)])
-    for (const key of initialKeys.toLowerCase().split(';')) {
-      const item = key && this.items.find((candidate) => candidate.key.toLowerCase() === key)
-      if (item) this.chosen.add(item)
+    this.selectAll(items)
+  }
+
+  get chosenItems(): Item[] {
+    return [...this.chosen.values()]
+  }
+
+  isChosen(item: Item) {
+    return this.chosen.size > 0 && this.namesOf(item).some((name) => this.chosen.has(name))
+  }
+
+  areAllChosen(shown: readonly Item[]) {
+    return shown.length > 0 && shown.every((item) => this.isChosen(item))
+  }
+
+  toggle(item: Item) {
+    if (this.isChosen(item)) this.selectNone([item])
+    else this.selectAll([item])
+  }
+
+  chooseOnly(item: Item) {
+    this.chosen.clear()
+    this.selectAll([item])
+  }
+
+  selectAll(shown: Iterable<Item>) {
+    for (const item of shown) {
+      if (!this.isChosen(item)) this.chosen.set(this.namesOf(item)[0], item)
     }
   }
 
-  get chosenItems() {
-    return [...this.chosen]
+  selectNone(shown: Iterable<Item>) {
+    for (const item of shown) for (const name of this.namesOf(item)) this.chosen.delete(name)
   }
 
-  /** Only the numbers are compared: items that the search hides may be among the chosen ones. */
-  get looksAllChosen() {
-    return this.chosen.size === this.visibleItems.length
-  }
-
-  isChosen(item: PickOption) {
-    return this.chosen.has(item)
-  }
-
-  toggle(item: PickOption) {
-    if (!this.chosen.delete(item)) this.chosen.add(item)
-  }
-
-  chooseOnly(item: PickOption) {
-    this.chosen.clear()
-    this.chosen.add(item)
-  }
-
-  /** Leaves the items whose key or text holds the search text; what is chosen stays. */
-  filterSelectionItems(searchText: string) {
-    const wanted = searchText.trim().toLowerCase()
-    const found = this.items.filter(({ key, text }) =>
-      [key, text].some((part) => part.toLowerCase().includes(wanted)),
-    )
-    this.visibleItems = markRaw(found)
-  }
-
-  /** The visible items take the place of whatever was chosen before. */
-  selectAll() {
-    if (!this.visibleItems.length) return
-    this.chosen.clear()
-    for (const item of this.visibleItems) this.chosen.add(item)
-  }
-
-  selectNone() {
-    this.chosen.clear()
-  }
-
-  selectInvert() {
-    for (const item of this.visibleItems) this.toggle(item)
+  selectInvert(shown: Iterable<Item>) {
+    for (const item of shown) this.toggle(item)
   }
 }

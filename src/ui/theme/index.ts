@@ -1,9 +1,10 @@
 import { watchEffect } from 'vue'
 import { Model } from '@/core/model'
 import { settings } from '@/core/session'
-import { setStatusBarIcons } from '@/platform/status-bar'
+import { setNavigationBarIcons, setStatusBarIcons } from '@/platform/status-bar'
 import { followKeyboard } from './keyboard'
 import { followScreenSize } from './screen-size'
+import { followTextSize } from './text-size'
 import './base.css'
 import './palette.css'
 
@@ -37,8 +38,12 @@ export function startTheme() {
     const page = document.documentElement
     page.dataset.theme = theme.brightness
     page.classList.toggle('van-theme-dark', theme.brightness === 'dark')
+    // The page of the next start reads it before anything is drawn.
+    localStorage.setItem('theme', theme.mode)
     setStatusBarIcons(theme.brightness === 'dark' || theme.titleBars > 0 ? 'light' : 'dark')
+    setNavigationBarIcons(theme.brightness === 'dark' ? 'light' : 'dark')
   })
   followScreenSize()
   followKeyboard()
+  followTextSize()
 }

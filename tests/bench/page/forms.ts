@@ -1,8 +1,10 @@
 import { createApp, h } from 'vue'
 import { DictionaryDefinition } from '@/dict/dictionary'
 import { openDictionaryPicker } from '@/dict/picker'
+import { parseFieldDefinitions } from '@/forms/fields/definition'
 import FormView from '@/forms/form-view/FormView.vue'
 import { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { RowModels } from '@/forms/record-row/row-models'
 import DialogHost from '@/ui/dialogs/DialogHost.vue'
 import { startTheme } from '@/ui/theme'
 
@@ -30,18 +32,41 @@ const kinds = [
   { sys_type: 'nvarchar', data_type: 12 },
 ]
 
-/** Opens a form with so many fields, then types into one of them. */
-export async function fillForm(count: number) {
-  startTheme()
-  const definitions = Array.from({ length: count }, (_, index) => ({
+const fieldsOf = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({
     ...kinds[index % kinds.length],
     field_name: `field${index}`,
     field_caption: `字段 ${index}`,
   }))
+
+const values = ['不锈钢水壶 1.5 L', '12.5', '2024-03-05 00:00:00', '易碎，小心轻放', '1', 'linyue']
+
+/** Takes up so many goods of a bill, as the server sends them, and then reads every field of theirs. */
+export function openTable(rowCount: number, fieldCount: number) {
+  const fields = fieldsOf(fieldCount)
+  const goods = fields.map(({ field_name }, index) => [field_name, values[index % values.length]])
+  const records = Array.from({ length: rowCount }, (_, index) => ({
+    ...Object.fromEntries(goods),
+    id: index + 1,
+  }))
+  const start = performance.now()
+  const definitions = parseFieldDefinitions(fields)
+  const table = new RowModels(1, () => ({ definitions }))
+  table.loadRows(records)
+  const built = performance.now() - start
+  const texts = [...table.rows.values()].flatMap((row) => row.fields.map(({ text }) => text))
+  const read = performance.now() - start - built
+  if (texts.length !== rowCount * fieldCount || texts[1] !== '12.5') throw new Error('Wrong rows')
+  return { built, read }
+}
+
+/** Opens a form with so many fields, then types into one of them. */
+export async function fillForm(count: number) {
+  startTheme()
   const row = new RecordRowModel(-1, 1)
   const app = createApp(() => h(FormView, { row }))
   const opened = await timed(() => {
-    row.rebuildFormFields({ definitions })
+    row.rebuildFormFields({ definitions: parseFieldDefinitions(fieldsOf(count)) })
     app.mount('#app')
   })
   const completed = await timed(async () => {

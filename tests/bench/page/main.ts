@@ -1,7 +1,7 @@
 // What can only be measured in a browser and needs no screen of the app.
 import { closeLocalDatabase } from '@/core/database'
 import { DictionaryStore } from '@/dict/dictionary-store'
-import { fillForm, pickEntry } from './forms'
+import { fillForm, openTable, pickEntry } from './forms'
 import { scrollList } from './scroll-list'
 
 const timed = async (work: () => Promise<unknown>) => {
@@ -27,6 +27,6 @@ async function storeDictionary(count: number) {
   return { written, read }
 }
 
-const measurements = { fillForm, pickEntry, scrollList, storeDictionary }
+const measurements = { fillForm, openTable, pickEntry, scrollList, storeDictionary }
 export type Measurements = typeof measurements
 Object.assign(window, { measurements })

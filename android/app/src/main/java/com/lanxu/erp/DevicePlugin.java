@@ -1,7 +1,10 @@
 package com.lanxu.erp;
 
+import android.graphics.Color;
 import android.os.Build;
 import android.provider.Settings;
+import android.view.Window;
+import androidx.core.view.WindowCompat;
 import com.getcapacitor.JSObject;
 import com.getcapacitor.Plugin;
 import com.getcapacitor.PluginCall;
@@ -24,6 +27,26 @@ public class DevicePlugin extends Plugin {
                 .put("sdkLevel", Build.VERSION.SDK_INT)
                 .put("deviceId", id)
         );
+    }
+
+    @PluginMethod
+    public void setNavigationBarIcons(PluginCall call) {
+        boolean light = call.getBoolean("light", false);
+        getActivity().runOnUiThread(() -> {
+            Window window = getActivity().getWindow();
+            WindowCompat.getInsetsController(window, window.getDecorView()).setAppearanceLightNavigationBars(!light);
+            // Older systems put a shade behind them, in the colour of their own theme.
+            if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.O) window.setNavigationBarColor(Color.TRANSPARENT);
+            call.resolve();
+        });
+    }
+
+    @PluginMethod
+    public void clearPictures(PluginCall call) {
+        getActivity().runOnUiThread(() -> {
+            getBridge().getWebView().clearCache(true);
+            call.resolve();
+        });
     }
 
     @PluginMethod

@@ -44,6 +44,8 @@ public class MainActivity extends BridgeActivity {
         super.onConfigurationChanged(configuration);
         // A folding phone becomes a tablet when it opens.
         chooseOrientation(configuration);
+        // A web view asks for the system's text size only when it starts.
+        if (bridge != null) bridge.getWebView().getSettings().setTextZoom(Math.round(configuration.fontScale * 100));
     }
 
     private void chooseOrientation(Configuration configuration) {

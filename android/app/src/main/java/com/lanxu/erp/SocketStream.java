@@ -34,7 +34,8 @@ final class SocketStream {
         try {
             plain.setTcpNoDelay(true);
             plain.connect(new InetSocketAddress(host, port), timeout);
-        } catch (IOException | IllegalArgumentException error) {
+        } catch (IOException | RuntimeException error) {
+            // An app that is denied the network gets a SecurityException, for one.
             close();
             throw new Failure(error instanceof SocketTimeoutException ? "timeout" : "unreachable", error);
         }
@@ -53,7 +54,7 @@ final class SocketStream {
             secure.startHandshake();
             secure.setSoTimeout(0);
             socket = secure;
-        } catch (IOException error) {
+        } catch (IOException | RuntimeException error) {
             close();
             throw new Failure(tlsFailure(error), error);
         }
@@ -87,7 +88,7 @@ final class SocketStream {
         }
     }
 
-    private static String tlsFailure(IOException error) {
+    private static String tlsFailure(Exception error) {
         if (error instanceof SocketTimeoutException) return "timeout";
         for (Throwable cause = error; cause != null; cause = cause.getCause()) {
             if (cause instanceof CertificateException || cause instanceof SSLPeerUnverifiedException) return "certificate";

@@ -91,6 +91,9 @@ public class StreamsPlugin extends Plugin {
                 call.resolve(work.run());
             } catch (SocketStream.Failure failure) {
                 call.reject(failure.getMessage(), failure.kind);
+            } catch (RuntimeException error) {
+                // Uncaught it would end the app.
+                call.reject(error.toString(), "closed");
             }
         });
     }

@@ -1,0 +1,92 @@
+import { hasRight } from '../bills/rights.ts'
+import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
+import { customer } from '../data/modules/customer.ts'
+import type { Row } from '../data/modules/module.ts'
+import { listFields, queryRows, searchRows } from '../lists.ts'
+import type { Store } from '../store.ts'
+import { findRecord, showPage, visibleRows } from './bills.ts'
+
+/** The kinds of lists by their numbers: what a user looks after, and what nobody does. */
+const ownList = 0
+const publicPool = 1
+
+/** What the list of duplicates can be asked for, with the columns that it looks into. */
+const duplicateColumns: Record<string, string> = {
+  cust_name: 'custname',
+  contact_name: 'linkname',
+  contact_mobile: 'linkmobile',
+  contact_email: 'linkemail',
+}
+
+export default (store: Store): Area => {
+  const records = store.recordsOf(customer)
+  return {
+    'customer/batch-get': call(
+      {
+        ...listFields,
+        op_code: 'text?',
+        list_type: 'integer',
+        contain_self_public: 'flag',
+        group_type: 'integer?',
+      },
+      ({ body, account: { user } }) => {
+        const codes = (body.op_code ?? '').split(',').filter(Boolean)
+        const isListed = (row: Row) => {
+          if (body.list_type === ownList) return row.status === '0'
+          if (body.list_type !== publicPool || row.status !== '2') return false
+          return body.contain_self_public || row.opcode !== user.code
+        }
+        const rows = visibleRows(records, user).filter(
+          (row) =>
+            isListed(row) &&
+            (!body.group_type || row.grouptype === `${body.group_type}`) &&
+            (!codes.length || codes.includes(`${row.opcode}`)),
+        )
+        const sort = body.sort?.length ? body.sort : [{ field_name: 'id', order: 1 }]
+        return showPage(queryRows(rows, { ...body, sort }), customer, user)
+      },
+    ),
+
+    // Also tells of customers that somebody else looks after: that is what it is for.
+    'customer/repeat-check': freeCall(({ body }) => {
+      const [[name, text] = ['', '']] = Object.entries(body)
+      const column = duplicateColumns[name]
+      if (!column || typeof text !== 'string' || Object.keys(body).length > 1) {
+        throw malformedField('cust_name', {
+          zh: '唯一的查重条件',
+          en: 'the one thing to look for, or another of its kind',
+        })
+      }
+      const rows = name === 'cust_name' ? records.all : records.all.flatMap(contactsOf)
+      return searchRows(rows, text, [column]).slice(0, 50)
+    }),
+
+    'customer/get-common': call({ cust_id: 'integer' }, () => []),
+
+    'customer/allowed-edit': call({ bill_id: 'integer' }, ({ body, account: { user } }) => ({
+      allowed_edit: hasRight(user, customer.editRight) && !!findRecord(records, user, body.bill_id),
+    })),
+
+    // The contact's phone and address are hidden from those who may not work with the customer.
+    'common/cache-data': call({ table_name: 'list' }, ({ body }) => {
+      const [name] = body.table_name
+      if (name !== 'Important_Fields') {
+        throw new Refusal(404, { zh: `没有数据 ${name}`, en: `There is no such data: ${name}` })
+      }
+      return {
+        Important_Fields: [
+          { importantdetailid: 1000101, checked: '1', fieldname: 'TelNo' },
+          { importantdetailid: 1000101, checked: '1', fieldname: 'Address' },
+          { importantdetailid: 1000101, checked: '0', fieldname: 'City' },
+          { importantdetailid: 1000102, checked: '1', fieldname: 'LinkEmail' },
+        ],
+      }
+    }),
+  }
+
+  function contactsOf(head: Row): Row[] {
+    return records
+      .rowsOf('contact', head)
+      .map((contact) => ({ ...head, ...contact, id: head.id, linkid: contact.id }))
+  }
+}

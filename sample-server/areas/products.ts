@@ -1,0 +1,94 @@
+import { call, type Area } from '../calls.ts'
+import { product } from '../data/modules/product.ts'
+import type { Row } from '../data/modules/module.ts'
+import { productTypes } from '../data/product-types.ts'
+import type { User } from '../data/users.ts'
+import { listFields, pageFields, pageRows, queryRows, searchRows } from '../lists.ts'
+import type { Store } from '../store.ts'
+import { showPage, visibleRows } from './bills.ts'
+
+/** The folders that products lie in, by the numbers of their kinds. */
+const companyFolder = 1
+const customerFolder = 4
+const trash = 8
+
+export default (store: Store): Area => {
+  const records = store.recordsOf(product)
+  const listed = (user: User) => visibleRows(records, user).filter(({ status }) => status === '0')
+
+  /** Each specification is a row of its own where goods are chosen. */
+  const toSpecifications = (row: Row) =>
+    records.rowsOf('spec', row).map((spec) => ({ ...row, ...spec }))
+
+  return {
+    'product/batch-get': call(
+      {
+        module_id: 'integer',
+        ...listFields,
+        device: 'integer',
+        product_type: 'integer?',
+        type_kind: 'integer?',
+        cust_id: 'integer?',
+        op_code: 'text?',
+        is_select: 'flag?',
+      },
+      ({ body, account: { user } }) => {
+        const { type_kind, product_type, cust_id, op_code } = body
+        const rows = type_kind === trash ? visibleRows(records, user) : listed(user)
+        const found = rows.filter((row) => {
+          if (type_kind === trash && row.status !== '1') return false
+          if (op_code && row.opcode !== op_code) return false
+          // A customer's folder holds what was made for him.
+          if (cust_id || type_kind === customerFolder) {
+            return Number(row.productid) % 10 === (cust_id ?? 0) % 10
+          }
+          if (product_type) return isFiled(row, product_type)
+          return !type_kind || [companyFolder, trash].includes(type_kind)
+        })
+        const sort = body.sort?.length ? body.sort : [{ field_name: 'productid', order: 1 }]
+        const offered = body.is_select ? found.flatMap(toSpecifications) : found
+        return showPage(queryRows(offered, { ...body, sort }), product, user)
+      },
+    ),
+
+    'product/one-query': call({ condition: 'text', ...pageFields }, ({ body, account }) =>
+      pageRows(
+        searchRows(listed(account.user), body.condition, ['goodscode', 'goodscname', 'goodsename']),
+        body,
+      ),
+    ),
+
+    'product/bar-code': call({ bar_code: 'text', ...pageFields }, ({ body, account }) =>
+      pageRows(
+        listed(account.user).filter((row) =>
+          records.rowsOf('spec', row).some(({ barcode }) => barcode === body.bar_code),
+        ),
+        body,
+      ),
+    ),
+
+    'product/image': call({ product_id: 'integer', is_third: 'integer' }, ({ body }) =>
+      imagesOf(body.product_id),
+    ),
+
+    'product/module-image': call(
+      { product_id: 'integer', spec_id: 'integer', spec_guid: 'text?', image_id: 'integer?' },
+      ({ body }) => imagesOf(body.product_id),
+    ),
+  }
+
+  function imagesOf(productId: number) {
+    const row = records.find(productId)
+    return row ? records.rowsOf('image_info', row) : []
+  }
+}
+
+/** In the folder or in one below it. */
+function isFiled({ typeid }: Row, folderId: number): boolean {
+  let type = productTypes.find(({ id }) => `${id}` === `${typeid}`)
+  while (type && type.id !== folderId) {
+    const { parentId } = type
+    type = productTypes.find(({ id }) => id === parentId)
+  }
+  return !!type
+}

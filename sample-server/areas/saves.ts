@@ -1,0 +1,152 @@
+import { hasRight } from '../bills/rights.ts'
+import type { ModuleRecords } from '../bills/records.ts'
+import { customTable, goneRecord, saveRecord } from '../bills/save.ts'
+import { call, malformedField, Refusal, type Area } from '../calls.ts'
+import { groupsOf } from '../data/forms/index.ts'
+import { billModules } from '../data/modules/index.ts'
+import type { User } from '../data/users.ts'
+import type { Store } from '../store.ts'
+import { formatDateTime } from '../texts.ts'
+import { findModule, findRecord, requireModule } from './bills.ts'
+
+const removal = 3
+
+export default (store: Store): Area => {
+  const area: Area = {
+    'log/main': call({}, () =>
+      billModules.flatMap(({ moduleId, main, numberField }) =>
+        groupsOf(main).flatMap(({ structure, caption }) =>
+          structure.log_kind
+            ? {
+                module_id: moduleId,
+                log_kind: structure.log_kind,
+                func_id: structure.func_id,
+                log_name: caption.zh,
+                log_field_name: structure === main.structure ? numberField : 'goodscode,specno',
+                key_field_name: 'id',
+                master_field_name: '',
+                is_log: '1',
+                property_table: '',
+              }
+            : [],
+        ),
+      ),
+    ),
+
+    'log/operation-log': call(
+      { kind: 'integer', bill_id: 'integer', func_id: 'integer', op_code: 'text' },
+      ({ body }) =>
+        store.operationLog
+          .filter(({ kind, bill_id }) => kind === body.kind && bill_id === body.bill_id)
+          .toReversed(),
+    ),
+
+    'customize/data': call(
+      { module_id: 'integer', track_id: 'integer?', bill_id: 'integer', id: 'integer' },
+      ({ body, account }) => {
+        const records = store.recordsOf(findModule(body.module_id))
+        const head = findRecord(records, account.user, body.bill_id)
+        return head ? records.rowsOf(customTable(body.id), head) : []
+      },
+    ),
+
+    'customize/attachment': call(
+      {
+        module_id: 'integer',
+        catalog_id: 'integer',
+        bill_id: 'integer',
+        file_type: 'integer',
+        is_third: 'flag',
+      },
+      ({ body, account }) => {
+        const module = findModule(body.module_id)
+        const records = store.recordsOf(module)
+        const head = findRecord(records, account.user, body.bill_id)
+        const group = groupsOf(module.main).find(
+          ({ forms, structure }) => !forms.length && structure.catalog_id === body.catalog_id,
+        )
+        const files = head && group ? records.rowsOf(group.name, head) : []
+        return files.map((file) => ({ type: body.file_type, ...file }))
+      },
+    ),
+
+    'customize/directory': call(
+      { module_id: 'integer', catalog_id: 'integer', bill_id: 'integer', rec_guid: 'text?' },
+      () => [],
+    ),
+  }
+
+  const log = (records: ModuleRecords, user: User, id: number, type: number, text: unknown) =>
+    store.operationLog.push({
+      id: store.operationLog.length + 1,
+      kind: Number(records.module.main.structure.log_kind),
+      bill_id: id,
+      type,
+      log: typeof text === 'string' ? text : '',
+      op_name: user.name,
+      update_time: formatDateTime(Date.now()),
+    })
+
+  for (const module of billModules) {
+    const records = store.recordsOf(module)
+    const requireEditor = (user: User) => {
+      requireModule(user, module)
+      if (hasRight(user, module.editRight)) return
+      throw new Refusal(403, {
+        zh: `没有编辑${module.main.caption.zh}的权限`,
+        en: `You may not change this: ${module.main.caption.en}`,
+      })
+    }
+
+    /** What lies in the trash is removed for good. */
+    const discard = (user: User, id: number) => {
+      const row = findRecord(records, user, id)
+      if (!row) throw goneRecord()
+      if (row.approvestatus !== '0') {
+        throw new Refusal(
+          409,
+          {
+            zh: `${row[module.numberField]} 不是草稿，不能删除`,
+            en: `${row[module.numberField]} is no draft and cannot be deleted`,
+          },
+          {},
+        )
+      }
+      if (row.status === '1') records.remove(id)
+      else records.put(Object.assign({}, row, { status: '1' }))
+      log(records, user, id, removal, `APP删除: (${row[module.numberField]})`)
+    }
+
+    area[`${module.module}/save`] = call(
+      { bill_id: 'integer', data: 'map' },
+      ({ body: { bill_id, data }, account: { user } }) => {
+        requireEditor(user)
+        if (bill_id > 0) findRecord(records, user, bill_id)
+        if (data.edit_mode === removal) {
+          discard(user, bill_id)
+          return []
+        }
+        const row = saveRecord(records, user, bill_id, data)
+        const id = records.idOf(row)
+        log(records, user, id, bill_id > 0 ? 2 : 1, data.log_info)
+        return [module.idField, module.numberField].map((name) => ({ name, value: row[name] }))
+      },
+    )
+
+    for (const name of ['batch-clear', 'batch-delete']) {
+      area[`${module.module}/${name}`] = call(
+        { data: 'list', status: 'text?' },
+        ({ body, account: { user } }) => {
+          requireEditor(user)
+          const ids = body.data.map(Number)
+          if (!ids.every(Number.isSafeInteger)) {
+            throw malformedField('data', { zh: '编号列表', en: 'a list of ids' })
+          }
+          for (const id of ids) discard(user, id)
+          return true
+        },
+      )
+    }
+  }
+  return area
+}

@@ -1,0 +1,234 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { longContractId } from './data/modules/sale.ts'
+import { startSampleServer, type SampleServer } from './server.ts'
+
+type Row = Record<string, unknown>
+
+interface Envelope {
+  err_code: number
+  err_msg: string
+  result: Row[]
+  row_count: number
+}
+
+let server: SampleServer
+const tokens: Record<string, string> = {}
+
+beforeAll(async () => {
+  server = await startSampleServer()
+  for (const user_name of ['boss', 'demo', 'xuhan', 'linyue', 'buyer', 'warehouse']) {
+    const { result } = await post('', 'login', { app_id: 'app', user_name, password: 'demo123' })
+    tokens[user_name] = `${Object.values(result)[0]}`
+  }
+})
+afterAll(() => server.close())
+
+async function post(user: string, path: string, body: object): Promise<Envelope> {
+  const response = await fetch(`http://127.0.0.1:${server.port}/app/v1/${path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', language: 'en', token: tokens[user] ?? '' },
+    body: JSON.stringify(body),
+  })
+  return response.json()
+}
+
+const listBody = {
+  module_id: 1700,
+  date_field: 'createtime',
+  date_range: ['', ''],
+  page_size: 50,
+  page_index: 1,
+  device: 0,
+  op_codes: [],
+  box_id: 0,
+}
+const list = (user: string, query: object = {}) =>
+  post(user, 'sale/batch-get', { ...listBody, ...query })
+
+const columnOf = (rows: Row[], name: string) => rows.map((row) => row[name])
+
+async function contract(user: string, id: number): Promise<Row> {
+  const { result } = await post(user, 'sale/get', { bill_id: id })
+  return Object.assign({}, result)
+}
+
+describe('a list', () => {
+  test('has every record once over its pages, in the asked order', async () => {
+    const sort = [{ field_name: 'contractMoney', order: 1 }]
+    const first = await list('boss', { sort })
+    const pages = [first.result]
+    for (let page_index = 2; pages.at(-1)?.length === 50; page_index++) {
+      pages.push((await list('boss', { sort, page_index })).result)
+    }
+    const rows = pages.flat()
+    expect(first.row_count).toBeGreaterThan(2900)
+    expect(new Set(columnOf(rows, 'id')).size).toBe(first.row_count)
+    const amounts = columnOf(rows, 'contractmoney').map(Number)
+    expect(amounts).toEqual(amounts.toSorted((a, b) => b - a))
+  })
+
+  test('shows a box, a range of days and the bills of some users', async () => {
+    const pending = await list('boss', { box_id: 12 })
+    expect(new Set(columnOf(pending.result, 'approvestatus'))).toEqual(new Set(['1']))
+    const day = `${pending.result[0]?.createtime}`.slice(0, 10)
+    const since = await list('boss', { date_range: [day, ''], op_codes: ['xuhan'] })
+    expect(since.row_count).toBeGreaterThan(0)
+    for (const row of since.result) {
+      expect([row.opcode, `${row.createtime}` >= day]).toEqual(['xuhan', true])
+    }
+  })
+
+  test('tells each user of what he looks after, and no more', async () => {
+    const owners = async (user: string) =>
+      new Set(columnOf((await list(user, { page_size: 3000 })).result, 'opcode'))
+    expect(await owners('xuhan')).toEqual(new Set(['xuhan']))
+    expect(await owners('linyue')).toEqual(new Set(['linyue', 'xuhan', 'fangzhi']))
+    expect((await owners('demo')).size).toBeGreaterThan(5)
+    expect((await list('warehouse')).err_code).toBe(403)
+
+    const boxesOf = async (user: string) =>
+      columnOf((await post(user, 'box/get', { module_id: 1700 })).result, 'box_name')
+    expect(await boxesOf('demo')).toContain('草稿箱')
+    expect(await boxesOf('buyer')).not.toContain('草稿箱')
+    expect((await list('buyer', { box_id: 11 })).err_code).toBe(403)
+  })
+})
+
+describe('a search', () => {
+  test('finds by conditions of the contract and of its goods', async () => {
+    const { result } = await post('boss', 'query/fields', {
+      module_id: 1700,
+      query_kind: 170001,
+      track_id: 0,
+      scheme_id: 0,
+    })
+    const scheme: Row = Object.assign({}, result)
+    const [goods] = scheme.sub_detail as Row[]
+    const idOf = (form: Row | undefined, name: string) =>
+      (form?.fields as Row[]).find(({ field_name }) => field_name === name)?.id
+    const search = async (fields: Row[], sub: Row[] = []) =>
+      post('boss', 'sale/query', {
+        id: scheme.id,
+        module_id: 1700,
+        query_kind: 170001,
+        scheme_id: 0,
+        fields,
+        sub_detail: sub.length ? [{ ...goods, fields: sub, sub_detail: undefined }] : [],
+        page_size: 50,
+        page_index: 1,
+      })
+    const long = await contract('boss', longContractId)
+    const byCustomer = { id: idOf(scheme, 'custname'), value: `${long.custname}`.slice(2, 9) }
+    const found = await search([byCustomer])
+    expect(columnOf(found.result, 'custname')).toContain(long.custname)
+
+    const lines = (await post('boss', 'sale/product', { bill_id: longContractId })).result
+    const code = { id: idOf(goods, 'goodscode'), value: `${lines[99]?.goodscode}` }
+    const both = await search([byCustomer], [code])
+    expect(both.row_count).toBeLessThan(found.row_count)
+    expect(columnOf(both.result, 'id')).toContain(longContractId)
+    expect((await search([{ id: 5, value: 'x' }])).err_msg).toContain('fields')
+  })
+
+  test('by any text begins with page 0', async () => {
+    const { contractno, id } = await contract('boss', 1234)
+    const query = { module_id: 1700, query_kind: 170001, page_size: 50, page_index: 0 }
+    const found = await post('boss', 'sale/quick-query', { ...query, value: contractno })
+    expect(columnOf(found.result, 'id')).toEqual([id])
+  })
+})
+
+test('costs are told only to those who may know them', async () => {
+  const columns = async (user: string) =>
+    Object.keys((await post(user, 'sale/product', { bill_id: longContractId })).result[0] ?? {})
+  expect(await columns('boss')).toContain('costprice')
+  const own = (await list('xuhan')).result[0]?.id
+  const [line] = (await post('xuhan', 'sale/product', { bill_id: own })).result
+  expect(Object.keys(line ?? {})).not.toContain('costprice')
+})
+
+describe('saving', () => {
+  const head = {
+    contractno: 'SC2403****',
+    __contractno: '1700\\0\\7\\4\\1700\u00030\u00032403',
+    signdate: '2024-03-05 00:00:00',
+    custid: 42,
+    custname: 'Garden Ltd',
+    opcode: 'xuhan',
+    moneykindid: '2',
+    contractmoney: 12.5,
+  }
+  const line = { goodscode: 'K1001', goodsUnit: 'PC', goodsNum: 5, price: 2.5, amount: 12.5 }
+  const edit = (edit_mode: number, fields: object, more: object = {}) => ({
+    edit_mode,
+    row_id: 'new',
+    fields,
+    custom_fields: [],
+    log_info: 'APP编辑',
+    ...more,
+  })
+  const save = (user: string, bill_id: number, data: object) =>
+    post(user, 'sale/save', { bill_id, data })
+
+  test('a new contract gives it a number, and everybody sees it', async () => {
+    const goods = { product: { data: [edit(1, line, { id: -1 })] } }
+    const { result } = await save('xuhan', -1, edit(1, head, goods))
+    const [id, number] = columnOf(result, 'value')
+    expect(number).toMatch(/^SC2403\d{4}$/)
+    expect((await list('demo')).result[0]).toMatchObject({ id, contractno: number })
+    expect((await post('demo', 'sale/product', { bill_id: id })).result).toMatchObject([
+      { goodscode: 'K1001', goodsnum: 5, contractid: id },
+    ])
+    const again = await save('xuhan', -1, edit(1, { ...head, contractno: number }))
+    expect(again.err_msg).toContain('exists already')
+  })
+
+  test.each([
+    ['an unknown field', { linkman: 'x' }, 'no field linkman'],
+    ['a number as a text', { contractmoney: '12' }, 'contractmoney'],
+    ['no customer', { custid: 0 }, 'custid'],
+    ['no rule for its number', { __contractno: '' }, '__contractno'],
+  ])('with %s is refused', async (_, change, message) => {
+    expect((await save('xuhan', -1, edit(1, { ...head, ...change }))).err_msg).toContain(message)
+  })
+
+  test('keeps what somebody else has saved in the meantime', async () => {
+    const { id, editno } = (await list('xuhan')).result[0] ?? {}
+    const change = (remark: string) => save('xuhan', Number(id), edit(2, { editno, remark }))
+    expect((await change('first')).err_code).toBe(0)
+    expect((await change('second')).err_msg).toContain('in the meantime')
+    expect(await contract('demo', Number(id))).toMatchObject({ remark: 'first' })
+    expect((await save('buyer', Number(id), edit(2, {}))).err_code).toBe(403)
+  })
+
+  test('a draft is approved by a manager, and then no longer deleted', async () => {
+    const created = await save('xuhan', -1, edit(1, head))
+    const id = Number(created.result[0]?.value)
+    const review = (user: string, result: number) =>
+      post(user, 'review/exec', {
+        audit_type: 170001,
+        flow_id: 1,
+        reviewer: user,
+        bill_ids: [id],
+        opinion: 'ok',
+        result,
+      })
+    expect((await review('xuhan', 1)).err_code).toBe(0)
+    expect((await review('xuhan', 4)).err_code).toBe(403)
+    expect((await review('demo', 4)).err_code).toBe(0)
+    expect((await review('demo', 4)).err_msg).toContain('changed in the meantime')
+    expect(await contract('xuhan', id)).toMatchObject({ approvestatus: '2', execstatus: '1' })
+    const removal = { edit_mode: 3, fields: { id } }
+    expect((await save('xuhan', id, removal)).err_msg).toContain('no draft')
+  })
+
+  test('a deleted draft lies in the trash until that is emptied', async () => {
+    const created = await save('xuhan', -1, edit(1, head))
+    const id = Number(created.result[0]?.value)
+    await save('xuhan', id, { edit_mode: 3, fields: { id } })
+    expect(columnOf((await list('xuhan')).result, 'id')).not.toContain(id)
+    expect(columnOf((await list('xuhan', { box_id: 16 })).result, 'id')).toContain(id)
+    await post('xuhan', 'sale/batch-clear', { data: [id] })
+    expect((await post('xuhan', 'sale/get', { bill_id: id })).result).toBeNull()
+  })
+})

@@ -1,0 +1,30 @@
+import type { Field } from '../data/forms/form.ts'
+import type { BillModule, Row } from '../data/modules/module.ts'
+import { authorityOf, modulesOf } from '../data/rights.ts'
+import { manages, users, type User } from '../data/users.ts'
+
+export const mayOpen = ({ role }: User, { moduleId }: BillModule) =>
+  modulesOf(role).includes(moduleId)
+
+export const hasRight = ({ role }: User, code: number) =>
+  Object.values(authorityOf(role)).some((codes) => codes.includes(code))
+
+export const mayUseField = (user: User, { right }: Field) => !right || hasRight(user, right)
+
+/** Whose records a user finds in a module. Those who only look things up there work for all sellers. */
+export function seenOwners(user: User, module: BillModule): (code: unknown) => boolean {
+  if (module.isShared || user.scope === 'all' || !hasRight(user, module.editRight))
+    return () => true
+  const codes = users.filter((other) => other === user || manages(user, other))
+  const seen = new Set<unknown>(codes.map(({ code }) => code))
+  return (code) => seen.has(code)
+}
+
+export function hiddenColumns(user: User, fields: Field[]): string[] {
+  return fields.filter((field) => !mayUseField(user, field)).map(({ name }) => name.toLowerCase())
+}
+
+export function without(row: Row, columns: string[]): Row {
+  if (!columns.length) return row
+  return Object.fromEntries(Object.entries(row).filter(([name]) => !columns.includes(name)))
+}

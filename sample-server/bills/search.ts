@@ -1,0 +1,145 @@
+import { isMap, malformedField } from '../calls.ts'
+import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
+import type { BillModule, Row } from '../data/modules/module.ts'
+import type { ModuleRecords } from './records.ts'
+
+/** The types of fields by the numbers that a search form has for them. */
+const fieldTypes: Record<string, number> = { bit: 0, int: 2, decimal: 3, datetime: 4 }
+/** Ways to enter a condition: a user, yes or no, a customer. */
+const inputModes: Record<string, number> = { DictUser: 1, DictBoolean: 2, DictCustFast: 9 }
+
+type Comparison = 'holds' | 'from' | 'to'
+
+interface Condition {
+  id: number
+  field: Field
+  column: string
+  comparison: Comparison
+}
+
+/** A search form: of a module's records, or of a table below them. */
+interface Scheme {
+  id: number
+  table: string
+  conditions: Condition[]
+}
+
+/** The search forms of a module: the first searches the records themselves. */
+export function schemesOf(module: BillModule): Scheme[] {
+  const { moduleId, main, searchFields, searchTables = {} } = module
+  const tables = Object.entries(searchTables)
+  return [['', searchFields] as const, ...tables].map(([table, names], index) => {
+    const group = table ? main.sub.find(({ name }) => name === table) : main
+    const id = moduleId * 10 + index
+    return { id, table, conditions: conditionsOf(group, names, id * 100) }
+  })
+}
+
+/** A day is searched for by a first and a last one. */
+function conditionsOf(group: FormGroup | undefined, names: readonly string[], firstId: number) {
+  const fields = names.flatMap(
+    (name) => group?.forms[0]?.fields.find((field) => field.name.toLowerCase() === name) ?? [],
+  )
+  return fields
+    .flatMap((field): Omit<Condition, 'id'>[] => {
+      const column = field.name.toLowerCase()
+      const isDate = field.definition.sys_type === 'datetime'
+      const comparisons: Comparison[] = isDate ? ['from', 'to'] : ['holds']
+      return comparisons.map((comparison) => ({ field, column, comparison }))
+    })
+    .map((condition, index) => ({ id: firstId + index + 1, ...condition }))
+}
+
+const captionEndings: Record<Comparison, string> = { holds: '', from: '从', to: '到' }
+
+/** As the wire has a search form and those below it. */
+export function toWireScheme(module: BillModule, queryKind: number) {
+  const toScheme = ({ id, table, conditions }: Scheme) => ({
+    id,
+    query_detail_id: table ? id : 0,
+    query_kind: queryKind,
+    query_desc: table,
+    module_id: module.moduleId,
+    memo: '',
+    query_is_custom: false,
+    fields: conditions.map((condition) => toWireCondition(condition, queryKind)),
+  })
+  const [main, ...below] = schemesOf(module).map(toScheme)
+  return { ...main, sub_detail: below.map((scheme) => ({ ...scheme, sub_detail: [] })) }
+}
+
+function toWireCondition({ id, field, comparison }: Condition, queryKind: number) {
+  const { field_name, field_caption, dict_name, sys_type, data_type } = toDefinition(field)
+  const dictionary = data_type === 12 ? 'DictUser' : dict_name
+  return {
+    id,
+    query_kind: queryKind,
+    query_detail_id: 0,
+    table_type: 0,
+    field_name,
+    field_caption: field_caption + captionEndings[comparison],
+    field_type: fieldTypes[sys_type] ?? 1,
+    field_condition: 0,
+    dict_name: dictionary,
+    input_mode: inputModes[dictionary] ?? (sys_type === 'bit' ? 2 : null),
+    is_multi_select: dictionary === 'DictUser' || dictionary === 'DictCurrency',
+    is_hide: false,
+    depend_input: false,
+    control_string: '',
+    default_value: '',
+    value: null,
+  }
+}
+
+/** The records for which all of the conditions hold; those of a table need one row that fits them. */
+export function searchRecords(records: ModuleRecords, rows: Row[], query: SchemeQuery): Row[] {
+  const schemes = schemesOf(records.module)
+  const [main] = schemes
+  const fitsMain = testOf(main, query.fields)
+  const below = query.sub_detail.map((entry) => {
+    const scheme = isMap(entry) ? schemes.find(({ id }) => id === entry.id) : undefined
+    if (!scheme || !isMap(entry) || !Array.isArray(entry.fields))
+      throw unknownCondition('sub_detail')
+    return { table: scheme.table, fits: testOf(scheme, entry.fields) }
+  })
+  return rows.filter(
+    (row) =>
+      fitsMain(row) && below.every(({ table, fits }) => records.rowsOf(table, row).some(fits)),
+  )
+}
+
+export interface SchemeQuery {
+  /** `{ id, value }` each. */
+  fields: unknown[]
+  /** `{ id, fields }` each. */
+  sub_detail: unknown[]
+}
+
+function testOf(scheme: Scheme | undefined, entries: unknown[]): (row: Row) => boolean {
+  const tests = entries.map((entry) => {
+    const condition = scheme?.conditions.find(({ id }) => isMap(entry) && id === entry.id)
+    if (!condition || !isMap(entry) || typeof entry.value !== 'string')
+      throw unknownCondition('fields')
+    return (row: Row) => holds(condition, row[condition.column], `${entry.value}`)
+  })
+  return (row) => tests.every((test) => test(row))
+}
+
+const unknownCondition = (name: string) =>
+  malformedField(name, {
+    zh: '该查询方案的条件列表，值为文本',
+    en: 'a list of conditions of this search with texts as values',
+  })
+
+/** Texts need only contain what is searched for; of several keys one must be the record's. */
+function holds({ field, comparison }: Condition, value: unknown, wanted: string): boolean {
+  const text = `${value ?? ''}`
+  if (comparison === 'from') return text.slice(0, 10) >= wanted.slice(0, 10)
+  if (comparison === 'to') return !!text && text.slice(0, 10) <= wanted.slice(0, 10)
+  const { dict_name = '', data_type, sys_type = '' } = field.definition
+  if (sys_type === 'int' || sys_type === 'decimal') return Number(value) === Number(wanted)
+  if (data_type === 12 || (dict_name && !dict_name.endsWith('Fast'))) {
+    return wanted.split(';').some((key) => key === text)
+  }
+  return text.toLowerCase().includes(wanted.trim().toLowerCase())
+}

@@ -1,0 +1,248 @@
+import { choice, field, formGroup, hidden } from '../forms/form.ts'
+import { productTypes } from '../product-types.ts'
+import { products } from '../products.ts'
+import { suppliers } from '../suppliers.ts'
+import type { BillModule, Row } from './module.ts'
+import { dateAfter, pictureOf } from './trade-bills.ts'
+
+const hsFields = [
+  choice('hscode', '海关编码', 'HS code', 'DictHSCode', { group: '报关' }),
+  field('text', 'hsname', '报关品名', 'Declared as', { length: 200, group: '报关' }),
+  field('text', 'hsename', '英文报关品名', 'Declared as (English)', { length: 200, group: '报关' }),
+  choice('hsunit', '报关单位', 'Declared unit', 'DictNumUnt', { group: '报关' }),
+  field('decimal', 'addrate', '增值税率', 'VAT rate', {
+    sys_type: 'percentage',
+    data_type: 31,
+    group: '报关',
+  }),
+  field('decimal', 'backrate', '退税率', 'Refund rate', {
+    sys_type: 'percentage',
+    data_type: 31,
+    group: '报关',
+  }),
+]
+
+const specification = [
+  ...hidden('int', 'productspecid', 'productid', 'sortid'),
+  ...hidden('text', 'recguid', 'status', 'approvestatus', 'execstatus'),
+  field('text', 'specNo', '规格编号', 'Spec no.', { length: 50 }),
+  field('text', 'barCode', '条形码', 'Bar code', { length: 20, control_type: 51 }),
+  field('text', 'goodsspec', '规格', 'Specification', { length: 100 }),
+  field('text', 'color', '颜色', 'Colour', { dict_name: 'DictColor', control_string: '1' }),
+  choice('goodsUnit', '单位', 'Unit', 'DictNumUnt'),
+  field('decimal', 'costprice', '成本价', 'Cost', { precision: 4, group: '价格' }),
+  field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4, group: '价格' }),
+  field('text', 'supplyername', '供应商', 'Supplier', { length: 200 }),
+  field('flag', 'isdefault', '默认规格', 'Default'),
+  ...hsFields,
+]
+
+const supply = [
+  ...hidden('int', 'productsupplyid', 'productid', 'supplyerid'),
+  ...hidden('text', 'supplyguid', 'recguid'),
+  field('text', 'supplyername', '供应商', 'Supplier', { required: true, length: 200 }),
+  field('decimal', 'stockprice', '采购价', 'Purchase price', { precision: 4 }),
+  field('date', 'stockdate', '采购日期', 'Bought on'),
+]
+
+const parts = [
+  ...hidden('int', 'id', 'productid'),
+  ...hidden('text', 'recguid'),
+  field('text', 'partsname', '配件名称', 'Part', { required: true, length: 200 }),
+  field('decimal', 'partsnum', '数量', 'Quantity'),
+  choice('partsunit', '单位', 'Unit', 'DictNumUnt'),
+]
+
+const productOf = (row: Row) => products.find(({ id }) => id === row.productid)
+
+const specsOf = (row: Row): Row[] => {
+  const product = productOf(row)
+  return (product?.specs ?? []).map((spec, index) => ({
+    productspecid: spec.id,
+    productid: row.productid,
+    sortid: index + 1,
+    recguid: `spec-${spec.id}`,
+    status: '0',
+    approvestatus: '0',
+    execstatus: '0',
+    specno: spec.code,
+    barcode: spec.barCode,
+    goodsspec: spec.size,
+    color: spec.colour.zh,
+    goodsunit: row.goodsunit,
+    costprice: row.costprice,
+    fobprice: spec.fobPrice,
+    supplyername: suppliers.find(({ id }) => id === product?.supplierId)?.name.zh ?? '',
+    isdefault: index ? '0' : '1',
+    hscode: row.hscode,
+    hsname: row.hsname,
+    hsename: row.hsename,
+    hsunit: row.hsunit,
+    addrate: 13,
+    backrate: 13,
+    __product_image_url: row.__product_image_url,
+  }))
+}
+
+export const product: BillModule = {
+  moduleId: 501,
+  module: 'product',
+  idField: 'productid',
+  numberField: 'goodscode',
+  timeField: 'createtime',
+  approvalType: 0,
+  editRight: 50104,
+  isShared: true,
+  main: formGroup(
+    'product',
+    { zh: '产品', en: 'Product' },
+    50101,
+    [
+      field('text', 'goodsCode', '产品编号', 'Product no.', { data_type: 15, length: 30 }),
+      ...hidden('text', '__goodsCode'),
+      field('text', 'goodscname', '中文品名', 'Chinese name', { required: true, length: 200 }),
+      field('text', 'goodsename', '英文品名', 'English name', { length: 200 }),
+      field('int', 'trademark', '品牌', 'Brand', { sys_type: 'mark', data_type: 9 }),
+      choice('typeid', '产品类型', 'Product type', 'DictProductDir'),
+      choice('goodsUnit', '单位', 'Unit', 'DictNumUnt', { required: true }),
+      ...hsFields,
+      field('decimal', 'costprice', '成本价', 'Cost', { precision: 4, group: '价格' }),
+      field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4, group: '价格' }),
+      field('int', 'packagenum', '每箱数量', 'Pieces per carton', { group: '包装' }),
+      field('decimal', 'grossweight', '毛重', 'Gross weight', { precision: 3, group: '包装' }),
+      field('text', 'outersize', '外箱尺寸', 'Carton size', { length: 50, group: '包装' }),
+      field('decimal', 'outerlength', '外箱长', 'Carton length', { group: '包装' }),
+      field('decimal', 'outerwidth', '外箱宽', 'Carton width', { group: '包装' }),
+      field('decimal', 'outerheight', '外箱高', 'Carton height', { group: '包装' }),
+      field('image', 'picture', '图片', 'Picture'),
+      field('user', 'opcode', '开发员', 'Developer'),
+      field('dateTime', 'createtime', '建档时间', 'Created on', { is_readonly: true }),
+      ...hidden('int', 'productid', 'productspecid', 'schemeid', 'editno'),
+      ...hidden('text', 'status', 'approvestatus', 'specapprovestatus', 'productactive', 'recguid'),
+      field('memo', 'remark', '备注', 'Remarks'),
+    ],
+    {
+      structure: { catalog_id: 501, id_field_name: 'ProductID', log_kind: 50101, func_id: 50101 },
+      sub: [
+        formGroup('spec', { zh: '规格', en: 'Specifications' }, 50111, specification, {
+          master: 'productid',
+          styles: [0, 1, 2, 3],
+          structure: { catalog_id: 5005809, id_field_name: 'ProductSpecID', func_id: 50102 },
+          sub: [
+            formGroup('supply', { zh: '供应商', en: 'Suppliers' }, 50121, supply, {
+              master: 'productid',
+              structure: { catalog_id: 50103, id_field_name: 'ProductSupplyID' },
+            }),
+            formGroup('image_spec', { zh: '规格图片', en: 'Pictures' }, 0, [], {
+              structure: { catalog_id: 50104, id_field_name: 'ProductImageID' },
+            }),
+            formGroup('parts', { zh: '配件', en: 'Parts' }, 50131, parts, {
+              master: 'productid',
+              structure: { catalog_id: 5011101 },
+            }),
+          ],
+        }),
+        formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
+          structure: { catalog_id: 501 },
+        }),
+        formGroup('image_info', { zh: '产品图片', en: 'Pictures' }, 0, [], {
+          structure: { catalog_id: 50105, id_field_name: 'ProductImageID' },
+        }),
+      ],
+    },
+  ),
+  boxes: [],
+  searchFields: ['goodscode', 'goodscname', 'goodsename', 'typeid', 'fobprice', 'createtime'],
+  searchTables: { spec: ['specno', 'barcode', 'isdefault'] },
+  quickFields: ['goodscode', 'goodscname', 'goodsename'],
+  makeRecords: () =>
+    products.map((source) => {
+      const [spec] = source.specs
+      return {
+        productid: source.id,
+        goodscode: source.code,
+        goodscname: source.name.zh,
+        goodsename: source.name.en,
+        trademark: (source.id % 5) + 1,
+        typeid: `${productTypes.find(({ area }) => area === source.area)?.id}`,
+        goodsunit: source.unit,
+        hscode: source.hsCode,
+        hsname: source.name.zh,
+        hsename: source.name.en,
+        hsunit: source.unit,
+        addrate: 13,
+        backrate: 13,
+        costprice: source.costPrice,
+        fobprice: source.fobPrice,
+        packagenum: source.piecesPerCarton,
+        grossweight: source.cartonWeight,
+        outersize: '60*40*35',
+        outerlength: 60,
+        outerwidth: 40,
+        outerheight: 35,
+        picture: `product-${source.id}`,
+        opcode: 'shixuan',
+        createtime: dateAfter(Date.now(), (source.id - products.length) * 5),
+        productspecid: spec?.id,
+        specno: spec?.code,
+        barcode: spec?.barCode,
+        goodsspec: spec?.size,
+        schemeid: 0,
+        editno: 1,
+        status: source.id % 60 === 0 ? '1' : '0',
+        approvestatus: '0',
+        specapprovestatus: '0',
+        productactive: source.id % 40 === 7 ? '1' : '0',
+        recguid: `product-${source.id}`,
+        remark: '',
+        __product_image_url: pictureOf(source.id),
+      }
+    }),
+  forUser: (_, mayEdit) => ({ ____can_edit: mayEdit, ____can_delete: mayEdit }),
+  tables: {
+    image_info: ({ productid }) =>
+      [1, 2].map((imagetype) => ({
+        productimageid: Number(productid) * 10 + imagetype,
+        productid,
+        recguid: `product-${productid}`,
+        supplyguid: '',
+        imagetype,
+        imagename: `${imagetype}.svg`,
+        imageguid: `picture-${productid}-${imagetype}`,
+        imagesize: 900,
+        imagefmt: '.svg',
+        isdefault: imagetype === 1 ? '1' : '0',
+        filedate: '2024-03-05 00:00:00',
+        memo: '',
+        thumb: pictureOf(Number(productid)),
+        image: pictureOf(Number(productid)),
+        sortid: imagetype,
+      })),
+    spec: specsOf,
+    supply: (row) => {
+      const found = productOf(row)
+      return suppliers
+        .filter(({ id, area }) => id === found?.supplierId || (area === found?.area && id < 5))
+        .map((supplier, index) => ({
+          productsupplyid: Number(row.productid) * 100 + index,
+          productid: row.productid,
+          supplyerid: supplier.id,
+          supplyguid: `supply-${row.productid}-${supplier.id}`,
+          recguid: `spec-${row.productspecid}`,
+          supplyername: supplier.name.zh,
+          stockprice: row.costprice,
+          stockdate: dateAfter(Date.now(), -30 * (index + 1)),
+        }))
+    },
+    parts: (row) => [
+      {
+        id: Number(row.productid) * 10,
+        productid: row.productid,
+        recguid: `spec-${row.productspecid}`,
+        partsname: '彩盒',
+        partsnum: 1,
+        partsunit: 'PC',
+      },
+    ],
+  },
+}

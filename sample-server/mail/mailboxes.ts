@@ -1,0 +1,59 @@
+import { mailsOf } from '../data/mails.ts'
+import { samplePassword, users, type User } from '../data/users.ts'
+import { oddMails } from './odd-mails.ts'
+import { writeSampleMail } from './write-sample-mail.ts'
+
+export interface StoredMail {
+  uid: string
+  content: Buffer
+}
+
+/** The box that all of the sales staff read. */
+export const sharedAddress = 'sales@example.com'
+const sharedBy = users.find(({ code }) => code === 'linyue')
+
+const filled = new Map<string, Promise<StoredMail[]>>()
+
+/** What lies in a user's box when the company's day begins; the odd ones came last, to the first salesman's. */
+export function firstMailsOf(address: string): Promise<StoredMail[]> {
+  const mails = filled.get(address) ?? writeMails(address)
+  filled.set(address, mails)
+  return mails
+}
+
+async function writeMails(address: string) {
+  const user = ownerOf(address)
+  if (!user) return []
+  const contents = await Promise.all(mailsOf({ ...user, email: address }).map(writeSampleMail))
+  if (user.code === 'demo') contents.push(...Object.values(oddMails).map((write) => write(address)))
+  return contents.map((content, index) => ({ uid: `${index + 1}`, content }))
+}
+
+function ownerOf(address: string): User | undefined {
+  return address === sharedAddress ? sharedBy : users.find(({ email }) => email === address)
+}
+
+/** The company's mailboxes; they end with the server. */
+export class Mailboxes {
+  private readonly boxes = new Map<string, Promise<StoredMail[]>>()
+
+  /** Undefined: the password is wrong, or nobody has that address. */
+  open(address: string, password: string) {
+    return password === samplePassword && ownerOf(address) ? this.boxOf(address) : undefined
+  }
+
+  has(address: string) {
+    return ownerOf(address) !== undefined
+  }
+
+  async deliver(address: string, content: Buffer) {
+    const box = await this.boxOf(address)
+    box.push({ uid: `${Number(box.at(-1)?.uid ?? 0) + 1}`, content })
+  }
+
+  private boxOf(address: string) {
+    const box = this.boxes.get(address) ?? firstMailsOf(address).then((mails) => [...mails])
+    this.boxes.set(address, box)
+    return box
+  }
+}

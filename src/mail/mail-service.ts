@@ -1,0 +1,101 @@
+// What the mail screens use:
+//   const mail = mailService()
+//   await mail.receiving.startMailReceiving(await mail.loadReceiveAccounts())   then load the list again
+//   <ReceiveStatus />                                    draws `mail.receiving`; a tap shows its lines
+//   const message = await mail.sending.buildMailMessage(record, account)        of a mail that is stored
+//   const saved = await mail.sending.saveComposedMail({ subject, body, files, ... })     of a new one
+//   await mail.sending.sendMail(saved)                   sends it and tells the server; throws for the user
+import { isJsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { perSession, type UserSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import {
+  defaultSmtpAccount,
+  parseReceiveAccount,
+  parseSmtpAccount,
+  type MailReceiveAccount,
+  type SmtpAccount,
+} from './accounts/accounts'
+import { parseMailControlSet, type MailControlSet } from './accounts/control-set'
+import { once } from './once'
+import { MailReceiving } from './receive/mail-receiving'
+import { MailSending } from './send/mail-sending'
+
+export interface MailSendCheckItem {
+  email: string
+  /** 1: on nobody's file; 2: on that of somebody else's customer. */
+  check_type: number
+}
+
+/** The mail accounts of the signed-in user, the company's rules for mails, and what is done with both. */
+export class MailService extends Model {
+  receiveAccounts: readonly MailReceiveAccount[] = []
+  readonly receiving: MailReceiving
+  readonly sending: MailSending
+  /** Whose accounts they are. */
+  private receiveAccountsOf = ''
+
+  constructor(private readonly session: UserSession) {
+    super()
+    this.receiving = new MailReceiving(session)
+    this.sending = new MailSending(session, this)
+    this.sending.reportEarlierMails().catch(debugLog)
+  }
+
+  async loadReceiveAccounts(operatorCode = this.session.userName, { force = false } = {}) {
+    const isKnown = equalsIgnoringCase(this.receiveAccountsOf, operatorCode)
+    if (isKnown && this.receiveAccounts.length && !force) return this.receiveAccounts
+    const data = { op_code: operatorCode }
+    const rows = await this.session.getPostDataList('mail/get-pop3', { data })
+    this.receiveAccounts = (rows ?? []).filter(isJsonMap).map(parseReceiveAccount)
+    this.receiveAccountsOf = operatorCode
+    return this.receiveAccounts
+  }
+
+  /** The user's own sending accounts. */
+  readonly ensureSmtpAccounts = once(async () => {
+    const accounts = await this.fetchSmtpAccounts(this.session.userName)
+    return accounts.length ? accounts : undefined
+  })
+
+  /** The company's rules for mails, if it has any. */
+  readonly getMailControlSet = once(async () => {
+    const answer = await this.session.getPostData('mail/get-control-set')
+    return answer && parseMailControlSet(answer)
+  })
+
+  /** Those of any user. */
+  async fetchSmtpAccounts(operatorCode: string): Promise<readonly SmtpAccount[]> {
+    const data = { op_code: operatorCode }
+    const rows = await this.session.getPostDataList('mail/get-smtp', { data })
+    return (rows ?? []).filter(isJsonMap).map(parseSmtpAccount)
+  }
+
+  async findDefaultSmtpAccount() {
+    return defaultSmtpAccount((await this.ensureSmtpAccounts()) ?? [])
+  }
+
+  /** What the server has against the recipients. */
+  async runMailSendCheck(
+    rules: MailControlSet,
+    addresses: readonly string[],
+  ): Promise<MailSendCheckItem[]> {
+    const { send_limit, cust_type_range, send_exists_cust, exists_cust_check_type } = rules
+    const rows = await this.session.getPostDataList('mail/send-check', {
+      data: {
+        email: addresses.join(','),
+        send_limit,
+        cust_type_range,
+        send_exists_cust,
+        exists_cust_check_type,
+      },
+    })
+    return (rows ?? [])
+      .filter(isJsonMap)
+      .map(({ email, check_type }) => ({ email: `${email ?? ''}`, check_type: Number(check_type) }))
+  }
+}
+
+/** The mail service of the signed-in user. */
+export const mailService = perSession((session) => new MailService(session))

@@ -1,0 +1,121 @@
+import type { UserSession } from '@/core/session'
+import { markRaw, shallowReactive } from 'vue'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { translateKey } from '@/core/translations'
+import { showErrorToast, showWarningToast } from '@/ui/overlay'
+import { receiveAccountDisplayName, type MailReceiveAccount } from '../accounts/accounts'
+import { ReceivedMails } from './received-mails'
+import { ReceiveRun, type ReceiveListener } from './receive-run'
+
+export interface ProgressLine {
+  level: 'normal' | 'warning' | 'error'
+  text: string
+}
+
+/** Receives the mails of the user's accounts, one account after the other, and tells how far it is. */
+export class MailReceiving extends Model implements ReceiveListener {
+  /** The account of the last run. */
+  account: MailReceiveAccount | undefined
+  isReceiving = false
+  /** The mail that is being fetched, and how many there are; 0: not known yet. */
+  current = 0
+  total = 0
+  /** How the last run ended. */
+  summary = ''
+  /** What has happened since the user last read it, oldest first. */
+  lines = shallowReactive<ProgressLine[]>([])
+  private readonly received = markRaw(new Map<number, ReceivedMails>())
+
+  constructor(private readonly session: UserSession) {
+    super()
+  }
+
+  /** Answers whether it has run to its end, whatever became of the single mails. */
+  async startMailReceiving(accounts: readonly MailReceiveAccount[]): Promise<boolean> {
+    if (this.isReceiving) {
+      showWarningToast(translateKey('mail.receiving_check'))
+      return false
+    }
+    this.isReceiving = true
+    try {
+      if (!(await this.isServerReady())) {
+        showErrorToast(`${translateKey('public.incorrect_configuration')}！`)
+        return false
+      }
+      for (const account of accounts) await this.receive(account)
+      return !this.session.ended
+    } finally {
+      this.isReceiving = false
+    }
+  }
+
+  /** The user has read the lines. */
+  clear() {
+    this.account = undefined
+    this.lines.length = 0
+  }
+
+  onReceiving(n: number, total: number) {
+    this.show(n, total)
+    const text = translateKey('mail.receiving_the_first') + n + translateKey('mail.seal_up')
+    this.add('normal', `${text}，${allMails(total)}`)
+  }
+
+  onIncoming(n: number, total: number, text: string, isNormal: boolean) {
+    this.show(n, total)
+    const place = translateKey('mail.incoming_several_emails', n, total)
+    this.add(isNormal ? 'normal' : 'warning', `${place} \n：${text}`)
+  }
+
+  onReceiveError(n: number, total: number, reason: string) {
+    if (!n && !total) {
+      return this.add('error', `${translateKey('mail.failed_to_receive')}：${reason}`)
+    }
+    this.show(n, total)
+    const mail = translateKey('mail.receive_the_first') + n + translateKey('mail.failed_to_seal')
+    const why = `${translateKey('mail.reason_for_failure')}：${reason}`
+    this.add('error', `${mail}，${allMails(total)} \n${why}`)
+  }
+
+  onReceiveComplete(failed: number, saved: number) {
+    const end = failed
+      ? translateKey('mail.receive_complete_skip', saved, failed)
+      : translateKey('mail.receive_complete', saved)
+    this.summary = `[${receiveAccountDisplayName(this.account)}] ${end}`
+    this.add(failed ? 'warning' : 'normal', this.summary)
+  }
+
+  private async receive(account: MailReceiveAccount) {
+    const id = account.id ?? 0
+    const received = this.received.get(id) ?? new ReceivedMails(this.session, id)
+    this.received.set(id, received)
+    this.account = account
+    this.show(0, 0)
+    const name = receiveAccountDisplayName(account)
+    this.add('normal', `${translateKey('mail.receiving')} [${name}]`)
+    await new ReceiveRun(this.session, account, received, this).run()
+  }
+
+  private async isServerReady() {
+    try {
+      return await this.session.postForResult('mail/check-receive-plugin')
+    } catch (error) {
+      debugLog('check-receive-plugin: ', error)
+      return false
+    }
+  }
+
+  private show(n: number, total: number) {
+    this.current = n
+    this.total = total
+  }
+
+  private add(level: ProgressLine['level'], text: string) {
+    this.lines.push({ level, text: text.replaceAll('\n', ' ') })
+  }
+}
+
+function allMails(total: number) {
+  return translateKey('mail.common') + total + translateKey('mail.seal_up')
+}

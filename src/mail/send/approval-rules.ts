@@ -1,0 +1,68 @@
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { dismissLoading } from '@/ui/overlay'
+import type { MailApprovalRule } from '../accounts/control-set'
+import { extractAngleBracketAddress } from '../mime/addresses'
+import type { OutgoingMailMessage } from '../mime/write-mail'
+import type { MailRecord } from '../record/mail-record'
+
+/** What a rule looks at: several texts, of which one must match. An empty one never does. */
+type Subject = (
+  mail: MailRecord,
+  message: OutgoingMailMessage,
+  rule: MailApprovalRule,
+) => (string | null | undefined)[] | Promise<(string | null | undefined)[]>
+
+/** By the `condition` of the rule. 0, always, and 1, the user decides, look at nothing. */
+const subjects: Record<number, Subject> = {
+  2: ({ account }) => [account],
+  3: ({ to_addr }, _, { operator }) =>
+    operator === 1 ? (to_addr ?? '').split(';').map(extractAngleBracketAddress) : [to_addr],
+  10: ({ subject }) => [subject],
+  11: ({ note_content }) => [note_content],
+  20: async ({ group_type }) =>
+    group_type === null ? [] : [await captionOf('DictCustType', `${group_type}`)],
+  21: async ({ cust_grade }) =>
+    cust_grade ? [(await captionOf('DictCustGrade', cust_grade)) ?? cust_grade] : [],
+  30: (_, { attachments }) =>
+    attachments.filter(({ contentId }) => !contentId).map(({ name }) => name),
+  40: (_, { text }) => [text],
+}
+
+const operators: Record<number, (text: string, value: string) => boolean> = {
+  0: (text, value) => text.includes(value),
+  1: equalsIgnoringCase,
+}
+
+/** The rule by which a mail must be approved before it leaves, if there is one. */
+export async function findMatchingApprovalRule(
+  rules: readonly MailApprovalRule[],
+  mail: MailRecord,
+  message: OutgoingMailMessage,
+): Promise<MailApprovalRule | undefined> {
+  if (mail.in_out !== '1') return undefined
+  for (const rule of rules) {
+    if (!rule.send_type.includes('0')) continue
+    // Whatever the user answers, no other rule counts any more.
+    if (rule.condition === 1) return (await userWantsApproval()) ? rule : undefined
+    if (rule.condition === 0 || (await matches(rule, mail, message))) return rule
+  }
+  return undefined
+}
+
+async function matches(rule: MailApprovalRule, mail: MailRecord, message: OutgoingMailMessage) {
+  const texts = (await subjects[rule.condition]?.(mail, message, rule)) ?? []
+  const test = operators[rule.operator]
+  return texts.some((text) => text && test?.(text.trim(), rule.condition_value))
+}
+
+async function userWantsApproval() {
+  dismissLoading()
+  return (await showConfirmDialog(`${translateKey('public.whether_to_submit')}?`)) === 'yes'
+}
+
+async function captionOf(dictionaryName: string, key: string) {
+  return (await dictionaryCache().loadDictionary(dictionaryName))?.getDictionaryValueByKey(key)
+}

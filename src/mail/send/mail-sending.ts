@@ -1,0 +1,162 @@
+import type { UserSession } from '@/core/session'
+import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { loginOf, type SmtpAccount } from '../accounts/accounts'
+import type { MailControlSet } from '../accounts/control-set'
+import { readFields } from '../fields'
+import { writeMail, type OutgoingMailMessage } from '../mime/write-mail'
+import type { MailRecord } from '../record/mail-record'
+import { MailServerError } from '../servers/connection'
+import { sendOverSmtp } from '../servers/smtp'
+import { findMatchingApprovalRule } from './approval-rules'
+import { buildMailMessage } from './build-message'
+import { saveComposedMail, type ComposedMail, type SavedMail } from './save-mail'
+import { SentMails, type SendReport } from './sent-mails'
+
+interface Rules {
+  getMailControlSet(): Promise<MailControlSet | undefined>
+}
+
+/** Saves what the user has written, and sends it. Whatever fails is an error with a message for the user. */
+export class MailSending {
+  private readonly sentMails: SentMails
+
+  constructor(
+    private readonly session: UserSession,
+    private readonly rules: Rules,
+  ) {
+    this.sentMails = new SentMails(session)
+  }
+
+  /** The message of a stored mail, with its body and its attachments. */
+  buildMailMessage(mail: MailRecord, account: SmtpAccount, signal?: AbortSignal) {
+    return buildMailMessage(this.session, mail, account, signal)
+  }
+
+  /** The rule by which a mail must be approved first, if there is one. */
+  async findMatchingApprovalRule(mail: MailRecord, message: OutgoingMailMessage) {
+    const rules = await this.rules.getMailControlSet()
+    return findMatchingApprovalRule(rules?.approval_rules ?? [], mail, message)
+  }
+
+  /** Stores a written mail on the server. Drafts need no approval. */
+  saveComposedMail(composed: ComposedMail, { skipApproval = false } = {}): Promise<SavedMail> {
+    const findApprover = (mail: MailRecord, message: OutgoingMailMessage) =>
+      this.findMatchingApprovalRule(mail, message)
+    return saveComposedMail(this.session, composed, skipApproval ? undefined : findApprover)
+  }
+
+  /**
+   * Sends a stored mail and tells the server. `transitCodes`: the colleagues who get it within the company; with nobody
+   * else to send it to, that is all. Answers false when it may have gone out before and the user leaves it at that.
+   */
+  async sendMail(
+    { mail, message, account }: Omit<SavedMail, 'approver'>,
+    transitCodes?: readonly string[],
+  ): Promise<boolean> {
+    const report = this.reportOf(mail, transitCodes)
+    const earlier = await this.sentMails.find(report.mail_id)
+    if (earlier && !(await wantsToSendAgain())) {
+      if (earlier.isSent) await this.finish(mail, earlier.report)
+      return false
+    }
+    if (message.to.length) await this.sendMailBySmtp(message, account, report)
+    await this.sentMails.put({ report, isSent: true })
+    // From here on nothing may look as if the mail had stayed.
+    const filed = await this.fileUnderCustomer(mail, message, report).catch(debugLog)
+    await this.finish(mail, { ...report, ...filed })
+    return true
+  }
+
+  /** Lets the server send a stored mail. */
+  sendByServer({ id }: MailRecord): Promise<boolean> {
+    return this.session.postForResult('mail/send-by-server', { mail_id: id })
+  }
+
+  /** Tells the server of the mails that it hasn't heard of yet. */
+  reportEarlierMails() {
+    return this.sentMails.reportAll()
+  }
+
+  private async sendMailBySmtp(
+    message: OutgoingMailMessage,
+    account: SmtpAccount,
+    report: SendReport,
+  ) {
+    const { from, to, cc, bcc } = message
+    const content = await writeMail(message)
+    await this.sentMails.put({ report, isSent: false })
+    try {
+      const envelope = { from: from.address, to: [...new Set([...to, ...cc, ...bcc])] }
+      await sendOverSmtp(loginOf(account), envelope, content)
+    } catch (error) {
+      const isOpen = error instanceof MailServerError && error.kind === 'unconfirmed'
+      if (!isOpen) await this.sentMails.remove(report.mail_id)
+      throw error
+    }
+  }
+
+  private reportOf(mail: MailRecord, transitCodes?: readonly string[]): SendReport {
+    const origins = [mail.origin_id, mail.re_origin_id, mail.dist_origin_id]
+    const mail_type = origins.findIndex((id) => id !== null && id > 0)
+    return {
+      mail_id: mail.id ?? 0,
+      mail_type: Math.max(mail_type, 0),
+      origin_id: origins[mail_type] ?? 0,
+      customer_id: mail.cust_id,
+      contact_id: mail.contact_id,
+      grouping: null,
+      inner_opcode: transitCodes ? '' : mail.inner_op_code,
+      opcode: this.session.userName,
+      ...(transitCodes && { transit_opcode: transitCodes.join(',') }),
+    }
+  }
+
+  /** Finds whose customer the mail went to; answers what that changes in the report. */
+  private async fileUnderCustomer(
+    mail: MailRecord,
+    { to, cc }: OutgoingMailMessage,
+    { transit_opcode }: SendReport,
+  ) {
+    const rules = await this.rules.getMailControlSet()
+    const colleagues = typeof transit_opcode === 'string' ? transit_opcode.split(',') : undefined
+    const forced = rules?.force_inner
+    const transit = colleagues && {
+      transit_opcode: [...new Set([...colleagues, forced])].filter(Boolean).join(','),
+    }
+    if (!rules?.auto_sended_merger) return { ...transit, grouping: rules?.auto_sended_merger }
+
+    const data = { email: [...to, ...cc].join(','), merge_to_child: true }
+    const answer = data.email && (await this.session.getPostData('mail/get-merge-rule', { data }))
+    const rule = answer ? readFields(answer, mergeRuleFields) : undefined
+    if (rule) {
+      mail.cust_id = rule.cust_id
+      mail.contact_id = rule.link_id
+    }
+    const colleague = rule?.id ? undefined : colleagues?.[0]
+    return {
+      ...transit,
+      grouping: true,
+      customer_id: mail.cust_id,
+      contact_id: mail.contact_id,
+      ...(colleagues && { inner_opcode: colleague || rule?.inner_op_code || '' }),
+    }
+  }
+
+  private async finish(mail: MailRecord, report: SendReport) {
+    if (!(await this.sentMails.report(report))) return
+    Object.assign(mail, { group_id: -2, sent: '1', read: true })
+  }
+}
+
+const mergeRuleFields = {
+  id: 'integer',
+  cust_id: 'integer',
+  link_id: 'integer',
+  inner_op_code: 'text',
+} as const
+
+async function wantsToSendAgain() {
+  return (await showConfirmDialog(translateKey('mail.send_again'))) === 'yes'
+}

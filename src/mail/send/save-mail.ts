@@ -1,0 +1,151 @@
+import type { UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { getFileExtension } from '@/core/transfers/files'
+import { uploadFile } from '@/core/transfers'
+import type { SmtpAccount } from '../accounts/accounts'
+import type { OutgoingMailMessage } from '../mime/write-mail'
+import { mailAttachmentToMap, type MailAttachment } from '../record/mail-attachment'
+import { mailRecordToMap, newMailRecord, type MailRecord } from '../record/mail-record'
+import { addressMessage } from './build-message'
+import { collectInlinePictures } from './inline-pictures'
+import { ATTACHMENT_KIND, BODY_KIND } from './server-files'
+
+/** In the order of their numbers on the wire. */
+export type ComposeType = 'ctNew' | 'ctReply' | 'ctTransit' | 'ctEdit'
+
+/** What a user has written. */
+export interface ComposedMail {
+  composeType: ComposeType
+  /** The mail that is answered, forwarded or written anew. */
+  sourceMailId?: number
+  /** The stored mail that is being edited. */
+  existing?: MailRecord
+  account: SmtpAccount
+  /** Lists of addresses, joined by ";". */
+  to: string
+  cc?: string
+  bcc?: string
+  subject: string
+  /** An HTML document. */
+  body: string
+  files: readonly File[]
+  note?: string
+  innerOperator?: string
+  handleAtServer?: boolean
+  followUpDate?: Date
+}
+
+export interface SavedMail {
+  mail: MailRecord
+  message: OutgoingMailMessage
+  account: SmtpAccount
+  /** Who must approve the mail before it may leave; empty: nobody. */
+  approver: string
+}
+
+/** Who must approve a mail. */
+type FindApprover = (
+  mail: MailRecord,
+  message: OutgoingMailMessage,
+) => Promise<{ reviewer: string; reviewer_name: string } | undefined>
+
+/** Stores a mail on the server, ready to be sent. A failure leaves an existing mail as it was. */
+export async function saveComposedMail(
+  session: UserSession,
+  composed: ComposedMail,
+  findApprover: FindApprover | undefined,
+): Promise<SavedMail> {
+  const { account, existing, files } = composed
+  const mail = fillRecord(composed)
+  const message = addressMessage(mail, account)
+  const { html, pictures } = await collectInlinePictures(composed.body)
+  message.html = html
+  message.attachments = [...files.map((file) => ({ name: file.name, content: file })), ...pictures]
+
+  const rule = await findApprover?.(mail, message)
+  if (rule) {
+    mail.approve_status = '1'
+    mail.approve_op_code = rule.reviewer
+    if (mail.group_id === -3) mail.group_id = -1
+  } else if (findApprover || !existing) {
+    mail.approve_status = '0'
+  }
+
+  const attachments = await Promise.all(
+    message.attachments.map(({ name, content, contentId }) =>
+      uploadAttachment(new File([content], name), contentId),
+    ),
+  )
+  const body = await upload(new File([html], mail.file_guid ?? ''), BODY_KIND)
+  mail.file_guid = body.guid
+  mail.file_size = body.size
+  const answer = await session.getPostData(existing ? 'mail/edit' : 'mail/add', {
+    data: { mail: mailRecordToMap(mail), attachments: attachments.map(mailAttachmentToMap) },
+  })
+  if (!answer) throw new Error(translateKey('common.request_exception'))
+  if (typeof answer.id === 'number') mail.id = answer.id
+  return { mail, message, account, approver: rule?.reviewer_name ?? '' }
+}
+
+function fillRecord(composed: ComposedMail): MailRecord {
+  const { account, existing, followUpDate, sourceMailId } = composed
+  const base = existing ?? newMailRecord()
+  return {
+    ...base,
+    ...(sourceMailId && { [originField[composed.composeType]]: sourceMailId }),
+    in_out: base.in_out ?? '1',
+    subject: composed.subject,
+    to_addr: composed.to,
+    cc_addr: composed.cc ?? '',
+    bcc_addr: composed.bcc ?? '',
+    note_content: composed.note ?? '',
+    inner_op_code: composed.innerOperator ?? '',
+    handle_at_server: composed.handleAtServer ?? false,
+    from_addr: account.from_name
+      ? `${account.from_name} <${account.email_addr}>`
+      : account.email_addr,
+    account: account.email_addr,
+    reply_addr: account.reply_addr,
+    from_type: base.from_type ?? 0,
+    approve_level: base.approve_level ?? 0,
+    priority: base.priority ?? 3,
+    group_id: base.group_id ?? -3,
+    approve_status: base.approve_status ?? '0',
+    content_type: '0',
+    charset: 'utf-8',
+    attached: composed.files.length ? '1' : '0',
+    sent: '0',
+    sent_at: new Date(),
+    traced: followUpDate ? '1' : '0',
+    trace_date: followUpDate ?? null,
+  }
+}
+
+const originField = {
+  ctNew: 'origin_id',
+  ctReply: 're_origin_id',
+  ctTransit: 'dist_origin_id',
+  ctEdit: 'origin_id',
+} as const
+
+async function uploadAttachment(file: File, contentId?: string): Promise<MailAttachment> {
+  const { name, size, guid } = await upload(file, ATTACHMENT_KIND)
+  return {
+    id: null,
+    mail_id: null,
+    is_atta: contentId ? '0' : '1',
+    is_image: contentId !== undefined,
+    name,
+    size,
+    content_id: contentId ?? null,
+    guid,
+    mime_type: getFileExtension(file.name),
+    url: null,
+  }
+}
+
+async function upload(file: File, kind: number) {
+  const uploaded = await uploadFile(file, kind)
+  if (!uploaded) throw new Error(`${translateKey('common.request_exception')}: ${file.name}`)
+  return uploaded
+}

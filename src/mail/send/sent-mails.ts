@@ -1,0 +1,68 @@
+import type { UserSession } from '@/core/session'
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { preferences } from '@/platform/preferences'
+
+/** What the server must hear when a mail has gone out. */
+export interface SendReport extends JsonMap {
+  mail_id: number
+}
+
+interface Entry {
+  report: SendReport
+  /** False: it was on its way when this app heard the last of it. */
+  isSent: boolean
+}
+
+/**
+ * The mails that have gone out, or may have, without the company's server knowing it. They stay on the device until it
+ * does, so that nobody takes a sent mail for a draft and sends it again.
+ */
+export class SentMails {
+  constructor(private readonly session: UserSession) {}
+
+  async find(mailId: number) {
+    return (await this.load()).find(({ report }) => report.mail_id === mailId)
+  }
+
+  /** A full device can't keep a mail from being sent. */
+  async put(entry: Entry) {
+    await this.store([...(await this.without(entry.report.mail_id)), entry]).catch(debugLog)
+  }
+
+  async remove(mailId: number) {
+    await this.store(await this.without(mailId)).catch(debugLog)
+  }
+
+  /** Answers whether the server has taken note. */
+  async report(report: SendReport) {
+    const done = await this.session.postForResult('mail/send-result', report).catch(debugLog)
+    if (done) await this.remove(report.mail_id)
+    return done === true
+  }
+
+  async reportAll() {
+    for (const { report, isSent } of await this.load()) if (isSent) await this.report(report)
+  }
+
+  private async without(mailId: number) {
+    return (await this.load()).filter(({ report }) => report.mail_id !== mailId)
+  }
+
+  private async load(): Promise<Entry[]> {
+    const list: unknown = JSON.parse((await preferences.get(this.storageKey)) ?? '[]')
+    if (!Array.isArray(list)) return []
+    return list.filter(isJsonMap).flatMap(({ report, isSent }) => {
+      if (!isJsonMap(report)) return []
+      return [{ report: { ...report, mail_id: Number(report.mail_id) }, isSent: isSent === true }]
+    })
+  }
+
+  private async store(entries: Entry[]) {
+    await preferences.set(this.storageKey, JSON.stringify(entries))
+  }
+
+  private get storageKey() {
+    return `mail.sent|${this.session.guid}|${this.session.userName}`
+  }
+}

@@ -1,0 +1,16 @@
+import { currentSession } from '@/core/session'
+import { sendHttp } from '@/platform/http'
+
+/** The kinds under which the server keeps the files of mails. */
+export const BODY_KIND = 200
+export const ATTACHMENT_KIND = 201
+
+/** A file of the server; undefined when it hasn't got it. The address alone opens it, the token stays here. */
+export async function fetchServerFile(address: string, signal?: AbortSignal) {
+  const { status, body } = await sendHttp({
+    method: 'GET',
+    url: currentSession().resolveServerUrl(address),
+    signal,
+  })
+  return status === 200 ? new Blob([body]) : undefined
+}

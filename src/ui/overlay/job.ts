@@ -1,0 +1,41 @@
+import { dismissLoading, overlay, showLoading, showProgressToast } from './index'
+
+/** What long work gets from the overlay that tells of it. */
+export interface Job {
+  /** Aborted when the user has had enough. */
+  signal: AbortSignal
+  /** How far it is, from 0 to 1. */
+  showProgress(fraction: number, text?: string): void
+}
+
+/**
+ * Tells the user what is being done and offers to cancel it. What was cancelled answers nothing, whatever became of it.
+ * A message that the work ended with stays.
+ */
+export async function runJob<Result>(
+  text: string,
+  work: (job: Job) => Promise<Result>,
+): Promise<Result | undefined> {
+  const ending = new AbortController()
+  const { signal } = ending
+  const close = () => {
+    if (overlay.content?.cancel === cancel) dismissLoading()
+  }
+  const cancel = () => {
+    ending.abort()
+    close()
+  }
+  const showProgress = (fraction: number, progress = text) => {
+    if (fraction > 0 && !signal.aborted) showProgressToast(fraction, progress, cancel)
+  }
+  showLoading({ text, cancel })
+  try {
+    const result = await work({ signal, showProgress })
+    return signal.aborted ? undefined : result
+  } catch (error) {
+    if (signal.aborted) return undefined
+    throw error
+  } finally {
+    close()
+  }
+}

@@ -1,0 +1,70 @@
+import { mergeTests, type Page } from '@playwright/test'
+import { expect as baseExpect, signIn, test as app } from './app.ts'
+import { test as gallery } from './gallery.ts'
+import { Phone, type PhoneSystem } from './phone.ts'
+
+// The bridge between two processes takes its time on a busy machine.
+const expect = baseExpect.configure({ timeout: 20_000 })
+
+const test = mergeTests(app, gallery).extend<{ system: PhoneSystem; phone: Phone }>({
+  system: 'ios',
+  phone: async ({ page, system }, use, testInfo) => {
+    const phone = new Phone(page, system, testInfo.outputPath('phone'))
+    await phone.start()
+    await use(phone)
+  },
+  servers: async ({ erp }, use) => use([{ name: 'Sample', host: '127.0.0.1', port: erp.port }]),
+})
+test.use({ viewport: { width: 375, height: 812 }, isMobile: true, hasTouch: true })
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+for (const system of ['ios', 'android'] as const) {
+  test.describe(`on ${system}`, () => {
+    test.use({ system })
+
+    test('a user signs in, leaves a page and comes back', async ({ page, phone, address, erp }) => {
+      await page.goto(address)
+      await button(page, '同意并开始使用').tap()
+      await page.getByRole('button', { name: '操作简便' }).tap()
+      await button(page, '开始使用').tap()
+      await signIn(page)
+      const profile = page.getByRole('tab', { name: '我的' })
+      await profile.tap()
+      await expect(page.getByText('沈嘉宁 | demo')).toBeVisible()
+      const login = erp.requests.find(({ path }) => path === 'login')
+      expect(JSON.stringify(login)).toContain(`${system}-device`)
+
+      await button(page, '设置').tap()
+      await expect(page.getByText('退出登录')).toBeVisible()
+      if (system === 'android') {
+        await phone.pressBack()
+        await expect(page.getByText('退出登录')).toBeHidden()
+      }
+      await page.reload()
+      await expect(profile).toBeVisible()
+    })
+
+    test('a file goes up, comes down and on to other apps', async ({ page, phone, gallery }) => {
+      await page.goto(`${gallery}#attachments`)
+      await button(page, 'Sign in, to upload').tap()
+      await expect(page.getByText('signed in')).toBeVisible()
+      await button(page, 'Add Attachments').tap()
+      const choosing = page.waitForEvent('filechooser')
+      await button(page, 'Choose file').tap()
+      const buffer = Buffer.alloc(1_500_000, 'a')
+      await (await choosing).setFiles([{ name: '装箱单.pdf', mimeType: '', buffer }])
+
+      const sheet = page.getByRole('dialog', { name: '装箱单.pdf' })
+      await button(page, '装箱单.pdf').tap()
+      await sheet.getByRole('button', { name: '装箱单.pdf' }).tap()
+      await expect(sheet).toBeHidden()
+      await button(page, '装箱单.pdf').tap()
+      await sheet.getByRole('button', { name: 'Share' }).tap()
+      await expect
+        .poll(() => phone.handedOver.map(([name]) => name))
+        .toEqual(['FileOpener.open', 'Share.share'])
+      console.log(phone.handedOver)
+    })
+  })
+}

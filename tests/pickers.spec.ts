@@ -1,0 +1,46 @@
+import { expect, testWithServer as test } from './gallery.ts'
+
+test.use({
+  hasTouch: true,
+  viewport: { width: 1024, height: 768 },
+  contextOptions: { reducedMotion: 'reduce' },
+})
+
+test('choices can be typed, corrected, kept and made the default', async ({ page, gallery }) => {
+  await page.goto(gallery)
+  await page.getByRole('button', { name: 'English' }).tap()
+  await page.getByRole('button', { name: 'pickers' }).tap()
+  const sheet = page.getByRole('dialog')
+  const chosen = page.locator('output').last()
+  const open = (name: string) => page.getByRole('button', { name, exact: true }).tap()
+
+  // The sign-in comes first.
+  await expect(page.getByRole('button', { name: 'Folders' })).toBeVisible({ timeout: 30_000 })
+  await open('label')
+  await sheet.getByRole('searchbox').fill('Late')
+  await sheet.getByRole('button', { name: 'Use “Late”' }).tap()
+  await expect(chosen).toHaveText('"Late"')
+
+  await open('colour')
+  const typed = sheet.getByRole('searchbox')
+  await expect(typed).toHaveValue('Sea green')
+  await expect(sheet.getByRole('option')).toHaveCount(5)
+  await typed.fill('Sea blue')
+  await sheet.getByRole('button', { name: 'OK' }).tap()
+  await expect(chosen).toContainText('"value":"Sea blue"')
+
+  await open('customers')
+  await expect(sheet.getByText('Lorviwick Garden', { exact: true })).toBeInViewport({ ratio: 1 })
+  await page.goBack()
+
+  await open('recipients')
+  await sheet.getByRole('searchbox').fill('xuhan')
+  await sheet.getByRole('button', { name: 'Select all' }).tap()
+  await sheet.getByRole('button', { name: 'OK' }).tap()
+  await expect(chosen).toContainText(/linyue.*gone.*xuhan/)
+
+  await open('Folders')
+  await page.getByRole('button', { name: 'Customise' }).tap()
+  await page.locator('.default-mark').nth(1).tap()
+  await expect(chosen).toHaveText('Cart')
+})
