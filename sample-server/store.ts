@@ -7,6 +7,7 @@ import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
 import type { BillModule } from './data/modules/module.ts'
 import { samplePassword, users, type User } from './data/users.ts'
+import { MailArchive } from './mail/archive.ts'
 
 const hour = 3_600_000
 /** How long after its expiry a token can still be exchanged for a new one. */
@@ -42,6 +43,8 @@ export interface StoredFile {
   name: string
   type: string
   content: Buffer
+  /** What the app said of it when it sent it. */
+  note?: string
 }
 
 /** As the wire has it. */
@@ -81,6 +84,7 @@ export interface OperationLogEntry {
 export class Store {
   readonly accounts = new Map(users.map((user) => [user.code, new Account(user)]))
   readonly files = new Map<string, StoredFile>()
+  readonly mail = new MailArchive(this.files)
   readonly feedback: Feedback[] = []
   readonly approvalLog: ApprovalLogEntry[] = []
   readonly operationLog: OperationLogEntry[] = []

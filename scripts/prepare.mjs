@@ -61,6 +61,26 @@ export async function buildApp() {
   writeFileSync(file, stamp)
 }
 
+/** Does so on Debian, where it may; whoever needs them sees whether they have come. */
+function installDebianPackages(name, packages) {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0) return
+  if (!existsSync('/usr/bin/apt-get')) return
+  console.log(`Installing ${name} ...`)
+  const options = { stdio: 'ignore' }
+  try {
+    execFileSync('apt-get', ['update'], options)
+    execFileSync('apt-get', ['install', '-y', ...packages], options)
+  } catch {
+    // Told where they are missed.
+  }
+}
+
+/** The mail server against which the mail clients are tested; without it those tests are skipped. */
+export function installDovecot() {
+  if (existsSync('/usr/sbin/dovecot')) return
+  installDebianPackages('Dovecot', ['dovecot-imapd', 'dovecot-pop3d'])
+}
+
 /** The browser that tests and measurements drive; installed on Debian if it may be, else the reason why it is missing. */
 export function findChromium() {
   const found = () =>
@@ -73,17 +93,8 @@ export function findChromium() {
       .concat('/Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
       .find((path) => path && existsSync(path))
   if (found()) return found()
-  if (process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
-    console.log('Installing Chromium ...')
-    const options = { stdio: 'ignore' }
-    try {
-      execFileSync('apt-get', ['update'], options)
-      execFileSync('apt-get', ['install', '-y', 'chromium', 'fonts-noto-cjk'], options)
-    } catch {
-      // Told below: no browser was found.
-    }
-    if (found()) return found()
-  }
+  installDebianPackages('Chromium', ['chromium', 'fonts-noto-cjk'])
+  if (found()) return found()
   console.error('No Chromium found: install it, or name its path in the variable CHROMIUM.')
   process.exit(1)
 }

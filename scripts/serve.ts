@@ -1,6 +1,7 @@
-// The sample server and the desktop host in one process, with the connection preset.
+// The sample server, its mail server and the desktop host in one process, with the connection preset.
 import { fileURLToPath } from 'node:url'
 import { startHost } from '../host/server.ts'
+import { startMailServer } from '../sample-server/mail/mail-server.ts'
 import { startSampleServer } from '../sample-server/server.ts'
 
 /** The usual port, or any free one when something else has it. */
@@ -14,6 +15,7 @@ async function onPort<Server>(port: number, start: (port: number) => Promise<Ser
 }
 
 const erp = await onPort(9600, (port) => startSampleServer({ port }))
+erp.store.mail.server = await startMailServer()
 const host = await onPort(9500, (port) =>
   startHost({
     port,
@@ -27,4 +29,4 @@ console.log(`
   Sign in:   demo / demo123   (boss, buyer, warehouse and accountant have the same password)
   Server:    127.0.0.1:${erp.port}
 
-  Ctrl+C stops both.`)
+  Ctrl+C stops all.`)

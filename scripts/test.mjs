@@ -1,7 +1,15 @@
 // Everything that must hold before a change lands, with one closing line that counts the tests.
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { spawnSync } from 'node:child_process'
-import { buildApp, buildPage, findChromium, installPackages, root, run } from './prepare.mjs'
+import {
+  buildApp,
+  buildPage,
+  findChromium,
+  installDovecot,
+  installPackages,
+  root,
+  run,
+} from './prepare.mjs'
 
 const reports = `${root}.cache/reports`
 
@@ -24,6 +32,7 @@ mkdirSync(reports, { recursive: true })
 console.log('Checking types, code and format ...')
 run('npm', ['run', 'check', '--silent'])
 
+installDovecot()
 const unit = runTests(
   [
     'vitest',

@@ -154,7 +154,7 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await expect(rows.filter({ hasText: 'SC-1C' })).toBeInViewport()
   await expect(page.getByRole('button', { name: 'Back to top' })).toHaveCount(0)
 
-  await page.getByRole('button', { name: 'Add' }).tap()
+  await page.getByRole('button', { name: 'New contract' }).tap()
   await touch(page, { x: 200, y: 150 }, { x: 200, y: 200 })
   await expect(page.getByText('Refreshing...')).toHaveCount(0)
   await touch(page, { x: 200, y: 150 }, { x: 200, y: 250 })

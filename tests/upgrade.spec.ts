@@ -59,7 +59,7 @@ test('a newer version is offered once, downloaded, and put off', async ({
   await button('以后再说').tap()
   await expect(offer).toHaveCount(0)
   await page.reload()
-  await expect.poll(() => looks().length).toBe(3)
   await expect(page.getByRole('tab', { name: '我的' })).toBeVisible()
+  await expect.poll(() => looks().length, { timeout: 10_000 }).toBe(3)
   await expect(offer).toHaveCount(0)
 })

@@ -38,7 +38,7 @@ test('WebKit shows a form and a list and reads a code', async ({ webkit, gallery
   prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
   const { image } = await writeBarcode('PART-77/B', { format: 'Code128', scale: 2 })
   const label = testInfo.outputPath('label.png')
-  writeFileSync(label, Buffer.from((await image?.arrayBuffer()) ?? []))
+  writeFileSync(label, Buffer.from((await image?.arrayBuffer()) ?? new ArrayBuffer()))
   await webkit.goto(`${gallery}?scan#scan`)
   await webkit.click('a text')
   await webkit.choose('Choose photo', label)

@@ -45,6 +45,7 @@ export default (store: Store): Area => {
           name: upload.name,
           type: pictureTypes[suffix.toLowerCase()] ?? upload.type,
           content: Buffer.from(await upload.arrayBuffer()),
+          note: exchange.query.get('subId') ?? '',
         }
         store.files.set(file.guid, file)
         const isPicture = file.type.startsWith('image/')

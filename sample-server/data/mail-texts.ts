@@ -23,7 +23,7 @@ export interface MailText {
 type Write = (matter: Matter) => MailText
 
 /** From customers. */
-export const englishTexts: Write[] = [
+export const customerTexts: Write[] = [
   ({ product, quantity }) => ({
     subject: `Inquiry: ${product.name.en}`,
     lines: [
@@ -103,8 +103,8 @@ export const englishTexts: Write[] = [
   }),
 ]
 
-/** From factories, carriers and colleagues. */
-export const chineseTexts: Write[] = [
+/** From factories. */
+export const supplierTexts: Write[] = [
   ({ product, quantity }) => ({
     subject: `${product.name.zh}报价`,
     lines: [
@@ -119,22 +119,6 @@ export const chineseTexts: Write[] = [
       `很抱歉，因纸箱厂停电，${number}预计推迟 ${days} 天完成，大货已完成八成。`,
       '我们会安排加班，争取赶上船期。验货时间确定后请提前两天通知。',
     ],
-  }),
-  ({ number }) => ({
-    subject: `订舱确认 ${number}`,
-    lines: [
-      `${number}已订舱，截港时间为本周五中午十二点，请安排工厂周四装箱。`,
-      '提单补料请于周三下班前发出，逾期将产生改单费。',
-    ],
-    attachment: `订舱单${number}.pdf`,
-  }),
-  ({ product, random }) => ({
-    subject: `${product.code}验货结果`,
-    lines: [
-      `今天抽检${product.name.zh}共 ${random.between(80, 200)} 件，外观不良 ${random.between(1, 6)} 件，均为轻微划痕，在允收范围内。`,
-      '照片见下，请业务确认后通知工厂出货。',
-    ],
-    picture: true,
   }),
   ({ product, random }) => ({
     subject: `新品推荐：${product.name.zh}`,
@@ -151,6 +135,25 @@ export const chineseTexts: Write[] = [
       '请收到后安排付款，谢谢！',
     ],
     attachment: `发票${number}.pdf`,
+  }),
+]
+
+export const colleagueTexts: Write[] = [
+  ({ number }) => ({
+    subject: `订舱确认 ${number}`,
+    lines: [
+      `${number}已订舱，截港时间为本周五中午十二点，请安排工厂周四装箱。`,
+      '提单补料请于周三下班前发出，逾期将产生改单费。',
+    ],
+    attachment: `订舱单${number}.pdf`,
+  }),
+  ({ product, random }) => ({
+    subject: `${product.code}验货结果`,
+    lines: [
+      `今天抽检${product.name.zh}共 ${random.between(80, 200)} 件，外观不良 ${random.between(1, 6)} 件，均为轻微划痕，在允收范围内。`,
+      '照片见下，请业务确认后通知工厂出货。',
+    ],
+    picture: true,
   }),
   ({ days }) => ({
     subject: '本周业务例会',

@@ -1,5 +1,11 @@
 import { customers } from './customers.ts'
-import { chineseTexts, englishTexts, type MailText, type Matter } from './mail-texts.ts'
+import {
+  colleagueTexts,
+  customerTexts,
+  supplierTexts,
+  type MailText,
+  type Matter,
+} from './mail-texts.ts'
 import { products } from './products.ts'
 import { Random } from './random.ts'
 import { suppliers } from './suppliers.ts'
@@ -42,11 +48,13 @@ function writeMail(user: User, date: Date, random: Random, fromCustomer: boolean
     days: random.between(2, 12),
     random,
   }
-  const text = random.pick(fromCustomer ? englishTexts : chineseTexts)(matter)
+  const write = fromCustomer ? writeCustomer : random.next() < 0.4 ? writeColleague : writeSupplier
+  const { texts, ...sender } = write(user, random)
+  const text = random.pick(texts)(matter)
   const isAnswer = random.next() < 0.3
   return {
     ...text,
-    ...(fromCustomer ? customerSender(user, random) : chineseSender(user, random)),
+    ...sender,
     subject: isAnswer ? `Re: ${text.subject}` : text.subject,
     ...(isAnswer && { quoted: fromCustomer ? quotes.en(user) : quotes.zh(user) }),
     to: { name: fromCustomer ? user.englishName : user.name, address: user.email },
@@ -56,28 +64,28 @@ function writeMail(user: User, date: Date, random: Random, fromCustomer: boolean
   }
 }
 
-function customerSender(user: User, random: Random) {
+function writeCustomer(user: User, random: Random) {
   const own = customers(400).filter(
     ({ owner }) => user.role === 'salesManager' || owner === user.code,
   )
   const { name, phone, website, contacts } = random.pickEarly(own.slice(0, contactCount))
   const contact = random.pick(contacts)
   return {
+    texts: customerTexts,
     from: { name: contact.name, address: contact.email },
     signature: ['Best regards', contact.name, contact.position, name, phone, website],
   }
 }
 
-function chineseSender(user: User, random: Random) {
-  if (random.next() < 0.4) {
-    const colleague = random.pick(users.slice(1).filter((other) => other !== user))
-    return {
-      from: { name: colleague.name, address: colleague.email },
-      signature: [colleague.name, colleague.phone],
-    }
-  }
+function writeColleague(user: User, random: Random) {
+  const { name, email, phone } = random.pick(users.slice(1).filter((other) => other !== user))
+  return { texts: colleagueTexts, from: { name, address: email }, signature: [name, phone] }
+}
+
+function writeSupplier(_: User, random: Random) {
   const { name, contact, mobile, email } = random.pick(suppliers)
   return {
+    texts: supplierTexts,
     from: { name: `${contact}（${name.zh}）`, address: email },
     signature: ['顺祝商祺！', contact, name.zh, mobile],
   }

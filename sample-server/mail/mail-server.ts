@@ -15,7 +15,6 @@ export interface MailServer {
   host: string
   ports: MailPorts
   boxes: Mailboxes
-  close(): Promise<void>
 }
 
 /** Takes any free ports. */
@@ -24,24 +23,13 @@ export async function startMailServer({ host = '127.0.0.1' } = {}): Promise<Mail
   const smtp = smtpServer(boxes)
   const pop3 = lineServer(() => new Pop3Conversation(boxes))
   const imap = lineServer(() => new ImapConversation(boxes))
-  const servers = { pop3, imap, smtp: smtp.server }
   smtp.listen(0, host)
   const ports = {
     pop3: await listen(pop3, host),
     imap: await listen(imap, host),
-    smtp: await portOf(servers.smtp),
+    smtp: await portOf(smtp.server),
   }
-  return {
-    host,
-    ports,
-    boxes,
-    async close() {
-      await Promise.all([
-        new Promise<void>((resolve) => smtp.close(() => resolve())),
-        ...[pop3, imap].map((server) => new Promise((resolve) => server.close(resolve))),
-      ])
-    },
-  }
+  return { host, ports, boxes }
 }
 
 /** Delivers what is meant for the company; the rest of the world gets its mail somewhere else. */

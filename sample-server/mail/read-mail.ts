@@ -65,7 +65,7 @@ const common = new Set('的是我一有不在了这這个個们們来來时時�
 const countCommon = (text: string) => [...text].filter((character) => common.has(character)).length
 
 function unpack({ filename, mimeType, content, contentId }: Attachment): ReceivedFile[] {
-  const bytes = typeof content === 'string' ? Buffer.from(content) : Buffer.from(content)
+  const bytes = Buffer.from(typeof content === 'string' ? content : new Uint8Array(content))
   if (mimeType === 'application/ms-tnef' || filename === 'winmail.dat') {
     const files = readWinmail(bytes)
     if (files.length) return files.map((file) => ({ ...file, contentId: '' }))

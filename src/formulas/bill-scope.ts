@@ -48,12 +48,16 @@ export class BillScope implements FormulaScope {
     const variable = variables.get(fieldName)
     this.inputs.push({ parameter, counted: !!variable })
     if (variable) return () => BigInt(variable(cursor, this.own))
+    const { definition } = parameter
+    if (definition?.fieldType === 'ftFloat' && !isCurrency(definition)) {
+      const read = () => renderFieldValue(definition, readRecordValue(parameter))
+      if (!isInText) return read
+      return () => formatFixedDecimals(Number(read()), definition.precision)
+    }
     return () => {
       const field = findField(parameter)
-      if (isCurrency(field) && !this.dictionaryFields.has(parameter)) return exchangeRateOf(field)
-      const value = renderFieldValue(field)
-      const isDecimal = isInText && typeof value === 'number'
-      return isDecimal ? formatFixedDecimals(value, field.precision) : value
+      const isRate = isCurrency(field) && !this.dictionaryFields.has(parameter)
+      return isRate ? exchangeRateOf(field) : renderFieldValue(field)
     }
   }
 
@@ -155,4 +159,9 @@ function findField({ cursor, fieldName, definition }: FormulaParameter): Readabl
   const field = cursor.row ? cursor.row.findFormField(fieldName) : definition
   if (!field) throw missingField(fieldName)
   return toRaw(field)
+}
+
+/** Amounts are the most that formulas read, and this is the fastest way to them. */
+function readRecordValue({ cursor, fieldName }: FormulaParameter) {
+  return cursor.row && toRaw(cursor.row.data)[fieldName]
 }

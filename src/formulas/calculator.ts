@@ -4,6 +4,7 @@ import { debugLog, logMessage } from '@/core/log'
 import { takeLeadingCharacters } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
+import type { FieldValue } from '@/forms/fields/types'
 import { showErrorToast } from '@/ui/overlay'
 import { BillScope, missingField, type Calculation } from './bill-scope'
 import { FieldRows, type Changes } from './changes'
@@ -110,7 +111,10 @@ export class FormulaCalculator implements Calculation {
 
   private takeUp(changes: Changes, { entered }: FixedFields) {
     for (const cursor of this.cursors) cursor.refresh()
-    for (const [{ cursor }, rows] of changes.values) for (const row of rows) cursor.moveTo(row)
+    for (const [{ cursor }, rows] of changes.values) {
+      const [row] = rows
+      if (row) cursor.moveTo(row)
+    }
     for (const field of changes.enteredFields) {
       entered.add(field)
       this.enteredFields.add(field)
@@ -224,14 +228,15 @@ export class FormulaCalculator implements Calculation {
     const raw = toRaw(field)
     const before = raw.value
     const value = toStoredValue(raw, result)
-    if (holdsValue(raw, value)) return false
+    if (isSameValue(raw, value, before)) return false
     this.filledField = raw
     try {
       field.setFormFieldValue(value)
       this.enteredFields.delete(raw)
       if (!formula.readsItself) return true
       // A formula may keep what it finds in its own field, but not count on from there with each change.
-      if (holdsValue(raw, toStoredValue(raw, formula.evaluate()))) return true
+      const again = toStoredValue(raw, formula.evaluate())
+      if (isSameValue(raw, again, raw.value)) return true
       field.setFormFieldValue(before)
     } finally {
       this.filledField = undefined
@@ -269,11 +274,12 @@ function buildFormulaDependencies(formulas: readonly Formula[]) {
   }
 }
 
-function holdsValue(field: FormulaField, value: unknown): boolean {
+/** Whether the field would keep the value as the one that it has. */
+function isSameValue(field: FormulaField, value: unknown, held: FieldValue): boolean {
   // Amounts are the most, and this is the fastest way to compare them.
   const isAmount = typeof value === 'number' && field.fieldType === 'ftFloat'
-  if (isAmount && roundToPrecision(value, field.precision) === field.value) return true
-  return convertFieldValue(field, value) === field.value
+  if (isAmount && roundToPrecision(value, field.precision) === held) return true
+  return convertFieldValue(field, value) === held
 }
 
 /** The name in the innermost brackets. */

@@ -150,7 +150,7 @@ it('counts the rows of a table together', async () => {
 })
 
 it('gives the rows of a linked table to the rows that they belong to', async () => {
-  const { components, type, value, column } = await openBill({
+  const { products, components, type, value, column } = await openBill({
     head: decimals('all'),
     goods: { ...decimals('qty', 'cost', 'latest'), guid: 'varchar' },
     parts: { ...decimals('price', 'total'), owner: 'varchar' },
@@ -173,6 +173,10 @@ it('gives the rows of a linked table to the rows that they belong to', async () 
   expect([value('p.total', 0), value('p.total', 1), value('p.total', 2)]).toEqual([20, 1, 0])
   expect(column('g.cost')).toEqual([21, 0])
   expect(value('h.all')).toBe(21)
+  // A row whose owner is gone no longer counts.
+  const [first] = products.table.rows.keys()
+  products.table.removeListRow(first ?? 0)
+  expect([value('h.all'), ...column('g.cost')]).toEqual([0, 0])
 })
 
 it('takes what a table without rows lacks for nothing', async () => {
@@ -261,6 +265,49 @@ describe('a broken formula', () => {
     expect([value('h.slow'), value('h.sound')]).toEqual([5, 1200])
     expect(log).toContain('[slow]')
   })
+
+  it('that takes too long fills its whole column or nothing, and the user is told', async () => {
+    const { type, column } = await openBill({
+      head: { a: 'decimal 2', long: 'varchar' },
+      goods: decimals('n', 'slow', 'sound'),
+      data: { long: 'x,'.repeat(200_000) },
+      rows: Array.from({ length: 300 }, (_, n) => ({ n, slow: 1 })),
+      formulas: {
+        'g.slow': "IIF(h.long LIKE '*y', 0, LEN(SPLIT(h.long, ',', 199999))) + h.a + g.n",
+        'g.sound': 'h.a + g.n',
+      },
+    })
+    type('h.a', '4')
+    await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
+    expect(overlay.content?.text).toContain('[slow] \npublic.formula_execution_error')
+    expect(new Set(column('g.slow'))).toEqual(new Set([1]))
+    expect(column('g.sound').at(-1)).toBe(303)
+  })
+
+  it('is shown once as long as it lasts', async () => {
+    const { type } = await openBill({
+      head: { ...decimals('a', 'b'), text: 'varchar' },
+      formulas: { 'h.b': "MAX(h.a, SWITCH(CASE(h.text = '', 1), h.text))" },
+    })
+    const isShown = (text: string) => {
+      overlay.hide()
+      type('h.text', text)
+      return !!overlay.content
+    }
+    expect(['x', 'xy', 'xyz', '', 'x'].map(isShown)).toEqual([true, false, false, false, true])
+  })
+})
+
+it('shows a number within a text as its field does', async () => {
+  const { type, value } = await openBill({
+    head: { ...decimals('net'), whole: 'int', ...texts('label') },
+    goods: decimals('amount'),
+    rows: [{ amount: 1000.5 }, { amount: 0 }],
+    formulas: { 'h.net': 'sum(g.amount)', 'h.label': "'Total: h.net USD, h.whole lots'" },
+  })
+  type('h.whole', '3')
+  type('g.amount', '-1', 1)
+  expect(value('h.label')).toBe('Total: 999.50 USD, 3 lots')
 })
 
 it('takes what users write for nothing but text', async () => {

@@ -119,7 +119,7 @@ export class FormulaEngine {
         const parameter = cursor.findParameter(field.field_name)
         if (!parameter || field === this.calculator?.filledField) return
         this.changes.addEntered(parameter, row, field)
-        if (!this.isCalculating) void this.calculate()
+        void this.calculate()
       }),
       row.addRowHook('defaults', async () => {
         // A row without any value is a blank one, and stays it.

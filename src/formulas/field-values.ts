@@ -2,7 +2,6 @@ import { textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { FieldValue } from '@/forms/fields/types'
 import { lookupExchangeRate } from './exchange-rates'
 import { roundToPrecision } from '@/core/decimals'
 import { readNumber, unfit, type FormulaValue } from './language/values'
@@ -12,8 +11,7 @@ import type { FormulaField, FormulaFieldDefinition } from './page'
 export type ReadableField = FormulaFieldDefinition & Partial<Pick<FormulaField, 'value' | 'text'>>
 
 /** What a field means in a formula: the number or the text that a user reads. */
-export function renderFieldValue(field: ReadableField): FormulaValue {
-  const { value } = field
+export function renderFieldValue(field: ReadableField, value: unknown = field.value): FormulaValue {
   switch (field.fieldType) {
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : Number(readNumber(textOf(value)) ?? 0)
@@ -33,7 +31,7 @@ export function renderFieldValue(field: ReadableField): FormulaValue {
   }
 }
 
-function readInteger(value: FieldValue): bigint {
+function readInteger(value: unknown): bigint {
   if (Number.isSafeInteger(value)) return BigInt(Number(value))
   const number = readNumber(textOf(value))
   return typeof number === 'bigint' ? number : 0n

@@ -19,6 +19,8 @@ export interface FormulaField extends FormulaFieldDefinition {
 }
 
 export interface FormulaRow {
+  /** The values of its fields by their names in lower case. */
+  readonly data: Readonly<Record<string, unknown>>
   readonly fields: readonly FormulaField[]
   /** In any letter case. */
   findFormField(name: string): FormulaField | undefined

@@ -9,6 +9,9 @@ export function onAppStateChange(listener: (state: 'paused' | 'resumed') => void
   return () => document.removeEventListener('visibilitychange', tell)
 }
 
+/** Browsers and Android phones lead back by themselves; on an iPhone each app must know the gesture. */
+export const hasWayBack = platformName !== 'ios'
+
 /** The back key or gesture of an Android phone; the answer stops listening. */
 export function onBackKey(listener: () => void): () => void {
   if (platformName !== 'android') return () => {}

@@ -93,10 +93,10 @@ export const choice = (
 ) => field('text', name, zh, en, { dict_name: dictionary, ...options })
 
 /** A record chosen for its name: the field with the underscore takes its key. */
-export const record = (...choiceOfRecord: Parameters<typeof choice>) => [
-  choice(...choiceOfRecord),
-  ...hidden('int', `_${choiceOfRecord[0]}`),
-]
+export const record = (...choiceOfRecord: Parameters<typeof choice>) => {
+  const [name, zh, en] = choiceOfRecord
+  return [choice(...choiceOfRecord), field('int', `_${name}`, zh, en, { is_visible: false })]
+}
 
 export interface Form {
   id: number

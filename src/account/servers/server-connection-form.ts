@@ -1,7 +1,7 @@
 import { Model } from '@/core/model'
 import { serverList } from '@/core/servers'
 import { translateKey } from '@/core/translations'
-import { validateInteger32, validateRequired } from '@/forms/validators'
+import { validateRequired } from '@/forms/validators'
 import { checkFormItems, NumberFormItem, TextFormItem } from '@/ui/form-items/form-items'
 import type { ServerConnectionEditArgs } from '../page-args'
 import { readServerAddress, validateServerHost, validateServerPort } from './server-address'
@@ -28,7 +28,7 @@ export class ServerConnectionForm extends Model {
     this.port = new NumberFormItem({
       label: translateKey('common.server_port'),
       value: port,
-      checks: [validateInteger32, validateServerPort],
+      checks: [validateServerPort],
     })
     this.isDefault = isDefault || serverList.list.length === 0
   }

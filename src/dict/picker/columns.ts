@@ -46,9 +46,9 @@ const columns: Record<string, DictionaryColumn[]> = {
     column('common.dict_material_en_name', 'ename'),
   ],
   dicthscode: [
-    column('common.dict_hs_code', 'hsno', 160),
-    column('common.dict_hs_cn_name', 'hsname', 240),
-    column('common.dict_hs_en_name', 'hsename', 240),
+    column('common.dict_hs_code', 'hsno', 220),
+    column('common.dict_hs_cn_name', 'hsname', 220),
+    column('common.dict_hs_en_name', 'hsename', 220),
     column('common.dict_hs_unit', 'hsunit', 100),
   ],
   dicttrademark: [column('common.dict_brand_name', 'brandname', 240)],

@@ -39,7 +39,8 @@ export class DictionaryPicker extends Model {
   loadError: unknown
   readonly selection: Selection<DictionaryItem>
   private pageIndex = 1
-  private pageCounts: PageCounts = { row_count: 0, page_count: 0 }
+  /** One for each value of the filter. */
+  private pageCounts: PageCounts[] = []
   private request: AbortController | undefined
   /** How deep an entry lies below others. */
   private depths: ReadonlyMap<DictionaryItem, number> = new Map()
@@ -54,7 +55,8 @@ export class DictionaryPicker extends Model {
   }
 
   get allLoaded() {
-    return this.pageIndex >= Math.min(this.pageCounts.page_count, MAX_PAGES)
+    const pageCount = Math.max(...this.pageCounts.map(({ page_count }) => page_count))
+    return this.pageIndex >= Math.min(pageCount, MAX_PAGES)
   }
 
   depthOf(item: DictionaryItem) {
@@ -80,7 +82,6 @@ export class DictionaryPicker extends Model {
     const request = new AbortController()
     this.request = request
     this.loading = true
-    if (pageIndex === 1) this.pageCounts = { row_count: 0, page_count: 0 }
     this.loadError = undefined
     try {
       const found = await this.findItems(pageIndex, request.signal)
@@ -98,18 +99,9 @@ export class DictionaryPicker extends Model {
   }
 
   private async findItems(pageIndex: number, signal: AbortSignal) {
-    const { dictionary, filterRequired, filterValue, extra, importDetailId } = this.options
+    const { dictionary, filterRequired, filterValue } = this.options
     if (this.isPaged) {
-      if (filterRequired && !filterValue) return []
-      return dictionaryCache().fetchDictionaryPage(dictionary, {
-        search: this.searchText,
-        filterValue,
-        extra,
-        importDetailId,
-        pageIndex,
-        pageCounts: this.pageCounts,
-        signal,
-      })
+      return filterRequired && !filterValue ? [] : this.fetchItems(pageIndex, signal)
     }
     // The columns of records stand in their whole rows.
     if (dictionaryColumns(dictionary.dict_name))
@@ -119,6 +111,27 @@ export class DictionaryPicker extends Model {
     this.depths = markRaw(dictionary.isTree && !isSearch ? arrangeBranches(items) : new Map())
     if (isSearch) return searchItems(items, this.searchText, dictionary.dict_name)
     return this.depths.size ? [...this.depths.keys()] : items
+  }
+
+  /** The server takes one value of the filter at a time. */
+  private async fetchItems(pageIndex: number, signal: AbortSignal) {
+    const { dictionary, filterValue = '', extra, importDetailId } = this.options
+    const parents = filterValue.split(';')
+    if (pageIndex === 1) this.pageCounts = parents.map(() => ({ row_count: 0, page_count: 0 }))
+    const pages = parents.map((parent, index) => {
+      const pageCounts = this.pageCounts[index]
+      if (pageIndex > 1 && pageCounts && pageIndex > pageCounts.page_count) return []
+      return dictionaryCache().fetchDictionaryPage(dictionary, {
+        search: this.searchText,
+        filterValue: parent,
+        extra,
+        importDetailId,
+        pageIndex,
+        pageCounts,
+        signal,
+      })
+    })
+    return (await Promise.all(pages)).flat()
   }
 
   private get offeredItems() {

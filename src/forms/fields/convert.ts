@@ -33,6 +33,9 @@ export function convertFieldValue(field: ValueKind, value: unknown): FieldValue 
       Math.trunc(roundToPrecision(loaded, 6))
 }
 
+/** Long tables are full of such days. Every month has them: no calendar is needed to tell that they are right. */
+const usualDay = /^(?:19[1-9]\d|20\d\d)-(?:0[1-9]|1[0-2])-(?:0[1-9]|1\d|2[0-8]) 00:00:00$/
+
 /** A value of a record in the field's type, with nothing lost: neither decimals nor the time of a date. */
 export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   if (value instanceof Uint8Array) return value
@@ -46,7 +49,7 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
     case 'ftInt':
       return readNumber(field, text)
     case 'ftDateTime':
-      return parseFieldDate(field, text) ? text : undefined
+      return usualDay.test(text) || parseFieldDate(field, text) ? text : undefined
     default:
       return text
   }
@@ -77,7 +80,8 @@ function parseFieldDate({ editorType }: DateKind, value: unknown): Date | undefi
 }
 
 function readNumber({ field_name }: ValueKind, text: string): FieldValue {
-  const number = parseNumberText(text) ?? Number(text)
+  const plain = Number(text)
+  const number = Number.isNaN(plain) ? (parseNumberText(text) ?? plain) : plain
   if (!Number.isFinite(number)) {
     debugLog(`${field_name}: `, text, ' is no number')
     return 0

@@ -199,12 +199,15 @@ export class RecordRowModel extends Model {
   }
 
   private readRecord(data: JsonMap) {
+    const { definitions, places } = this.form
     const record: JsonMap = {}
-    for (const [name, value] of Object.entries(data)) record[name.toLowerCase()] = value
-    for (const definition of this.form.definitions) {
-      const { dataKey } = definition
-      const isGiven = dataKey in record
-      record[dataKey] = isGiven ? readFieldValue(definition, record[dataKey]) : this.data[dataKey]
+    for (const name of Object.keys(data)) {
+      const key = name.toLowerCase()
+      const definition = definitions[places.get(key) ?? -1]
+      record[key] = definition ? readFieldValue(definition, data[name]) : data[name]
+    }
+    for (const [key, value] of Object.entries(this.data)) {
+      if (places.has(key) && !(key in record)) record[key] = value
     }
     return record
   }

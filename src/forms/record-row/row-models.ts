@@ -127,8 +127,9 @@ export class RowModels extends Model {
   }
 
   private idOf(record: JsonMap) {
-    const entry = Object.entries(record).find(([name]) => name.toLowerCase() === this.keyField)
-    const id = Number(entry?.[1] ?? NaN)
+    const { keyField } = this
+    const name = Object.keys(record).find((key) => key.toLowerCase() === keyField)
+    const id = Number((name && record[name]) ?? NaN)
     return Number.isInteger(id) ? id : undefined
   }
 }

@@ -2,21 +2,11 @@ import { roundToPrecision } from '@/core/decimals'
 import { translateKey } from '@/core/translations'
 import { parseNumberText } from '../fields/numbers'
 
-const smallestInteger = -(2 ** 31)
-const largestInteger = 2 ** 31 - 1
 const largestNumber = 999_999_999
 
 /** Message for a value that is missing, false, or an empty text, list or map. */
 export function validateRequired(value: unknown) {
   return isMissing(value) ? translateKey('common.field_required') : undefined
-}
-
-/** Message for a text that is no whole number of 32 bits; an empty one passes. */
-export function validateInteger32(text: string) {
-  if (!text) return undefined
-  const value = /^\s*[+-]?\d+\s*$/.test(text) ? Number(text) : NaN
-  const fits = value >= smallestInteger && value <= largestInteger
-  return fits ? undefined : translateKey('common.integer_required')
 }
 
 /** Message for a text that is no number of the size that the server keeps; an empty one passes. */

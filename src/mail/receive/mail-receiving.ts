@@ -31,6 +31,10 @@ export class MailReceiving extends Model implements ReceiveListener {
     super()
   }
 
+  get hasTrouble() {
+    return this.lines.some(({ level }) => level !== 'normal')
+  }
+
   /** Answers whether it has run to its end, whatever became of the single mails. */
   async startMailReceiving(accounts: readonly MailReceiveAccount[]): Promise<boolean> {
     if (this.isReceiving) {

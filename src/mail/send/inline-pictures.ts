@@ -24,7 +24,7 @@ export async function collectInlinePictures(html: string) {
     if (fetched) found.set(address, fetched)
   }
   return {
-    html: html.replace(pictureTag, (tag, _, address: string) => {
+    html: html.replace(pictureTag, (tag, address: string) => {
       const picture = found.get(address)
       return picture ? tag.replace(`src="${address}"`, `src="cid:${picture.contentId}"`) : tag
     }),

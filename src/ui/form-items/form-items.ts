@@ -1,6 +1,15 @@
 import { formatDateText, parseDateTimeValue } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { Model } from '@/core/model'
+import { translateKey } from '@/core/translations'
+
+/** Message for a text that is no whole number of 32 bits; an empty one passes. */
+export function validateInteger(text: string) {
+  if (!text) return undefined
+  const value = /^\s*[+-]?\d+\s*$/.test(text) ? Number(text) : NaN
+  const fits = value >= -(2 ** 31) && value < 2 ** 31
+  return fits ? undefined : translateKey('common.integer_required')
+}
 
 export interface FormItemOptions {
   label: string
@@ -66,9 +75,13 @@ export class TextFormItem extends FormItem {
   readonly kind = 'text'
 }
 
-/** A text that is typed with the number keys. */
+/** A whole number. */
 export class NumberFormItem extends FormItem {
   readonly kind = 'number'
+
+  constructor(options: FormItemOptions) {
+    super({ ...options, checks: [validateInteger, ...(options.checks ?? [])] })
+  }
 }
 
 /** A day, kept as "yyyy-MM-dd". */

@@ -28,13 +28,18 @@ export class FieldSearch extends Model {
   chips: SearchChip[] = []
   /** Whether the owner shows what a search has found. */
   private searched = false
+  private started = false
 
   constructor(private readonly options: FieldSearchOptions) {
     super()
   }
 
-  /** Searches for what the page was opened with; a name that no field has stands for all fields. */
+  /**
+   * Searches for what the page was opened with, unless the user has searched while the fields were loading. A name that
+   * no field has stands for all fields.
+   */
   start(text: string, fields: readonly QuickSearchField[], fieldName?: string) {
+    if (this.started) return
     const field = fields.find(({ name }) => equalsIgnoringCase(name, fieldName))
     this.chips = [{ field, text }]
     this.search()
@@ -61,6 +66,7 @@ export class FieldSearch extends Model {
   }
 
   private search() {
+    this.started = true
     this.searched = this.chips.length > 0
     this.options.search([...this.chips])
   }

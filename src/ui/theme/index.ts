@@ -45,5 +45,7 @@ export function startTheme() {
   })
   followScreenSize()
   followKeyboard()
+  // iOS shows what ":active" styles only on a page that listens to touches.
+  document.addEventListener('touchstart', () => {}, { passive: true })
   followTextSize()
 }

@@ -1,7 +1,7 @@
 const UNITS = ['KB', 'MB', 'GB', 'TB', 'PB']
 
 /** A size for users, in the unit that it exceeds. */
-export function formatFileSize(bytes: number | null | undefined, decimals = 3): string {
+export function formatFileSize(bytes: number | null | undefined, decimals = 1): string {
   if (!bytes || bytes <= 1024) return `${bytes ?? 0} Byte`
   const unit = UNITS.findLastIndex((_, index) => bytes > 1024 ** (index + 1))
   return `${(bytes / 1024 ** (unit + 1)).toFixed(decimals)} ${UNITS[unit]}`

@@ -1,0 +1,238 @@
+import { randomUUID } from 'node:crypto'
+import { customers } from '../data/customers.ts'
+import type { User } from '../data/users.ts'
+import type { StoredFile } from '../store.ts'
+import { formatDateTime } from '../texts.ts'
+import { findReceiveAccount, receiveAccountsOf } from './accounts.ts'
+import type { MailServer } from './mail-server.ts'
+import { firstMailsOf } from './mailboxes.ts'
+import { readMail, type ReceivedFile, type ReceivedMail } from './read-mail.ts'
+
+/** A mail as the wire has it; what it lacks is null. */
+export interface MailRow extends Record<string, unknown> {
+  id: number
+  op_code: string
+  file_guid: string
+  group_id: number
+}
+
+export type AttachmentRow = Record<string, unknown> & { guid: string; name: string }
+
+/** The kinds under which the app uploads: what it received, bodies, and what comes along. */
+const receivedKind = '-200'
+const bodyKind = '200'
+const attachmentKind = '201'
+
+/** So many of the newest mails are still to be received when the company's day begins. */
+const waiting = 20
+/** Older ones have been filed under their customers. */
+const unfiled = 60
+
+/** The mails that the company keeps, and which of those on the mail servers it has. */
+export class MailArchive {
+  /** Where the accounts are; undefined: no mail server runs. */
+  server: Pick<MailServer, 'host' | 'ports'> | undefined
+  private readonly mails = new Map<number, MailRow>()
+  private readonly attachments = new Map<number, AttachmentRow[]>()
+  private readonly received = new Set<string>()
+  private readonly opened = new Map<string, Promise<void>>()
+  private lastWork: Promise<unknown> = Promise.resolve()
+  private nextId = 1
+
+  constructor(private readonly files: Map<string, StoredFile>) {}
+
+  /** The mails of a user, the newest first. */
+  async mailsOf(user: User): Promise<MailRow[]> {
+    await this.open(user)
+    return [...this.mails.values()]
+      .filter(({ op_code }) => op_code === user.code)
+      .toSorted((a, b) => `${b.received_at}`.localeCompare(`${a.received_at}`))
+  }
+
+  /** Undefined also for a mail of somebody else. */
+  async find(id: number, user: User) {
+    await this.open(user)
+    const mail = this.mails.get(id)
+    const isHis = mail?.op_code === user.code || mail?.approve_op_code === user.code
+    return isHis ? mail : undefined
+  }
+
+  findAny(id: number) {
+    return this.mails.get(id)
+  }
+
+  attachmentsOf(id: number): readonly AttachmentRow[] {
+    return this.attachments.get(id) ?? []
+  }
+
+  async hasReceived(accountId: number, uid: string) {
+    const owner = findReceiveAccount(accountId)
+    if (owner) await this.open(owner.user)
+    return this.received.has(`${accountId}|${uid}`)
+  }
+
+  remember(accountId: number, uid: string) {
+    this.received.add(`${accountId}|${uid}`)
+  }
+
+  /** Keeps a written mail; its body and files have been uploaded before. */
+  save(
+    user: User,
+    mail: Record<string, unknown>,
+    attachments: AttachmentRow[],
+    id = this.nextId++,
+  ) {
+    const created_at = formatDateTime(new Date())
+    const row = { ...mail, id, op_code: user.code, created_at, received_at: created_at }
+    this.mails.set(id, row as unknown as MailRow)
+    this.attachments.set(
+      id,
+      attachments.map((file, index) => ({
+        ...file,
+        id: id * 1000 + index,
+        mail_id: id,
+        url: `/file/download/${attachmentKind}/${file.guid}`,
+      })),
+    )
+    return id
+  }
+
+  remove(id: number) {
+    this.mails.delete(id)
+  }
+
+  /** The text of a mail's body, its own pictures with the addresses at which they are found here. */
+  bodyOf({ id, file_guid }: MailRow) {
+    const body = this.files.get(file_guid)?.content.toString() ?? ''
+    return body.replaceAll(/\bcid:([^"'\s>]+)/g, (text, contentId) => {
+      const picture = this.attachmentsOf(id).find((file) => file.content_id === contentId)
+      return picture ? `${picture.url}` : text
+    })
+  }
+
+  /** Has the mails of a user at hand: those of the first day, and what the app has handed over since. */
+  private async open(user: User) {
+    const opened = this.opened.get(user.code) ?? this.takeInFirstMails(user)
+    this.opened.set(user.code, opened)
+    await opened
+    this.lastWork = this.lastWork.then(() => this.takeInUploads())
+    await this.lastWork
+  }
+
+  private async takeInFirstMails(user: User) {
+    for (const { id, email_addr } of receiveAccountsOf(user)) {
+      const mails = (await firstMailsOf(email_addr)).slice(0, -waiting)
+      for (const [index, { uid, content }] of mails.entries()) {
+        this.remember(id, uid)
+        const isOld = index < mails.length - unfiled
+        this.takeIn(user, email_addr, await readMail(content), { isOld })
+      }
+    }
+  }
+
+  /** A mail that comes a second time, because the app never heard that it had arrived, is not kept again. */
+  private async takeInUploads() {
+    for (const file of this.files.values()) {
+      if (file.kind !== receivedKind) continue
+      this.files.delete(file.guid)
+      const accountId = Number.parseInt(file.name, 10)
+      const owner = findReceiveAccount(accountId)
+      const uid = file.note?.split('&&')[0] ?? ''
+      if (!owner || this.received.has(`${accountId}|${uid}`)) continue
+      if (uid) this.remember(accountId, uid)
+      this.takeIn(owner.user, owner.address, await readMail(file.content), { isOld: false })
+    }
+  }
+
+  private takeIn(user: User, account: string, mail: ReceivedMail, { isOld }: { isOld: boolean }) {
+    const id = this.nextId++
+    const body = this.keepFile(bodyKind, `${id}.html`, Buffer.from(mail.html || mail.text))
+    const contact = findContact(mail.from?.address)
+    const date = formatDateTime(mail.date ?? new Date())
+    this.mails.set(id, {
+      id,
+      in_out: '0',
+      op_code: user.code,
+      account,
+      subject: mail.subject,
+      from_addr: writeAddresses([mail.from]),
+      reply_addr: writeAddresses(mail.replyTo),
+      to_addr: writeAddresses(mail.to),
+      cc_addr: writeAddresses(mail.cc),
+      message_id: mail.messageId,
+      received_at: date,
+      sent_at: date,
+      created_at: formatDateTime(new Date()),
+      charset: 'utf-8',
+      content_type: mail.html ? '0' : '1',
+      has_content: true,
+      body_brief: mail.text.replace(/\s+/g, ' ').trim().slice(0, 120),
+      file_guid: body.guid,
+      file_size: body.content.length,
+      attached: mail.files.some(({ contentId }) => !contentId) ? '1' : '0',
+      read: isOld ? '1' : '0',
+      sent: '0',
+      traced: '0',
+      replied: '0',
+      approve_status: '0',
+      priority: 3,
+      sort_id: 0,
+      ...contact,
+      group_id: isOld && contact ? contact.cust_id : 0,
+    })
+    this.attachments.set(
+      id,
+      mail.files.map((file, index) => this.keepAttachment(id, index, file)),
+    )
+  }
+
+  private keepAttachment(mail_id: number, index: number, file: ReceivedFile): AttachmentRow {
+    const { guid } = this.keepFile(attachmentKind, file.name, file.content)
+    return {
+      id: mail_id * 1000 + index,
+      mail_id,
+      is_atta: file.contentId ? '0' : '1',
+      is_image: Boolean(file.contentId),
+      name: file.name,
+      size: file.content.length,
+      content_id: file.contentId,
+      guid,
+      mime_type: file.name.slice(file.name.lastIndexOf('.')),
+      url: `/file/download/${attachmentKind}/${guid}`,
+    }
+  }
+
+  private keepFile(kind: string, name: string, content: Buffer) {
+    const type = name.endsWith('.svg') ? 'image/svg+xml' : 'application/octet-stream'
+    const file = { guid: randomUUID(), kind, name, type, content }
+    this.files.set(file.guid, file)
+    return file
+  }
+}
+
+/** The customer whose contact has an address, in the fields of a mail. */
+export function findContact(address = '') {
+  // The id stands in the domain.
+  const id = Number(/(\d+)\.example\.com$/.exec(address)?.[1])
+  const customer = id ? customers(id)[id - 1] : undefined
+  const contact = customer?.contacts.find(({ email }) => email === address)
+  if (!customer || !contact) return undefined
+  return {
+    cust_id: customer.id,
+    contact_id: contact.id,
+    customer_code: customer.code,
+    customer_name: customer.name,
+    customer_short_name: customer.shortName,
+    country: customer.country,
+    cust_op_code: customer.owner,
+  }
+}
+
+type Address = NonNullable<ReceivedMail['from']> | undefined
+
+function writeAddresses(addresses: Address[] = []) {
+  return addresses
+    .flatMap((entry) => entry?.group ?? (entry ? [entry] : []))
+    .map(({ name, address }) => (name ? `"${name.replaceAll('"', '')}" <${address}>` : address))
+    .join(';')
+}

@@ -1,0 +1,63 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+
+/** In the order of the server's numbers. */
+const boxTypes = [
+  'bmMyTask',
+  'bmDraft',
+  'bmUnAudit',
+  'bmAudit',
+  'bmNoAudit',
+  'bmExec',
+  'bmFinish',
+  'bmBreak',
+  'bmGarbage',
+  'bmCustom',
+  'bmCustomer',
+  'bmOperator',
+  'bmQuery',
+  'bmSystem',
+  'bmChat',
+  'bmBulletin',
+  'bmUnKnow',
+  'bmLinker',
+  'bmInnerLinker',
+  'bmAuditHis',
+  'bmPriceReminder',
+  'bmCommonRemind',
+  'bmBulletinBill',
+] as const
+export type BoxType = (typeof boxTypes)[number]
+
+/** A folder of a module's list, which the server fills by a condition. */
+export interface ListBox {
+  box_type: BoxType
+  box_id: number | undefined
+  box_name: string
+  /** The statuses of its records. */
+  approveStatuses: readonly string[]
+  execStatuses: readonly string[]
+  parent_id: number | undefined
+  has_child: boolean
+  box_value: number
+}
+
+export async function loadListBoxes(session: UserSession, moduleId: number) {
+  const rows = await session.loadDataList('box/get', { data: { module_id: moduleId } })
+  return rows.filter(isJsonMap).map(parseListBox)
+}
+
+export function parseListBox(map: JsonMap): ListBox {
+  const number = (key: string) => (textOf(map[key]) ? Number(map[key]) : undefined)
+  const statuses = (key: string) => textOf(map[key]).replaceAll("'", '').split(',')
+  return {
+    box_type: boxTypes[number('box_type') ?? -1] ?? 'bmUnKnow',
+    box_id: number('box_id'),
+    box_name: textOf(map.box_name),
+    approveStatuses: statuses('approve_status_value'),
+    execStatuses: statuses('exec_status_value'),
+    parent_id: number('parent_id'),
+    has_child: ['1', 'true'].includes(textOf(map.has_child)),
+    box_value: number('box_value') ?? 0,
+  }
+}

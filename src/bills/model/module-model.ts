@@ -1,0 +1,86 @@
+import type { JsonMap } from '@/core/json'
+import { currentSession, perSession, type UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { readSystemOption } from '@/dict/system-options'
+import { formLayoutService } from '@/forms/layouts/layout-service'
+import { formDefinitions } from '@/forms/structures/form-definitions'
+import { ModuleForms } from '@/forms/structures/module-forms'
+import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
+import { loadListBoxes, type ListBox } from './list-boxes'
+import type { BillModule } from './module'
+
+/** Whether returning to a draft needs a right, and whether deleting has rights of its own. */
+const RETURN_RIGHT_OPTION = 402
+const DELETE_RIGHTS_OPTION = 631
+
+/** What the server says of a module to the signed-in user: its forms, boxes, rights and operations. */
+export class ModuleModel {
+  readonly forms: ModuleForms
+  approvalRules: readonly ApprovalStatusRule[] = []
+  boxes: readonly ListBox[] = []
+  /** To delete a record, and to delete for good what lies in the trash. */
+  delete_right: number
+  garbage_right: number
+
+  constructor(
+    readonly module: BillModule,
+    private readonly session: UserSession,
+  ) {
+    this.forms = new ModuleForms(module.module_id, module.module_name)
+    this.delete_right = this.garbage_right = module.rights.edit
+  }
+
+  get title() {
+    return translateKey(this.module.title)
+  }
+
+  /** The form of the module's records: the ids of its forms and, under "sub", its parts. */
+  get structure(): JsonMap {
+    return this.forms.structure ?? {}
+  }
+
+  async load() {
+    const { module } = this
+    const { rights, module_id } = module
+    const [returnRight, deleteRights] = await Promise.all([
+      readSystemOption(RETURN_RIGHT_OPTION),
+      readSystemOption(DELETE_RIGHTS_OPTION),
+    ])
+    this.approvalRules = toApprovalRules(module, returnRight ? (rights.return_draft ?? 0) : 0)
+    if (deleteRights) {
+      this.delete_right = rights.delete ?? rights.edit
+      this.garbage_right = rights.garbage ?? rights.edit
+    }
+    const boxes = loadListBoxes(this.session, module_id)
+    await this.forms.load()
+    this.boxes = await boxes
+    return this
+  }
+
+  /** The fields of one of its forms, and how they lie. */
+  form(formId: number) {
+    return {
+      definitions: formDefinitions(this.session).getCachedTableFields(formId) ?? [],
+      layout: formLayoutService(this.session).findFormLayout(formId),
+    }
+  }
+}
+
+const models = perSession((session) => {
+  const loads = new Map<string, Promise<ModuleModel>>()
+  return (module: BillModule) => {
+    const key = module.module_name
+    const known = loads.get(key)
+    if (known) return known
+    const load = new ModuleModel(module, session).load()
+    loads.set(key, load)
+    // Whoever opens the module next tries again.
+    load.catch(() => loads.delete(key))
+    return load
+  }
+})
+
+/** All pages of a module share its model. One that failed to load is loaded anew for the next page. */
+export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
+  return models(session)(module)
+}

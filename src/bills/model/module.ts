@@ -1,0 +1,111 @@
+import type { BillListPage } from '../list/bill-list-page'
+import type { ApprovalOperationKind } from './approval-rules'
+import type { BlockKind } from './block-kind'
+
+/** The fields of a module's records that the framework reads, in lower case; empty where a module has none. */
+interface ModuleFieldNames {
+  id: string
+  bill_no: string
+  create_time: string
+  op_code: string
+  approve_flow: string
+  approve_status: string
+  exec_status: string
+  /** Tells whether the record has an automatic number. */
+  auto_no: string
+  /** Tells records of one module apart, such as purchases for stock and for a contract. */
+  kind?: string
+}
+
+/**
+ * Codes of rights: 0 is held by everybody, a missing one by nobody. Those to delete serve only where the company keeps
+ * them apart from the right to edit.
+ */
+interface ModuleRights {
+  edit: number
+  /** To change what is approved or under way. */
+  edit_audited?: number
+  /** To change what waits for its approval. */
+  edit_unaudited?: number
+  delete?: number
+  /** To delete for good what lies in the trash. */
+  garbage?: number
+  /** To return to a draft what waits for its approval, where the company asks for a right. */
+  return_draft?: number
+}
+
+/** An operation of the approval, with the statuses in which a record offers it: several are joined by ",", none is any. */
+export type ApprovalRow = [
+  kind: ApprovalOperationKind,
+  caption: string,
+  right: number | 'return_draft',
+  approveStatuses: string,
+  execStatuses: string,
+]
+
+export interface ModuleRoutes {
+  list: string
+  view: string
+  /** Missing where records are only read. */
+  edit?: string
+  quick_search: string
+  search_result: string
+}
+
+/**
+ * All that tells one module of the ERP from the others. The framework asks it, and knows no module by name; what a
+ * module does in another way, it overrides in a page class of its own.
+ */
+export interface BillModule {
+  module_id: number
+  /** The module's part of the server's paths, such as "sale". */
+  module_name: string
+  /** Translation key of what the module is called. */
+  title: string
+  /** What the server calls the form of its records. */
+  mainForm: string
+  /** By what the approval service knows its records; 0 without one. */
+  audit_type: number
+  /** By what the search service knows its records. */
+  query_kind: number
+  log_catalog_id?: number
+  fields: ModuleFieldNames
+  rights: ModuleRights
+  approval: readonly ApprovalRow[]
+  routes: ModuleRoutes
+  /** By the names that the server gives to the parts of a record. A part that isn't here does not show. */
+  blocks: Readonly<Record<string, BlockKind>>
+  /** Fields with an amount, and the one that holds its currency. */
+  amounts?: Readonly<Record<string, string>>
+  listPage?: typeof BillListPage
+}
+
+type Defaulted = 'mainForm' | 'audit_type' | 'query_kind' | 'log_catalog_id' | 'approval'
+
+/** A module with what most have in common. */
+export function defineModule(
+  module: Omit<BillModule, Defaulted | 'fields'> &
+    Partial<Pick<BillModule, Defaulted>> & {
+      fields: Partial<ModuleFieldNames> & Pick<ModuleFieldNames, 'bill_no'>
+    },
+): BillModule {
+  const firstForm = module.module_id * 100 + 1
+  return {
+    mainForm: 'main',
+    audit_type: firstForm,
+    query_kind: firstForm,
+    log_catalog_id: firstForm,
+    approval: [],
+    ...module,
+    fields: {
+      id: 'id',
+      create_time: 'createtime',
+      op_code: 'opcode',
+      approve_flow: 'approveflowid',
+      approve_status: 'approvestatus',
+      exec_status: 'execstatus',
+      auto_no: 'isautono',
+      ...module.fields,
+    },
+  }
+}

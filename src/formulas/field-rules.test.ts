@@ -1,0 +1,131 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { formDefinitions } from '@/forms/structures/form-definitions'
+import { overlay } from '@/ui/overlay'
+import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { FieldRuleRunner, type FieldRules, type RunImport } from './field-rules'
+
+let server: SampleServer
+let contract: RecordRowModel
+let line: RecordRowModel
+
+const headRules: FieldRules = {
+  custid: {
+    importScheme: 170006,
+    firstEntry: {
+      field: 'linker',
+      dictionary: 'DictCustLinkerFast',
+      fill: { linkemail: 'email' },
+    },
+  },
+  linker: { importScheme: 170011 },
+  moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
+}
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+  const forms = ['main', 'product'].map((name, index) => ({
+    form_id: 170012 + index * 10,
+    name,
+    style: 1,
+  }))
+  await formDefinitions().preloadFormDefinitions(forms, 'sale/field-list')
+})
+afterAll(() => server.close())
+
+beforeEach(() => {
+  contract = openRecord(170012)
+  line = openRecord(170022)
+  const customer = contract.findFormField('custname')
+  if (customer) customer.linkedField = contract.findFormField('custid')
+})
+
+function openRecord(formId: number) {
+  const row = new RecordRowModel(-1, formId)
+  row.rebuildFormFields({ definitions: formDefinitions().getCachedTableFields(formId) ?? [] })
+  return row
+}
+
+const valuesOf = (row: RecordRowModel, ...names: string[]) =>
+  names.map((name) => row.findFormField(name)?.value)
+
+async function choose(row: RecordRowModel, field: string, dictionaryName: string, place: number) {
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  const items = dictionary?.usesSystemNumbers
+    ? await dictionaryCache().fetchDictionaryPage(dictionary)
+    : dictionary?.items
+  const item = items?.[place]
+  if (!item) throw new Error(`${dictionaryName} has no entry ${place}`)
+  row.findFormField(field)?.applyDictionarySelection([item])
+  return item
+}
+
+it('a customer brings his data and his first contact; who is chosen meanwhile comes next', async () => {
+  const imports: unknown[] = []
+  let other: Promise<{ key: string }> | undefined
+  const runImport: RunImport = async (scheme, key) => {
+    imports.push([scheme, key])
+    // What an import writes is no choice.
+    contract.findFormField('linker')?.setFormFieldValue('Somebody')
+    other ??= choose(contract, 'custname', 'DictCustFast', 3)
+    await other
+  }
+  const rules = new FieldRuleRunner(contract, headRules, runImport)
+  const first = await choose(contract, 'custname', 'DictCustFast', 0)
+  await vi.waitFor(() => expect(imports).toHaveLength(3))
+
+  const second = await other
+  const dictionary = await dictionaryCache().loadDictionary('DictCustLinkerFast')
+  if (!dictionary || !second) throw new Error('no contacts')
+  const [contact] = await dictionaryCache().fetchDictionaryPage(dictionary, {
+    filterValue: second.key,
+  })
+  expect(imports).toEqual([
+    [170006, first.key],
+    [170006, second.key],
+    [170011, contact?.key],
+  ])
+  expect(valuesOf(contract, 'linkemail')).toEqual([contact?.extra?.email])
+
+  await vi.waitFor(async () => {
+    const chosen = await choose(contract, 'linker', 'DictCustLinkerFast', 1)
+    expect(imports.at(-1)).toEqual([170011, chosen.key])
+  })
+  contract.findFormField('linker')?.clearInput()
+  rules.dispose()
+  await choose(contract, 'custname', 'DictCustFast', 5)
+  expect(imports).toHaveLength(4)
+})
+
+it('a currency brings its rates, but never a refused one', async () => {
+  const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
+  server.disturb('common/change-rate', { body: refusal })
+  new FieldRuleRunner(contract, headRules, async () => {})
+  contract.findFormField('exchangerate')?.setFormFieldValue(7)
+  await choose(contract, 'moneykindid', 'DictCurrency', 1)
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('没有权限'))
+  expect(valuesOf(contract, 'exchangerate')).toEqual([7])
+
+  server.disturb('common/change-rate')
+  await choose(contract, 'moneykindid', 'DictCurrency', 0)
+  await vi.waitFor(() =>
+    expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([1, 0.139571]),
+  )
+})
+
+it('an entry fills the fields that take its columns, and clearing it empties them', async () => {
+  const fill = { cdhsno: 'hsno', cdhsname: 'hsname', drawbackrate: 'backrate', missing: 'hsunit' }
+  new FieldRuleRunner(line, { cdhsno: { fill } }, async () => {})
+  const field = line.findFormField('cdhsno')
+  const extra = { hsno: '9405', hsname: '灯具', backrate: 13 }
+  field?.applyDictionarySelection([{ key: '5', value: '9405', filter: '', extra }])
+  expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['9405', '灯具', 13])
+  field?.enterText('94')
+  expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['94', undefined, undefined])
+})

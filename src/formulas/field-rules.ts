@@ -1,0 +1,155 @@
+import { textOf } from '@/core/json'
+import type { DictionaryItem } from '@/dict/dictionary'
+import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
+import type { FormField } from '@/forms/fields/form-field'
+import type { FieldValue } from '@/forms/fields/types'
+import type { FieldChange, RecordRowModel } from '@/forms/record-row/record-row-model'
+import { showErrorToast } from '@/ui/overlay'
+import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
+
+/** Fields by what they take: a column of an entry, or a currency. */
+type FieldSources = Readonly<Record<string, string>>
+
+/** What follows when a field changes. Fields that a form lacks are passed over. */
+export interface FieldRule {
+  /** The chosen record fills this one by an import of the server. */
+  importScheme?: number
+  /** After the import the first entry that belongs to the chosen record is chosen in its turn. */
+  firstEntry?: { field: string; dictionary: string; fill?: FieldSources }
+  /** Fields that take columns of the chosen entry, and are emptied without one. */
+  fill?: FieldSources
+  /** Fields that take what one unit of the chosen currency is worth in another one. */
+  rates?: FieldSources
+  /** What only this module does. */
+  run?: (change: FieldChange) => void
+}
+
+/** By the names of the fields in lower case. */
+export type FieldRules = Readonly<Record<string, FieldRule>>
+
+/** Fills the record from the one with the key. */
+export type RunImport = (schemeId: number, key: string) => Promise<unknown>
+
+interface RunningImport {
+  field: FormField
+  value: FieldValue
+  /** What the user has chosen instead meanwhile. */
+  next?: FieldChange
+}
+
+/** Lets a record follow what is chosen in its fields, as its module tells. */
+export class FieldRuleRunner {
+  private running: RunningImport | undefined
+  /** The field that a rule of its own is filling. */
+  private filled: FormField | undefined
+  private released = false
+  private readonly release: () => void
+
+  constructor(
+    private readonly row: RecordRowModel,
+    private readonly rules: FieldRules,
+    private readonly runImport: RunImport,
+  ) {
+    this.release = row.onFieldChange((change) => this.follow(change))
+  }
+
+  /** Called when the page closes. */
+  dispose() {
+    this.released = true
+    this.release()
+  }
+
+  private follow(change: FieldChange) {
+    const { field, item } = change
+    const rule = this.ruleOf(field)
+    if (!rule || field === this.filled) return
+    if (rule.fill) {
+      this.filled = field
+      this.fillFields(rule.fill, item, field)
+      this.filled = undefined
+    }
+    if (rule.rates) this.fillExchangeRates(rule.rates, field).catch(tellError)
+    if (rule.importScheme) this.importChosen(change).catch(tellError)
+    rule.run?.(change)
+  }
+
+  private ruleOf({ field_name }: FormField): FieldRule | undefined {
+    return this.rules[field_name.toLowerCase()]
+  }
+
+  /** A field that takes a column of its own entry keeps what is typed into it. */
+  private fillFields(sources: FieldSources, item?: DictionaryItem, changed?: FormField) {
+    for (const [name, column] of Object.entries(sources)) {
+      const field = this.row.findFormField(name)
+      if (item || field !== changed) field?.setFormFieldValue(item?.extra?.[column])
+    }
+  }
+
+  private async fillExchangeRates(currencies: FieldSources, currency: FormField) {
+    const key = textOf(currency.value)
+    if (!key) return
+    await loadCurrencyRates()
+    if (this.released || textOf(currency.value) !== key) return
+    for (const [name, target] of Object.entries(currencies)) {
+      this.row.findFormField(name)?.setFormFieldValue(lookupExchangeRate(key, target))
+    }
+  }
+
+  /** What an import writes starts no other. A new choice in the same field follows when it has ended. */
+  private async importChosen(change: FieldChange) {
+    const { running } = this
+    if (running) {
+      const isNewChoice = running.field === change.field && running.value !== change.field.value
+      if (isNewChoice) running.next = change
+      return
+    }
+    if (!keyOf(change)) return
+    try {
+      for (let next: FieldChange | undefined = change; next; next = this.running?.next) {
+        this.running = { field: next.field, value: next.field.value }
+        await this.importRecord(next)
+      }
+    } finally {
+      this.running = undefined
+    }
+  }
+
+  private async importRecord(change: FieldChange) {
+    const { importScheme, firstEntry } = this.ruleOf(change.field) ?? {}
+    const key = keyOf(change)
+    if (!importScheme || !key || this.released) return
+    await this.runImport(importScheme, key)
+    if (firstEntry && Number(key) > 0 && !this.running?.next) {
+      await this.chooseFirstEntry(firstEntry, key)
+    }
+  }
+
+  private async chooseFirstEntry(
+    { field, dictionary, fill = {} }: NonNullable<FieldRule['firstEntry']>,
+    ownerKey: string,
+  ) {
+    const [first] = await findEntriesOf(dictionary, ownerKey)
+    if (!first || this.released || this.running?.next) return
+    const target = this.row.findFormField(field)
+    target?.applyDictionarySelection([first])
+    this.fillFields(fill, first)
+    const { importScheme } = this.rules[field] ?? {}
+    if (importScheme && first.value) await this.runImport(importScheme, first.key)
+  }
+}
+
+function keyOf({ field, item }: FieldChange) {
+  return item?.key ?? textOf(field.value)
+}
+
+async function findEntriesOf(dictionaryName: string, ownerKey: string) {
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  if (!dictionary) return []
+  return isSearchedByServer(dictionary)
+    ? dictionaryCache().fetchDictionaryPage(dictionary, { filterValue: ownerKey })
+    : dictionary.filterDictionaryItems(ownerKey)
+}
+
+function tellError(error: unknown) {
+  showErrorToast(error instanceof Error ? error.message : String(error))
+}

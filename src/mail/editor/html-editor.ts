@@ -1,0 +1,183 @@
+import { Model } from '@/core/model'
+import { mailPage, sanitizeMailHtml } from '../html/safe-html'
+import { leaveQuotation } from './quotation'
+
+/** What can be switched on for the text at the cursor. */
+export const textStyles = [
+  'bold',
+  'italic',
+  'underline',
+  'strikeThrough',
+  'insertUnorderedList',
+  'insertOrderedList',
+] as const
+
+type EditorCommand =
+  | (typeof textStyles)[number]
+  | 'foreColor'
+  | 'insertHTML'
+  | 'insertImage'
+  | 'insertLineBreak'
+  | 'redo'
+  | 'styleWithCSS'
+  | 'undo'
+
+/** Travels with the mail, too. */
+const mailStyle = `blockquote {
+  font: normal helvetica, sans-serif;
+  margin-top: 10px;
+  margin-bottom: 10px;
+  margin-left: 20px;
+  padding-left: 15px;
+  border-left: 3px solid #ccc;
+}`
+
+/** The body of a mail while it is written, in a page of its own within a frame. */
+export class HtmlEditor extends Model {
+  /** What the frame shows at first. */
+  page = ''
+  /** The styles of the text at the cursor. */
+  active: readonly string[] = []
+  private content = ''
+  private root: HTMLElement | undefined
+
+  constructor(html = '') {
+    super()
+    this.setEditorContent(html)
+  }
+
+  /** Replaces everything, and with it what could be undone. */
+  setEditorContent(html: string) {
+    this.content = sanitizeMailHtml(html)
+    this.root = undefined
+    this.page = mailPage({
+      style: mailStyle + pageStyle(),
+      body: `<div id="editor">${this.content}</div>`,
+    })
+  }
+
+  getEditorInnerHtml() {
+    return this.root?.innerHTML ?? this.content
+  }
+
+  /** The body as a document of its own: so it is stored and sent. */
+  getEditorDocumentHtml() {
+    return `<!DOCTYPE html>
+<html>
+<head>
+<meta name="viewport" content="width=device-width, initial-scale=1.0">
+<meta http-equiv="content-type" content="text/html;charset=utf-8">
+<style>${mailStyle}</style>
+</head>
+<body>${this.getEditorInnerHtml()}</body>
+</html>`
+  }
+
+  runEditorCommand(command: EditorCommand, value?: string) {
+    this.root?.focus()
+    this.root?.ownerDocument.execCommand(command, false, value)
+    this.followSelection()
+  }
+
+  async insertPictures(files: Iterable<File>) {
+    for (const file of files) {
+      if (file.type.startsWith('image/'))
+        this.runEditorCommand('insertImage', await dataUrlOf(file))
+    }
+  }
+
+  /** The frame has loaded the page. */
+  attach(page: Document) {
+    const root = page.getElementById('editor')
+    if (!root) return
+    this.root = root
+    root.contentEditable = 'true'
+    root.role = 'textbox'
+    page.execCommand('styleWithCSS', false, 'true')
+    page.addEventListener('selectionchange', () => this.followSelection())
+    page.addEventListener('click', (event) => event.preventDefault())
+    root.addEventListener('keydown', (event) => this.breakLine(event))
+    root.addEventListener('beforeinput', (event) => {
+      if (event.inputType !== 'insertParagraph') return
+      if (leaveQuotation(page.getSelection(), root)) event.preventDefault()
+    })
+    root.addEventListener('paste', (event) => this.paste(event))
+    root.addEventListener('drop', (event) => event.preventDefault())
+  }
+
+  private breakLine(event: KeyboardEvent) {
+    // Within a list it begins the next entry; it may also end the choice of a Chinese word.
+    if (event.key !== 'Enter' || event.isComposing || this.active.some(isList)) return
+    event.preventDefault()
+    this.runEditorCommand('insertLineBreak')
+  }
+
+  private paste(event: ClipboardEvent) {
+    const { clipboardData } = event
+    const html = clipboardData?.getData('text/html')
+    if (html) {
+      event.preventDefault()
+      this.runEditorCommand('insertHTML', cleanPastedHtml(html))
+    } else if (clipboardData?.files.length) {
+      event.preventDefault()
+      void this.insertPictures([...clipboardData.files])
+    }
+  }
+
+  private followSelection() {
+    const page = this.root?.ownerDocument
+    this.active = textStyles.filter((style) => page?.queryCommandState(style))
+  }
+}
+
+function isList(style: string) {
+  return style.endsWith('List')
+}
+
+/** Word processors bring their own styles, comments and pictures that lie on their machine. */
+export function cleanPastedHtml(html: string) {
+  const page = new DOMParser().parseFromString(sanitizeMailHtml(html), 'text/html')
+  for (const element of page.querySelectorAll('style, img[src^="file:"]')) element.remove()
+  for (const element of page.querySelectorAll<HTMLElement>('[style], [class], [lang]')) {
+    element.removeAttribute('class')
+    element.removeAttribute('lang')
+    const kept = [...keptStyles].flatMap((name) => {
+      const value = element.style.getPropertyValue(name)
+      return value ? [`${name}: ${value}`] : []
+    })
+    if (kept.length) element.setAttribute('style', kept.join('; '))
+    else element.removeAttribute('style')
+  }
+  return page.body.innerHTML
+}
+
+const keptStyles = [
+  'color',
+  'background-color',
+  'font-weight',
+  'font-style',
+  'text-decoration',
+  'text-align',
+  'border',
+  'width',
+]
+
+/** The colours of the app's theme stay out of the mail. */
+function pageStyle() {
+  const colour = getComputedStyle(document.documentElement).getPropertyValue('--main-text')
+  return `
+html { color: ${colour}; font: 16px/1.5 system-ui, sans-serif; }
+body { margin: 0; background: transparent; }
+#editor { min-height: 300px; padding: 8px 16px; outline: 0; overflow-wrap: anywhere; }
+img { max-width: 100%; }
+table { max-width: 100%; }`
+}
+
+function dataUrlOf(file: File) {
+  return new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(`${reader.result}`))
+    reader.addEventListener('error', () => reject(reader.error ?? new Error(file.name)))
+    reader.readAsDataURL(file)
+  })
+}

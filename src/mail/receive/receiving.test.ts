@@ -1,0 +1,108 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { currentSession, login, setCurrentSession } from '@/core/session'
+import { uploadFileBytes } from '@/core/transfers'
+import { listenForTest } from '../../../host/listen-for-test.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { users, type User } from '../../../sample-server/data/users.ts'
+import { lineServer } from '../../../sample-server/mail/line-server.ts'
+import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
+import { Pop3Conversation } from '../../../sample-server/mail/pop3-server.ts'
+import { mailService } from '../mail-service'
+
+const server = await connectSampleServer()
+const mailServer = await startMailServer()
+server.store.mail.server = mailServer
+const archive = server.store.mail
+
+const userNamed = (code: string) => users.find((user) => user.code === code) as User
+const subjects = async (code: string) =>
+  (await archive.mailsOf(userNamed(code))).map(({ subject }) => subject)
+
+/** Signs in and answers the mail service with the user's own account. */
+async function signIn(code: string) {
+  setCurrentSession(await login('demo123', code))
+  const mail = mailService()
+  const [account] = await mail.loadReceiveAccounts()
+  if (!account) throw new Error('no account')
+  return { mail, account, levels: () => mail.receiving.lines.map(({ level }) => level) }
+}
+
+beforeEach(() => server.disturb('mail/save-uid'))
+
+it('brings every new mail once, however oddly it is written', async () => {
+  const before = await subjects('demo')
+  const { mail, account, levels } = await signIn('demo')
+  expect(await mail.receiving.startMailReceiving([account])).toBe(true)
+  const after = await subjects('demo')
+  expect(after).toHaveLength(before.length + 20)
+  expect(new Set(levels())).toEqual(new Set(['normal']))
+  expect(after).toEqual(
+    expect.arrayContaining([
+      '关于不锈钢汤锅涨价的通知',
+      '詢問園藝手套的價格',
+      'Packing list',
+      'Fwd: Reklamation',
+      'Opening hours',
+      'Photos from the shop',
+    ]),
+  )
+
+  await mail.receiving.startMailReceiving([account])
+  expect(await subjects('demo')).toHaveLength(after.length)
+})
+
+it('brings no mail twice when the server could not be told, or its answer got lost', async () => {
+  const before = await subjects('boss')
+  const { mail, account } = await signIn('boss')
+  const uid = `${before.length + 1}`
+  const content = new TextEncoder().encode('Subject: arrived\r\n\r\n')
+  await uploadFileBytes(`${account.id}_1`, content, -200, `${uid}&&2026-01-01`)
+  server.disturb('mail/save-uid', { status: 500 })
+  await mail.receiving.startMailReceiving([account])
+  const after = await subjects('boss')
+  expect(after).toHaveLength(before.length + 20)
+
+  // The app starts anew, and this server has never heard of those mails.
+  const told = vi.spyOn(archive, 'remember')
+  vi.spyOn(archive, 'hasReceived').mockResolvedValue(false)
+  server.disturb('mail/save-uid')
+  const again = await signIn('boss')
+  const upload = server.requests.length
+  await again.mail.receiving.startMailReceiving([{ ...again.account, port: 1 }])
+  expect(told).toHaveBeenCalledTimes(19)
+  expect(server.requests.slice(upload).filter(({ path }) => path.includes('upload'))).toEqual([])
+  vi.restoreAllMocks()
+})
+
+it('goes on behind a mail at which the connection breaks', async () => {
+  const before = await subjects('linyue')
+  const { mail, account, levels } = await signIn('linyue')
+  const bad = 'RETR 150'
+  class Broken extends Pop3Conversation {
+    override async answer(line: string) {
+      if (line !== bad) return super.answer(line)
+      this.ended = true
+      return '+OK\r\nSubject: half'
+    }
+  }
+  const port = await listenForTest(lineServer(() => new Broken(mailServer.boxes)))
+  await mail.receiving.startMailReceiving([{ ...account, port }])
+  expect(levels().filter((level) => level === 'error')).toHaveLength(1)
+  expect(await subjects('linyue')).toHaveLength(before.length + 19)
+})
+
+it('stops when the user signs out, and tells what keeps it from starting', async () => {
+  const { mail, account, levels } = await signIn('xuhan')
+  const running = mail.receiving.startMailReceiving([account])
+  expect(await mail.receiving.startMailReceiving([account])).toBe(false)
+  await vi.waitUntil(() => mail.receiving.current > 0)
+  currentSession().end()
+  expect(await running).toBe(false)
+
+  const again = await signIn('xuhan')
+  await again.mail.receiving.startMailReceiving([{ ...again.account, password: 'wrong' }])
+  expect(again.mail.receiving.lines.map(({ text }) => text)).toContainEqual(
+    expect.stringContaining('wrong name or password'),
+  )
+  expect(levels().at(-1)).toBe('normal')
+})

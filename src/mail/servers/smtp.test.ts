@@ -1,0 +1,82 @@
+import { buffer } from 'node:stream/consumers'
+import { SMTPServer, type SMTPServerOptions } from 'smtp-server'
+import { describe, expect, it } from 'vitest'
+import { installStreamOpener } from '@/platform/streams'
+import { makeCertificate } from '../../../host/certificate-for-test.ts'
+import { listenForTest } from '../../../host/listen-for-test.ts'
+import { nodeStreams } from '../../../host/node-streams.ts'
+import type { MailServerLogin } from './connection'
+import { sendOverSmtp } from './smtp'
+
+const identity = makeCertificate()
+installStreamOpener(nodeStreams({ ca: identity?.cert }))
+
+const credentials = { userName: '王@example.com', password: 'ge"heim 密码' }
+const envelope = { from: 'a@example.com', to: ['b@example.com', 'c@example.com'] }
+
+/** A server that keeps what it is sent; answers where it is reached. */
+async function startServer(options: SMTPServerOptions = {}) {
+  const received: { to: string[]; content: string }[] = []
+  const server = new SMTPServer({
+    ...identity,
+    allowInsecureAuth: true,
+    onAuth({ username, password }, _, callback) {
+      const isRight = username === credentials.userName && password === credentials.password
+      callback(isRight ? null : new Error('wrong password'), { user: username })
+    },
+    async onData(stream, session, callback) {
+      const to = session.envelope.rcptTo.map(({ address }) => address)
+      received.push({ to, content: (await buffer(stream)).toString() })
+      callback()
+    },
+    ...options,
+  })
+  const port = await listenForTest(server.server)
+  const login = { host: 'localhost', port, tls: options.secure ?? false, ...credentials }
+  return { received, login }
+}
+
+describe.skipIf(!identity)('with a server that others wrote', () => {
+  it.each<[string, SMTPServerOptions]>([
+    ['without encryption', { disabledCommands: ['STARTTLS'] }],
+    ['after STARTTLS, which alone lets one log in', { allowInsecureAuth: false }],
+    ['over TLS', { secure: true }],
+    ['with the credentials in one', { authMethods: ['PLAIN'] }],
+  ])('a mail arrives as it is, %s', async (_, options) => {
+    const { received, login } = await startServer(options)
+    const content = `Subject: x\r\n\r\n.\r\n.a\r\n${`${'.'.repeat(76)}\r\n`.repeat(20_000)}end`
+    await sendOverSmtp(login, envelope, new Blob([content]))
+    expect(received).toEqual([{ to: envelope.to, content: `${content}\r\n` }])
+  })
+
+  it.each<[string, Partial<MailServerLogin>, object]>([
+    ['a wrong password', { password: 'x' }, { message: '535: wrong password' }],
+    ['a certificate for another name', { host: '127.0.0.1' }, { kind: 'certificate' }],
+    ['nobody there', { port: 1 }, { kind: 'unreachable' }],
+  ])('tells of %s', async (_, wrong, failure) => {
+    const { received, login } = await startServer()
+    const sending = sendOverSmtp({ ...login, ...wrong }, envelope, new Blob(['x']))
+    await expect(sending).rejects.toMatchObject(failure)
+    expect(received).toEqual([])
+  })
+
+  it('an address brings no command of its own along', async () => {
+    const { received, login } = await startServer()
+    const to = ['b@example.com>\r\nRCPT TO:<c@example.com']
+    await expect(sendOverSmtp(login, { ...envelope, to }, new Blob(['x']))).rejects.toThrow('RCPT')
+    expect(received).toEqual([])
+  })
+
+  it('ends when it is cancelled, and when the server says nothing', async () => {
+    const { received, login } = await startServer({ onMailFrom() {} })
+    const mail = new Blob(['x'])
+    const cancelled = { signal: AbortSignal.timeout(200) }
+    await expect(sendOverSmtp(login, envelope, mail, cancelled)).rejects.toMatchObject({
+      kind: 'closed',
+    })
+    await expect(sendOverSmtp(login, envelope, mail, { timeout: 300 })).rejects.toMatchObject({
+      kind: 'timeout',
+    })
+    expect(received).toEqual([])
+  })
+})
