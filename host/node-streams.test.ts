@@ -3,6 +3,7 @@ import tls from 'node:tls'
 import { describe, expect, test } from 'vitest'
 import type { StreamError } from '../src/platform/streams/byte-stream.ts'
 import { makeCertificate } from './certificate-for-test.ts'
+import { sendHttp } from '@/platform/http'
 import { listenForTest } from './listen-for-test.ts'
 import { nodeStreams } from './node-streams.ts'
 
@@ -25,6 +26,12 @@ describe.skipIf(!identity)('encrypted', () => {
     const opening = nodeStreams({ ca: trusted })({ host, port, tls: true, timeout: 5000 })
     const text = opening.then(async (stream) => String(await stream.read()))
     expect(await text.catch((error: StreamError) => error.kind)).toBe(result)
+  })
+
+  test('a request tells of the certificate', async () => {
+    const port = await listenForTest(tls.createServer({ ...identity }, greet))
+    const request = sendHttp({ method: 'GET', url: `https://localhost:${port}` })
+    await expect(request).rejects.toMatchObject({ kind: 'certificate' })
   })
 
   test.each([

@@ -4,10 +4,10 @@ import { startSampleServer, type SampleServer } from './server.ts'
 
 type Row = Record<string, unknown>
 
-interface Envelope {
+interface Envelope<Result = Row[]> {
   err_code: number
   err_msg: string
-  result: Row[]
+  result: Result
   row_count: number
 }
 
@@ -17,13 +17,17 @@ const tokens: Record<string, string> = {}
 beforeAll(async () => {
   server = await startSampleServer()
   for (const user_name of ['boss', 'demo', 'xuhan', 'linyue', 'buyer', 'warehouse']) {
-    const { result } = await post('', 'login', { app_id: 'app', user_name, password: 'demo123' })
-    tokens[user_name] = `${Object.values(result)[0]}`
+    const credentials = { app_id: 'app', user_name, password: 'demo123' }
+    tokens[user_name] = `${(await post<Row>('', 'login', credentials)).result.token}`
   }
 })
 afterAll(() => server.close())
 
-async function post(user: string, path: string, body: object): Promise<Envelope> {
+async function post<Result = Row[]>(
+  user: string,
+  path: string,
+  body: object,
+): Promise<Envelope<Result>> {
   const response = await fetch(`http://127.0.0.1:${server.port}/app/v1/${path}`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', language: 'en', token: tokens[user] ?? '' },
@@ -47,10 +51,8 @@ const list = (user: string, query: object = {}) =>
 
 const columnOf = (rows: Row[], name: string) => rows.map((row) => row[name])
 
-async function contract(user: string, id: number): Promise<Row> {
-  const { result } = await post(user, 'sale/get', { bill_id: id })
-  return Object.assign({}, result)
-}
+const contract = async (user: string, id: number) =>
+  (await post<Row>(user, 'sale/get', { bill_id: id })).result
 
 describe('a list', () => {
   test('has every record once over its pages, in the asked order', async () => {
@@ -96,16 +98,15 @@ describe('a list', () => {
 
 describe('a search', () => {
   test('finds by conditions of the contract and of its goods', async () => {
-    const { result } = await post('boss', 'query/fields', {
+    const { result: scheme } = await post<Row>('boss', 'query/fields', {
       module_id: 1700,
       query_kind: 170001,
       track_id: 0,
       scheme_id: 0,
     })
-    const scheme: Row = Object.assign({}, result)
     const [goods] = scheme.sub_detail as Row[]
     const idOf = (form: Row | undefined, name: string) =>
-      (form?.fields as Row[]).find(({ field_name }) => field_name === name)?.id
+      (form?.fields as Row[] | undefined)?.find(({ field_name }) => field_name === name)?.id
     const search = async (fields: Row[], sub: Row[] = []) =>
       post('boss', 'sale/query', {
         id: scheme.id,
@@ -183,6 +184,35 @@ describe('saving', () => {
     expect(again.err_msg).toContain('exists already')
   })
 
+  test('keeps files and the rows of customised tables', async () => {
+    const file = { guid: 'f1', name: 'contract.pdf', size: 7, source: { file_type: 1, guid: 'f1' } }
+    const inspection = { name: 'place', value: 'Ningbo' }
+    const { result } = await save(
+      'xuhan',
+      -1,
+      edit(1, head, {
+        attachment: {
+          file_id: 1700,
+          data: [{ edit_mode: 1, file_type: 1, row_id: 'a', fields: file, log_Info: '' }],
+          directory: [],
+        },
+        customize_table: [
+          {
+            table_id: 1711,
+            data: [{ id: -1, edit_mode: 1, row_id: 'b', fields: [inspection], log_Info: '' }],
+          },
+        ],
+      }),
+    )
+    const place = { module_id: 1700, bill_id: result[0]?.value }
+    const files = { ...place, catalog_id: 1700, file_type: 1, is_third: false }
+    expect((await post('demo', 'customize/attachment', files)).result).toMatchObject([
+      { type: 1, name: 'contract.pdf', url: '/file/download/1/f1' },
+    ])
+    const rows = await post('demo', 'customize/data', { ...place, track_id: 0, id: 1711 })
+    expect(rows.result).toEqual([{ propertyid: expect.any(Number), place: 'Ningbo' }])
+  })
+
   test.each([
     ['an unknown field', { linkman: 'x' }, 'no field linkman'],
     ['a number as a text', { contractmoney: '12' }, 'contractmoney'],
@@ -222,6 +252,25 @@ describe('saving', () => {
     expect((await save('xuhan', id, removal)).err_msg).toContain('no draft')
   })
 
+  test('a contract that is changed on the way is a draft again, and can be printed', async () => {
+    const running = (await list('xuhan', { box_id: 13 })).result.find(({ chgno }) => !chgno)
+    const id = Number(running?.id)
+    const change = { editmode: 2, moduleid: 1700, billid: id, chgreason: 'another port' }
+    expect((await post('xuhan', 'sale/apply-change', change)).err_code).toBe(0)
+    expect(await contract('demo', id)).toMatchObject({ chgno: 1, approvestatus: '0' })
+    expect((await post('xuhan', 'sale/apply-change', change)).err_msg).toContain('in progress')
+
+    const print = { module_id: 1700, catalog_id: 1700, guid: 'report-1700-0', bill_ids: `${id}` }
+    const { result } = await post<Row>('xuhan', 'report/print', print)
+    const fetchReport = (path: string) =>
+      fetch(`http://127.0.0.1:${server.port}/file/${path}/${result.file_guid}`)
+    expect((await fetchReport('report-check')).status).toBe(404)
+    await expect
+      .poll(async () => (await fetchReport('report-check')).status, { timeout: 10_000 })
+      .toBe(200)
+    expect(await (await fetchReport('report')).text()).toContain(`${running?.contractno}`)
+  })
+
   test('a deleted draft lies in the trash until that is emptied', async () => {
     const created = await save('xuhan', -1, edit(1, head))
     const id = Number(created.result[0]?.value)
@@ -229,6 +278,6 @@ describe('saving', () => {
     expect(columnOf((await list('xuhan')).result, 'id')).not.toContain(id)
     expect(columnOf((await list('xuhan', { box_id: 16 })).result, 'id')).toContain(id)
     await post('xuhan', 'sale/batch-clear', { data: [id] })
-    expect((await post('xuhan', 'sale/get', { bill_id: id })).result).toBeNull()
+    expect(await contract('xuhan', id)).toBeNull()
   })
 })

@@ -81,6 +81,12 @@ export function installDovecot() {
   installDebianPackages('Dovecot', ['dovecot-imapd', 'dovecot-pop3d'])
 }
 
+/** The iPhone's engine; without it the tests that drive it are skipped. */
+export function installWebKit() {
+  if (existsSync('/usr/bin/WebKitWebDriver') && existsSync('/usr/bin/Xvfb')) return
+  installDebianPackages('WebKit', ['webkit2gtk-driver', 'xvfb'])
+}
+
 /** The browser that tests and measurements drive; installed on Debian if it may be, else the reason why it is missing. */
 export function findChromium() {
   const found = () =>

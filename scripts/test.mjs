@@ -7,6 +7,7 @@ import {
   findChromium,
   installDovecot,
   installPackages,
+  installWebKit,
   root,
   run,
 } from './prepare.mjs'
@@ -46,6 +47,7 @@ const unit = runTests(
 )
 
 const chromium = findChromium()
+installWebKit()
 await buildApp()
 buildPage('tests/gallery')
 const endToEnd = runTests(

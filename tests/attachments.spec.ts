@@ -34,7 +34,7 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   const tile = button(page, 'Notes.txt')
   const sheet = page.getByRole('dialog', { name: 'Notes.txt' })
   await tile.tap()
-  await expect(sheet).toContainText('195.313 KB')
+  await expect(sheet).toContainText('195.3 KB')
   const opening = page.waitForEvent('download')
   await sheet.getByRole('button', { name: 'Notes.txt' }).tap()
   expect((await opening).suggestedFilename()).toBe('Notes.txt')

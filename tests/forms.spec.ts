@@ -107,11 +107,10 @@ for (const [screen, options, language] of [
       }
       const data = await save(page)
       await expect(form.locator('[data-field=control31]')).toContainText(String(data.control31))
-      // These two get their numbers from the server.
-      const typed = fields.filter(
-        ({ name }) => !['control9', 'control36', 'nodictionary'].includes(name),
-      )
-      expect(Object.keys(data).toSorted()).toEqual(typed.map(({ name }) => name).toSorted())
+      // The first one gets its number from the server.
+      const typed = fields.filter(({ name }) => !['control9', 'nodictionary'].includes(name))
+      const names = typed.map(({ name }) => name.toLowerCase())
+      expect(Object.keys(data).toSorted()).toEqual(names.toSorted())
       expect(data).toMatchObject({
         type0: true,
         type6: '第一行\n第二行',
@@ -222,7 +221,10 @@ test.describe('on a phone', () => {
     await expect(sheet).toHaveCount(0)
 
     const remarks = form.getByRole('combobox', { name: 'Remarks' })
-    await remarks.tap()
+    const row = form.locator('[data-field=remark]')
+    const box = await row.boundingBox()
+    // The arrow belongs to what one taps.
+    await row.tap({ position: { x: (box?.width ?? 0) - 8, y: 28 } })
     await sheet.getByRole('textbox').fill('Handle with care')
     await page.goBack()
     await page.getByRole('button', { name: 'No', exact: true }).tap()
@@ -232,6 +234,7 @@ test.describe('on a phone', () => {
 
     await page.getByRole('button', { name: 'read only' }).tap()
     await expect(form.getByRole('combobox')).toHaveCount(0)
+    await expect(form.locator('.required')).toHaveCount(0)
     const amount = form.getByRole('textbox', { name: 'Amount' })
     await expect(amount).toHaveValue('0')
     await expect(amount).not.toBeEditable()

@@ -166,7 +166,7 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await fails.check()
   await page.getByRole('button', { name: 'Refresh' }).press('Enter')
   await expect(page.getByText('Refreshing...')).toBeVisible()
-  await expect(page.getByRole('alert')).toContainText('The server cannot be reached')
+  await expect(page.locator('.notice')).toContainText('The server cannot be reached')
   await expect(page.getByText('Refreshed')).toHaveCount(0)
   await expect(rows.first()).toBeInViewport()
 
@@ -216,6 +216,20 @@ test('a conversation opens at its end and grows upwards', async ({ page, gallery
   await page.getByRole('searchbox', { name: 'Message' }).fill('Sent')
   await page.keyboard.press('Enter')
   await expect(message('Sent')).toBeInViewport()
+})
+
+test('a row opens its own rows beside it, and back closes them', async ({ page, gallery }) => {
+  await page.goto(`${gallery}#lists`)
+  const row = (name: string) => page.getByRole('button', { name, exact: true })
+  await row('Bill, part 2').tap()
+  await row('Bill, part 2, part 1').tap()
+  await expect(row('Bill, part 2, part 1, part 1')).toBeInViewport({ ratio: 1 })
+  await page.goBack()
+  await row('Bill, part 2, part 2').tap()
+  await page.getByRole('button', { name: 'Back' }).last().tap()
+  await page.goBack()
+  await expect(row('Bill, part 1')).toBeInViewport({ ratio: 1 })
+  await expect(row('Bill, part 2, part 1')).toHaveCount(0)
 })
 
 test.describe('on a tablet', () => {

@@ -130,6 +130,7 @@ export class Phone {
             },
       setNavigationBarIcons() {},
       clearPictures() {},
+      keepPhoto: this.handOver('Device.keepPhoto'),
     },
     FileOpener: { open: this.handOver('FileOpener.open') },
     Filesystem: {

@@ -64,7 +64,6 @@ for (const system of ['ios', 'android'] as const) {
       await expect
         .poll(() => phone.handedOver.map(([name]) => name))
         .toEqual(['FileOpener.open', 'Share.share'])
-      console.log(phone.handedOver)
     })
   })
 }

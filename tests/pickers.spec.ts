@@ -35,6 +35,7 @@ test('choices can be typed, corrected, kept and made the default', async ({ page
 
   await open('recipients')
   await sheet.getByRole('searchbox').fill('xuhan')
+  await expect(sheet.getByRole('checkbox', { name: 'Hannah Xu' })).toBeVisible()
   await sheet.getByRole('button', { name: 'Select all' }).tap()
   await sheet.getByRole('button', { name: 'OK' }).tap()
   await expect(chosen).toContainText(/linyue.*gone.*xuhan/)

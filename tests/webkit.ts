@@ -22,7 +22,7 @@ export const test = base.extend<{ webkit: WebKitPage }>({
 })
 
 /** As an element by its name, the one that can be reached if there are several. */
-const FIND = `const named = [...document.querySelectorAll('button, input, [role]')].filter((element) =>
+const FIND = `const named = [...document.querySelectorAll('button, input, [role=tab]')].filter((element) =>
     (element.ariaLabel ?? element.labels?.[0]?.innerText ?? element.innerText).includes(arguments[0]))
   const found = named.find((element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
@@ -54,7 +54,7 @@ class WebKitPage {
 
   /** By script: a real click could miss what still moves. */
   async click(name: string) {
-    await this.until(name, `${FIND}; found?.click(); return found`)
+    await this.until(name, `${FIND}; found?.click(); return !!found`)
   }
 
   async type(name: string, text: string) {

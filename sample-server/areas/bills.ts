@@ -138,7 +138,7 @@ export default (store: Store): Area => {
       },
       ({ body, account }) => {
         const fields = quickFieldsOf(module)
-        const conditions = (body.data ?? [{ id: null, value: body.value }]) as QuickCondition[]
+        const conditions = body.data?.filter(isMap) ?? [{ id: null, value: body.value }]
         const found = conditions.reduce(
           (rows, { id, value }) => {
             const asked = id ? fields.filter((field) => field.id === id) : fields
@@ -181,11 +181,6 @@ export default (store: Store): Area => {
     }
   }
   return area
-}
-
-interface QuickCondition {
-  id: unknown
-  value: unknown
 }
 
 export function findModule(moduleId: number): BillModule {

@@ -1,5 +1,5 @@
 import { mayOpen } from '../bills/rights.ts'
-import { review, toWireRules } from '../bills/approval.ts'
+import { mayApprove, review, toWireRules } from '../bills/approval.ts'
 import { call, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule } from '../data/modules/module.ts'
@@ -12,7 +12,13 @@ const flow = { flow_id: 1, flow_name: '部门经理审批' }
 
 export default (store: Store): Area => {
   const area: Area = {
-    'review/check': call({ audit_type: 'integer', bill_id: 'integer' }, () => ({ b: true })),
+    'review/check': call(
+      { audit_type: 'integer', bill_id: 'integer' },
+      ({ body, account: { user } }) => {
+        const row = findRecord(store.recordsOf(moduleOf(body.audit_type)), user, body.bill_id)
+        return { b: !!row && mayApprove(user, row) }
+      },
+    ),
 
     'review/flow': call({ audit_type: 'integer', opcode: 'text', bill_ids: 'list' }, ({ body }) => [
       { ...flow, audit_type: body.audit_type, audit_condition: '' },

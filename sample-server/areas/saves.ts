@@ -1,15 +1,17 @@
 import { hasRight } from '../bills/rights.ts'
 import type { ModuleRecords } from '../bills/records.ts'
-import { customTable, goneRecord, saveRecord } from '../bills/save.ts'
-import { call, malformedField, Refusal, type Area } from '../calls.ts'
+import { customTable, fileTable, goneRecord, RecordSave } from '../bills/save.ts'
+import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
+import { product } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findModule, findRecord, requireModule } from './bills.ts'
 
 const removal = 3
+const removalOfPicture = 5
 
 export default (store: Store): Area => {
   const area: Area = {
@@ -59,14 +61,12 @@ export default (store: Store): Area => {
         is_third: 'flag',
       },
       ({ body, account }) => {
-        const module = findModule(body.module_id)
-        const records = store.recordsOf(module)
+        const records = store.recordsOf(findModule(body.module_id))
         const head = findRecord(records, account.user, body.bill_id)
-        const group = groupsOf(module.main).find(
-          ({ forms, structure }) => !forms.length && structure.catalog_id === body.catalog_id,
-        )
-        const files = head && group ? records.rowsOf(group.name, head) : []
-        return files.map((file) => ({ type: body.file_type, ...file }))
+        const files = head ? records.rowsOf(fileTable(body.catalog_id), head) : []
+        return files
+          .filter(({ type }) => type === body.file_type)
+          .map((file) => ({ ...file, ...addressesOf(file.guid) }))
       },
     ),
 
@@ -86,6 +86,27 @@ export default (store: Store): Area => {
       op_name: user.name,
       update_time: formatDateTime(Date.now()),
     })
+
+  /** Where an upload lies. */
+  const addressesOf = (guid: unknown) => {
+    const place = `${store.files.get(`${guid}`)?.kind ?? 1}/${guid}`
+    return { url: `/file/download/${place}`, thumb_url: `/file/thumb/${place}` }
+  }
+
+  /** The pictures that a bill shows are those of its products. */
+  const savePictures = (entries: Record<string, unknown>[]) => {
+    const records = store.recordsOf(product)
+    for (const { edit_mode, fields } of entries) {
+      const picture = isMap(fields) ? fields : {}
+      const owner = records.find(Number(picture.productid))
+      if (!owner || edit_mode === removalOfPicture) continue
+      const { url, thumb_url } = addressesOf(picture.imageguid)
+      const kept = records.rowsOf('image_info', owner)
+      const productimageid = Math.max(0, ...kept.map((row) => Number(row.productimageid))) + 1
+      const added = { ...picture, productimageid, thumb: thumb_url, image: url }
+      records.putRows('image_info', owner, [...kept, added])
+    }
+  }
 
   for (const module of billModules) {
     const records = store.recordsOf(module)
@@ -126,10 +147,12 @@ export default (store: Store): Area => {
           discard(user, bill_id)
           return []
         }
-        const row = saveRecord(records, user, bill_id, data)
-        const id = records.idOf(row)
-        log(records, user, id, bill_id > 0 ? 2 : 1, data.log_info)
-        return [module.idField, module.numberField].map((name) => ({ name, value: row[name] }))
+        const save = new RecordSave(records, user, bill_id)
+        save.apply(data)
+        savePictures(save.pictures)
+        log(records, user, records.idOf(save.head), bill_id > 0 ? 2 : 1, data.log_info)
+        const answered = [module.idField, module.numberField]
+        return answered.map((name) => ({ name, value: save.head[name] }))
       },
     )
 

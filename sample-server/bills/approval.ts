@@ -116,7 +116,7 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
 }
 
 /** Whoever looks after the work of the bill's owner. */
-function mayApprove(user: User, { opcode }: Row) {
+export function mayApprove(user: User, { opcode }: Row) {
   const owner = users.find(({ code }) => code === opcode)
   return !!owner && manages(user, owner)
 }

@@ -19,7 +19,7 @@ import type { FormulaDefinition } from './definitions'
 import { isCurrency, toStoredValue } from './field-values'
 import { effort } from './language/effort'
 import { compileExpression, type Evaluate } from './language/evaluate'
-import { parseFormulaExpression } from './language/parser'
+import { parseFormula } from './language/parser'
 import {
   FormulaDesignError,
   FormulaDivisionByZeroError,
@@ -72,6 +72,10 @@ export class FormulaCalculator implements Calculation {
   get readsCurrencies() {
     const inputs = this.groups.flat().flatMap((formula) => formula.inputs)
     return inputs.some(({ parameter: { definition } }) => definition && isCurrency(definition))
+  }
+
+  findCursor(block: FormulaBlock) {
+    return this.cursors.find((cursor) => toRaw(cursor.block) === toRaw(block))
   }
 
   getOrCreateFormulaParameter(reference: string): FormulaParameter {
@@ -141,7 +145,7 @@ export class FormulaCalculator implements Calculation {
     }
     try {
       const scope = new BillScope(this, target.cursor)
-      const evaluate = compileExpression(parseFormulaExpression(text), scope)
+      const evaluate = compileExpression(parseFormula(text), scope)
       const { inputs } = scope
       const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
       return { targetReference, target, inputs, evaluate, readsItself, prerequisites: [] }
@@ -156,10 +160,6 @@ export class FormulaCalculator implements Calculation {
     if (hasTable) return this.findBlockForReference(targetReference)?.getParameter(fieldName)
     const target = this.cursors[0]?.getParameter(fieldName)
     return target?.definition && target
-  }
-
-  findCursor(block: FormulaBlock) {
-    return this.cursors.find((cursor) => toRaw(cursor.block) === toRaw(block))
   }
 
   private findBlockForReference(reference: string) {

@@ -17,7 +17,7 @@ export function parseFormulaDefinition(row: JsonMap): FormulaDefinition {
   return {
     targetReference: `{${form}.${table}}.[${field}]`,
     hasTable: !!table,
-    text: onlyChecks ? '' : prepareFormulaText(textOf(row.expression)),
+    text: onlyChecks ? '' : prepareFormula(textOf(row.expression)),
   }
 }
 
@@ -29,7 +29,7 @@ function isTrue(value: unknown) {
 const serverFunctions = /GetSQLResult|GetDictValueEx|CostSplit/i
 
 /** Turns what is written for the server's own language into the client's. */
-function prepareFormulaText(expression: string): string {
+function prepareFormula(expression: string): string {
   const lines = expression.split('\r\n').filter((line) => !line.startsWith('//'))
   const text = lines.join('\r\n').replaceAll('\u3000', ' ').trim()
   if (serverFunctions.test(text)) return ''

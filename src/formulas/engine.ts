@@ -17,7 +17,8 @@ const MAX_ROUNDS = 20
 
 /**
  * Keeps the values of a bill that depend on others up to date while a page edits it. The page
- * - calls `loadFormulas` once, when its blocks and the record are there;
+ * - calls `loadFormulas` once, when the record and the rows of all its blocks are there: a sum would lack what came
+ *   later;
  * - has nothing to do when a field changes, whether by the user or by its own rules, when a new row gets its
  *   defaults, and when rows are taken out;
  * - calls `runRowCalculation` for a row that has taken up data without its fields telling, such as a copied one;

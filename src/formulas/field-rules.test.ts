@@ -7,6 +7,7 @@ import { formDefinitions } from '@/forms/structures/form-definitions'
 import { overlay } from '@/ui/overlay'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import { FieldRuleRunner, type FieldRules, type RunImport } from './field-rules'
+import { setUpFields } from './field-setups'
 
 let server: SampleServer
 let contract: RecordRowModel
@@ -52,6 +53,10 @@ function openRecord(formId: number) {
   return row
 }
 
+function follow(row: RecordRowModel, rules: FieldRules, runImport: RunImport = async () => {}) {
+  return new FieldRuleRunner(row, rules, runImport)
+}
+
 const valuesOf = (row: RecordRowModel, ...names: string[]) =>
   names.map((name) => row.findFormField(name)?.value)
 
@@ -76,7 +81,7 @@ it('a customer brings his data and his first contact; who is chosen meanwhile co
     other ??= choose(contract, 'custname', 'DictCustFast', 3)
     await other
   }
-  const rules = new FieldRuleRunner(contract, headRules, runImport)
+  const rules = follow(contract, headRules, runImport)
   const first = await choose(contract, 'custname', 'DictCustFast', 0)
   await vi.waitFor(() => expect(imports).toHaveLength(3))
 
@@ -106,7 +111,7 @@ it('a customer brings his data and his first contact; who is chosen meanwhile co
 it('a currency brings its rates, but never a refused one', async () => {
   const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
   server.disturb('common/change-rate', { body: refusal })
-  new FieldRuleRunner(contract, headRules, async () => {})
+  follow(contract, headRules)
   contract.findFormField('exchangerate')?.setFormFieldValue(7)
   await choose(contract, 'moneykindid', 'DictCurrency', 1)
   await vi.waitFor(() => expect(overlay.content?.text).toBe('没有权限'))
@@ -121,11 +126,31 @@ it('a currency brings its rates, but never a refused one', async () => {
 
 it('an entry fills the fields that take its columns, and clearing it empties them', async () => {
   const fill = { cdhsno: 'hsno', cdhsname: 'hsname', drawbackrate: 'backrate', missing: 'hsunit' }
-  new FieldRuleRunner(line, { cdhsno: { fill } }, async () => {})
+  follow(line, { cdhsno: { fill } })
   const field = line.findFormField('cdhsno')
   const extra = { hsno: '9405', hsname: '灯具', backrate: 13 }
   field?.applyDictionarySelection([{ key: '5', value: '9405', filter: '', extra }])
   expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['9405', '灯具', 13])
   field?.enterText('94')
   expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['94', undefined, undefined])
+})
+
+it('a page sets up fields otherwise than their form, and that is no change', () => {
+  contract.findFormField('custcontractno')?.setFieldValue('A-1')
+  setUpFields(contract, {
+    opname: { readOnly: true },
+    linkemail: { definition: { dict_name: 'DictNumUnt', editorType: 'etDictInput' } },
+    signdate: { valueIfEmpty: () => '2024-05-06' },
+    custcontractno: { valueIfEmpty: 'B-2' },
+    usdrate: { value: 0 },
+    missing: { readOnly: true },
+  })
+  expect(contract.findFormField('opname')?.is_readonly).toBe(true)
+  expect(contract.findFormField('linkemail')?.isFromDictionary).toBe(true)
+  expect(valuesOf(contract, 'signdate', 'custcontractno', 'usdrate')).toEqual([
+    '2024-05-06',
+    'A-1',
+    0,
+  ])
+  expect(contract.isModified).toBe(false)
 })

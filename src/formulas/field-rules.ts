@@ -10,12 +10,19 @@ import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
 /** Fields by what they take: a column of an entry, or a currency. */
 type FieldSources = Readonly<Record<string, string>>
 
+interface FirstEntry {
+  /** Where it is chosen; its own import follows. */
+  field: string
+  dictionary: string
+  fill?: FieldSources
+}
+
 /** What follows when a field changes. Fields that a form lacks are passed over. */
 export interface FieldRule {
   /** The chosen record fills this one by an import of the server. */
   importScheme?: number
   /** After the import the first entry that belongs to the chosen record is chosen in its turn. */
-  firstEntry?: { field: string; dictionary: string; fill?: FieldSources }
+  firstEntry?: FirstEntry
   /** Fields that take columns of the chosen entry, and are emptied without one. */
   fill?: FieldSources
   /** Fields that take what one unit of the chosen currency is worth in another one. */
@@ -39,7 +46,7 @@ interface RunningImport {
 
 /** Lets a record follow what is chosen in its fields, as its module tells. */
 export class FieldRuleRunner {
-  private running: RunningImport | undefined
+  private importRunning: RunningImport | undefined
   /** The field that a rule of its own is filling. */
   private filled: FormField | undefined
   private released = false
@@ -69,7 +76,7 @@ export class FieldRuleRunner {
       this.filled = undefined
     }
     if (rule.rates) this.fillExchangeRates(rule.rates, field).catch(tellError)
-    if (rule.importScheme) this.importChosen(change).catch(tellError)
+    if (rule.importScheme) void this.importChosen(change)
     rule.run?.(change)
   }
 
@@ -97,49 +104,44 @@ export class FieldRuleRunner {
 
   /** What an import writes starts no other. A new choice in the same field follows when it has ended. */
   private async importChosen(change: FieldChange) {
-    const { running } = this
+    const { importRunning: running } = this
+    if (!keyOf(change)) return
     if (running) {
       const isNewChoice = running.field === change.field && running.value !== change.field.value
       if (isNewChoice) running.next = change
       return
     }
-    if (!keyOf(change)) return
-    try {
-      for (let next: FieldChange | undefined = change; next; next = this.running?.next) {
-        this.running = { field: next.field, value: next.field.value }
-        await this.importRecord(next)
-      }
-    } finally {
-      this.running = undefined
+    for (let next: FieldChange | undefined = change; next; next = this.importRunning.next) {
+      this.importRunning = { field: next.field, value: next.field.value }
+      await this.importRecord(next).catch(tellError)
     }
+    this.importRunning = undefined
   }
 
   private async importRecord(change: FieldChange) {
-    const { importScheme, firstEntry } = this.ruleOf(change.field) ?? {}
+    const { field } = change
+    const { value } = field
+    const { importScheme, firstEntry } = this.ruleOf(field) ?? {}
+    if (!importScheme || this.released) return
     const key = keyOf(change)
-    if (!importScheme || !key || this.released) return
     await this.runImport(importScheme, key)
-    if (firstEntry && Number(key) > 0 && !this.running?.next) {
-      await this.chooseFirstEntry(firstEntry, key)
-    }
+    if (!firstEntry) return
+    const [first] = await findEntriesOf(firstEntry.dictionary, key)
+    if (first && field.value === value && !this.released) await this.choose(first, firstEntry)
   }
 
-  private async chooseFirstEntry(
-    { field, dictionary, fill = {} }: NonNullable<FieldRule['firstEntry']>,
-    ownerKey: string,
-  ) {
-    const [first] = await findEntriesOf(dictionary, ownerKey)
-    if (!first || this.released || this.running?.next) return
-    const target = this.row.findFormField(field)
-    target?.applyDictionarySelection([first])
-    this.fillFields(fill, first)
+  private async choose(entry: DictionaryItem, { field, fill = {} }: FirstEntry) {
+    this.row.findFormField(field)?.applyDictionarySelection([entry])
+    this.fillFields(fill, entry)
     const { importScheme } = this.rules[field] ?? {}
-    if (importScheme && first.value) await this.runImport(importScheme, first.key)
+    if (importScheme && entry.value) await this.runImport(importScheme, entry.key)
   }
 }
 
+/** Empty for a text that was only typed: it names no record. */
 function keyOf({ field, item }: FieldChange) {
-  return item?.key ?? textOf(field.value)
+  const key = item?.key ?? textOf(field.value)
+  return Number(key) > 0 ? key : ''
 }
 
 async function findEntriesOf(dictionaryName: string, ownerKey: string) {

@@ -19,6 +19,8 @@ export const nativeDevice = registerPlugin<{
   getInfo(): Promise<Partial<DeviceInfo>>
   endProcess(): Promise<void>
   clearPictures(): Promise<void>
+  /** `data`: a JPEG in base64. */
+  keepPhoto(options: { name: string; data: string }): Promise<void>
   /** On Android only. */
   setNavigationBarIcons(options: { light: boolean }): Promise<void>
 }>('Device')

@@ -1,3 +1,14 @@
+import { nativeDevice } from './device'
+import { isNative } from './runtime'
+import { toBase64 } from './streams/base64'
+
+/** Puts a photo among those of the phone, which asks the user if it has to; a browser has no such place. */
+export async function keepInGallery(photo: File): Promise<void> {
+  if (!isNative) return
+  const data = toBase64(new Uint8Array(await photo.arrayBuffer()))
+  await nativeDevice.keepPhoto({ name: photo.name, data })
+}
+
 /**
  * Writes a picture as a JPEG of a quality from 1 to 100, upright and without what the camera noted beside it. It gets
  * smaller only as long as it is at least as wide and as high as asked for.

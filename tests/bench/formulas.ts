@@ -5,7 +5,7 @@ import type { FormulaValue } from '@/formulas/language/values'
 // As in the built app: while one develops, Vue checks more.
 process.env.NODE_ENV = 'production'
 const { compileExpression } = await import('@/formulas/language/evaluate')
-const { parseFormulaExpression } = await import('@/formulas/language/parser')
+const { parseFormula } = await import('@/formulas/language/parser')
 const { parseFormulaDefinition } = await import('@/formulas/definitions')
 const { FormulaEngine } = await import('@/formulas/engine')
 const { defineFormulas, fieldsOfType, TestBlock } = await import('@/formulas/test-bill')
@@ -48,7 +48,7 @@ const scope = {
 }
 
 const languages = {
-  formulas: (text: string) => compileExpression(parseFormulaExpression(text), scope),
+  formulas: (text: string) => compileExpression(parseFormula(text), scope),
   'expr-eval-fork': (text: string) => {
     const parsed = library.parse(text)
     return (): FormulaValue => parsed.evaluate(values)

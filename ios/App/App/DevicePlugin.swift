@@ -9,6 +9,7 @@ class DevicePlugin: CAPPlugin, CAPBridgedPlugin {
     let pluginMethods: [CAPPluginMethod] = [
         CAPPluginMethod(name: "getInfo", returnType: CAPPluginReturnPromise),
         CAPPluginMethod(name: "clearPictures", returnType: CAPPluginReturnPromise),
+        CAPPluginMethod(name: "keepPhoto", returnType: CAPPluginReturnPromise),
         CAPPluginMethod(name: "endProcess", returnType: CAPPluginReturnPromise)
     ]
 
@@ -34,6 +35,14 @@ class DevicePlugin: CAPPlugin, CAPBridgedPlugin {
                 call.resolve()
             }
         }
+    }
+
+    @objc func keepPhoto(_ call: CAPPluginCall) {
+        guard let data = Data(base64Encoded: call.getString("data", "")), let photo = UIImage(data: data) else {
+            return call.reject("not a photo")
+        }
+        UIImageWriteToSavedPhotosAlbum(photo, nil, nil, nil)
+        call.resolve()
     }
 
     @objc func endProcess(_ call: CAPPluginCall) {

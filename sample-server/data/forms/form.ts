@@ -115,6 +115,8 @@ export interface FormGroup {
   sub: FormGroup[]
   /** The field with the id of the record that a row belongs to. */
   master?: string
+  /** The field with the id of the row that it stands below. */
+  parent?: string
   /** What the company has added to the module. */
   customTables: CustomTable[]
   customForms: CustomForm[]

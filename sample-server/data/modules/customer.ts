@@ -26,6 +26,15 @@ const contactRecord = [
   field('text', 'opname', '业务员', 'Salesperson', { is_readonly: true }),
 ]
 
+const comment = [
+  ...hidden('int', 'id', 'customerid', 'custcontactid'),
+  ...hidden('text', 'opcode', 'status'),
+  field('text', 'opname', '业务员', 'Salesperson', { length: 50 }),
+  field('dateTime', 'createtime', '时间', 'Written on'),
+  field('dateTime', 'edittime', '修改时间', 'Changed on'),
+  field('memo', 'comments', '批注', 'Comment'),
+]
+
 const kindNumbers = { importer: 1, wholesaler: 2, retailer: 3, 'chain store': 4, 'online shop': 5 }
 
 /** The answer to "customer/contact", and what the list of duplicates shows. */
@@ -95,6 +104,12 @@ export const customer: BillModule = {
         formGroup('contact_info', { zh: '联系记录', en: 'Contact records' }, 10065, contactRecord, {
           master: 'customerid',
           structure: { catalog_id: 10002 },
+          sub: [
+            formGroup('comment', { zh: '批注', en: 'Comments' }, 10071, comment, {
+              master: 'customerid',
+              parent: 'custcontactid',
+            }),
+          ],
         }),
         formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
           structure: { catalog_id: 100 },

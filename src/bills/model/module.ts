@@ -1,4 +1,5 @@
 import type { BillListPage } from '../list/bill-list-page'
+import type { BillRows } from '../list/bill-rows'
 import type { ApprovalOperationKind } from './approval-rules'
 import type { BlockKind } from './block-kind'
 
@@ -15,6 +16,8 @@ interface ModuleFieldNames {
   auto_no: string
   /** Tells records of one module apart, such as purchases for stock and for a contract. */
   kind?: string
+  /** How often the record was changed after its approval. */
+  change_count?: string
 }
 
 /**
@@ -28,6 +31,8 @@ interface ModuleRights {
   /** To change what waits for its approval. */
   edit_unaudited?: number
   delete?: number
+  /** To delete what was changed after its approval; missing: no other than to delete. */
+  delete_changed?: number
   /** To delete for good what lies in the trash. */
   garbage?: number
   /** To return to a draft what waits for its approval, where the company asks for a right. */
@@ -68,6 +73,8 @@ export interface BillModule {
   audit_type: number
   /** By what the search service knows its records. */
   query_kind: number
+  /** The last part of the list's server path. */
+  listPath: 'query' | 'batch-get'
   log_catalog_id?: number
   fields: ModuleFieldNames
   rights: ModuleRights
@@ -78,9 +85,12 @@ export interface BillModule {
   /** Fields with an amount, and the one that holds its currency. */
   amounts?: Readonly<Record<string, string>>
   listPage?: typeof BillListPage
+  /** Its records in lists and searches. */
+  rows?: typeof BillRows
 }
 
-type Defaulted = 'mainForm' | 'audit_type' | 'query_kind' | 'log_catalog_id' | 'approval'
+type Defaulted =
+  'mainForm' | 'audit_type' | 'query_kind' | 'listPath' | 'log_catalog_id' | 'approval'
 
 /** A module with what most have in common. */
 export function defineModule(
@@ -94,6 +104,7 @@ export function defineModule(
     mainForm: 'main',
     audit_type: firstForm,
     query_kind: firstForm,
+    listPath: 'query',
     log_catalog_id: firstForm,
     approval: [],
     ...module,

@@ -1,9 +1,15 @@
 import type { JsonMap } from '@/core/json'
+import type { BoxType } from './list-boxes'
 
 /** What a page of a record tells the list that opened it. */
 export interface RecordListener {
-  /** The records have changed, or lack in the list from now on. */
+  /**
+   * An operation has changed where the records stand: their new rows, as far as the server told them, show or leave the
+   * list as it fits. `removed`: they are gone for good.
+   */
   onRowsChanged(ids: readonly number[], change: { rows?: readonly JsonMap[]; removed?: boolean }): void
+  /** A record was saved; the values are those of its row that are known to have changed. */
+  onRecordSaved(id: number, values: JsonMap): void
 }
 
 /** Opens a record to look at. */
@@ -12,4 +18,10 @@ export class BillViewRouteArgs {
     readonly billId: number,
     readonly list?: RecordListener,
   ) {}
+}
+
+/** Opens a module's list other than by its name alone. */
+export class BillListRouteArgs {
+  /** `boxType`: begins with the first box of that kind. `warningId`: shows what a warning of the home page counts. */
+  constructor(readonly options: { boxType?: BoxType; warningId?: number }) {}
 }

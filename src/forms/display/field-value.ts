@@ -12,7 +12,9 @@ export function formatFieldValueForDisplay(field: FieldDefinition | undefined, v
   const text = textOf(value).trim()
   if (!field) return text
   if (field.dict_name && text) {
-    return captionsOf(field.dict_name, text, { multiValue: field.editorType === 'etDictMulti' })
+    return joinDictionaryCaptions(field.dict_name, text, {
+      multiValue: field.editorType === 'etDictMulti',
+    })
   }
   switch (field.fieldType) {
     case 'ftBool':
@@ -33,7 +35,7 @@ export function formatFieldValueForDisplay(field: FieldDefinition | undefined, v
 /** The same for lists that know no more of a field than its place in the layout. */
 export function formatLayoutFieldValue({ dict_name, field_type }: FormSetField, value: unknown) {
   const text = textOf(value).trim()
-  if (dict_name && text) return captionsOf(dict_name, text)
+  if (dict_name && text) return joinDictionaryCaptions(dict_name, text)
   switch (field_type) {
     case 'bit':
       return formatFlag(text)
@@ -51,7 +53,7 @@ function formatFlag(text: string) {
 }
 
 /** A dictionary that is not held here leaves the text as it is. */
-function captionsOf(dictionaryName: string, keys: string, { multiValue = false } = {}) {
+function joinDictionaryCaptions(dictionaryName: string, keys: string, { multiValue = false } = {}) {
   const dictionary = dictionaryCache().getCachedDictionary(dictionaryName)
   if (!dictionary?.savesKeys || dictionary.usesSystemNumbers) return keys
   const parts = multiValue ? dictionary.splitEntries(keys) : [keys]

@@ -182,6 +182,12 @@ export class FormField {
     return parents.find(({ keys }) => keys) ?? parents.at(-1)
   }
 
+  /** What the user has to choose first. Of a record he sees the name, and not the field with its key. */
+  get parentLabel(): string | undefined {
+    const name = this.definition.parent_field_name.replace(/^_/, '')
+    return (this.row.findFormField(name) ?? this.parent)?.label
+  }
+
   get parentFilter(): { required: boolean; value: string; multiValue: boolean } {
     const { parent } = this
     return {
@@ -200,7 +206,7 @@ export class FormField {
       !definition.isFromDictionary && ['ftInt', 'ftFloat'].includes(definition.fieldType)
     this.assign(convertFieldValue(definition, isNumber ? parseNumberText(text) : text))
     this.typedText = text
-    this.row.takeUserChange({ field: this })
+    this.row.notifyEditorChange({ field: this })
   }
 
   /** The input is left: it now shows what the field has understood. */
@@ -215,7 +221,7 @@ export class FormField {
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */
   enterValue(value: FieldValue) {
     this.assign(convertFieldValue(this.definition, value))
-    this.row.takeUserChange({ field: this })
+    this.row.notifyEditorChange({ field: this })
   }
 
   chooseOption({ key, text }: PickOption) {
@@ -232,7 +238,7 @@ export class FormField {
     this.assign(kept || undefined)
     const others = this.keyFields
     for (const field of others) field.assign(convertFieldValue(field.definition, keys))
-    this.row.takeUserChange({ field: this, item: items[0] }, others)
+    this.row.notifyEditorChange({ field: this, item: items[0] }, others)
   }
 
   toggleStrictMatch() {

@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
-import { parseNumberText } from './numbers'
+import { afterEach, expect, test, vi } from 'vitest'
+import { parseNumberText, readDecimalComma } from './numbers'
+
+afterEach(() => void vi.unstubAllGlobals())
 
 test.each([
   ['1,234.50', 1234.5],
@@ -14,4 +16,15 @@ test.each([
   ['', undefined],
 ])('%j is the number %s', (text, number) => {
   expect(parseNumberText(text)).toBe(number)
+})
+
+test.each([
+  ['de-DE', '7,123', '7.123'],
+  ['de-DE', ',5', '.5'],
+  ['de-DE', '7.123', '7.123'],
+  ['de-DE', '1,234,567', '1,234,567'],
+  ['zh-CN', '7,123', '7,123'],
+])('in %s a typed %j means %j', (language, typed, read) => {
+  vi.stubGlobal('navigator', { language })
+  expect(readDecimalComma(typed)).toBe(read)
 })

@@ -1,10 +1,6 @@
 import { formatNumberText } from '@/core/decimals'
-import {
-  validateDecimalScale,
-  validateInteger32,
-  validateNumber,
-  validateRequired,
-} from '../validators'
+import { validateInteger } from '@/ui/form-items/form-items'
+import { checkDecimalScale, checkNumberText, validateRequired } from '../validators'
 import { decimalsOf } from './definition'
 import type { FormField } from './form-field'
 import { parseNumberText } from './numbers'
@@ -13,13 +9,10 @@ import { parseNumberText } from './numbers'
 export type FieldValidator = (text: string) => string | undefined
 
 /** The checks that follow from a field's definition, in the order of their messages. */
-export function standardValidators({
-  definition,
-  required: isRequired,
-}: FormField): FieldValidator[] {
-  const { fieldType, editorType, controlType, precision } = definition
+export function standardValidators(field: FormField): FieldValidator[] {
+  const { fieldType, editorType, controlType, precision, dict_name } = field.definition
   const isSelect = editorType === 'etSelectKey' || editorType === 'etSelectValue'
-  const required = isRequired ? [validateRequired] : []
+  const required = field.required ? [validateRequired] : []
   switch (fieldType) {
     case 'ftString':
     case 'ftText':
@@ -28,11 +21,11 @@ export function standardValidators({
       return required
     case 'ftInt':
       if (isSelect) return []
-      return definition.dict_name ? required : [validateInteger, ...required]
+      return dict_name ? required : [checkIntegerText, ...required]
     case 'ftFloat': {
       const decimals = decimalsOf(controlType) ?? precision
-      const scale = (text: string) => validateDecimalScale(text, decimals)
-      return [validateNumber, ...required, ...(decimals >= 1 && decimals <= 6 ? [scale] : [])]
+      const scale = (text: string) => checkDecimalScale(text, decimals)
+      return [checkNumberText, ...required, ...(decimals >= 1 && decimals <= 6 ? [scale] : [])]
     }
     default:
       return []
@@ -40,7 +33,7 @@ export function standardValidators({
 }
 
 /** Separators between the thousands do no harm here. */
-function validateInteger(text: string) {
+function checkIntegerText(text: string) {
   const value = parseNumberText(text)
-  return validateInteger32(value === undefined ? text : formatNumberText(value))
+  return validateInteger(value === undefined ? text : formatNumberText(value))
 }

@@ -80,10 +80,10 @@ export class LayoutScheme {
   private async readStored() {
     try {
       await backgroundWrites()
-      return await this.store.readVersions(deviceNumber())
+      return await this.store.readFormSetChangeRows(deviceNumber())
     } catch (error) {
       // What the device keeps only saves time.
-      debugLog('readVersions: ', error)
+      debugLog('readFormSetChangeRows: ', error)
       return new Map<string, JsonMap>()
     }
   }
@@ -107,16 +107,17 @@ export class LayoutScheme {
     })
     await this.useStored(kept)
     const changed = [...versions].filter(([key]) => !this.layouts.has(key))
-    if (changed.length) await this.fetchFields(new Map(changed), { all: !forms && !kept.length })
+    if (changed.length)
+      await this.fetchFormLayoutFields(new Map(changed), { all: !forms && !kept.length })
   }
 
   private async useStored(versions: readonly JsonMap[]) {
     if (!versions.length) return
-    const fields = await this.store.readFields(versions.map(buildFormIdKey))
+    const fields = await this.store.readFormSetRows(versions.map(buildFormIdKey))
     for (const version of versions) this.addLayout(version, fields.get(buildFormIdKey(version)))
   }
 
-  private async fetchFields(versions: Map<string, JsonMap>, { all }: { all: boolean }) {
+  private async fetchFormLayoutFields(versions: Map<string, JsonMap>, { all }: { all: boolean }) {
     const forms = [...versions.values()].map(({ form_id, form_type_ex }) => ({
       form_id,
       form_type_ex: form_type_ex ?? 0,
@@ -132,7 +133,7 @@ export class LayoutScheme {
       this.addLayout(version, fields)
       loaded.push({ version, fields })
     }
-    writeInBackground(() => this.store.storeLayouts(loaded))
+    writeInBackground(() => this.store.storeFormLayoutFields(loaded))
   }
 
   private addLayout(version: JsonMap, fields: readonly JsonMap[] = []) {

@@ -59,14 +59,14 @@ export class LayoutStore {
   }
 
   /** By the keys of the forms. */
-  async readVersions(deviceId: number): Promise<Map<string, JsonMap>> {
+  async readFormSetChangeRows(deviceId: number): Promise<Map<string, JsonMap>> {
     const database = await this.versions.getDatabase()
     const sql = 'select * from FormSetChange where now_scheme_id = ? and device_id = ?'
     const rows = await database.query(sql, [this.schemeId, deviceId])
     return new Map(rows.map((row) => [textOf(row.form_id_key), row]))
   }
 
-  async readFields(keys: readonly string[]) {
+  async readFormSetRows(keys: readonly string[]) {
     const rows = new Map<string, SqlRow[]>(keys.map((key) => [key, []]))
     const database = await this.fields.getDatabase()
     const sql = `select * from ${quoteName(this.fields.tableName)} where scheme_id = ? order by _id`
@@ -76,7 +76,7 @@ export class LayoutStore {
     return rows
   }
 
-  async storeLayouts(layouts: readonly StoredLayout[]) {
+  async storeFormLayoutFields(layouts: readonly StoredLayout[]) {
     const { schemeId, versions, fields } = this
     const table = quoteName(fields.tableName)
     const keyed = layouts.map((layout) => ({ ...layout, key: buildFormIdKey(layout.version) }))

@@ -175,7 +175,7 @@ export class RecordRowModel extends Model {
    * What was chosen for the former value has lost its sense, step by step down. It goes before anybody hears of the
    * change, so that what the listeners fill in stays. The `others` have changed along with the field.
    */
-  takeUserChange(change: FieldChange, others: readonly FormField[] = []) {
+  notifyEditorChange(change: FieldChange, others: readonly FormField[] = []) {
     const changed = new Set([change.field, ...others])
     const dependents = new Set<FormField>()
     for (const parent of changed) {

@@ -86,7 +86,7 @@ export class RowModels extends Model {
   }
 
   removeAllRows() {
-    for (const id of [...this.rows.keys()]) this.takeOut(id)
+    for (const id of this.rows.keys()) this.takeOut(id)
     this.announceRows()
   }
 

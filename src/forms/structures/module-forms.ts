@@ -30,11 +30,11 @@ export class ModuleForms {
     readonly moduleName: string,
   ) {}
 
-  get structurePath() {
+  getStructurePath() {
     return `${this.moduleName}/structure`
   }
 
-  get fieldListPath() {
+  getFieldListPath() {
     return `${this.moduleName}/field-list`
   }
 
@@ -50,7 +50,7 @@ export class ModuleForms {
   }
 
   async loadFormStructure() {
-    this.structure ??= await this.fetchStructure('structure', this.structurePath)
+    this.structure ??= await this.fetchStructure('structure', this.getStructurePath())
   }
 
   async syncModuleFormLayouts() {
@@ -59,7 +59,10 @@ export class ModuleForms {
 
   async preloadModuleFormDefinitions() {
     await Promise.all([
-      formDefinitions().preloadFormDefinitions(this.collectFieldRequests(), this.fieldListPath),
+      formDefinitions().preloadFormDefinitions(
+        this.collectFieldRequests(),
+        this.getFieldListPath(),
+      ),
       formDefinitions().preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH),
     ])
   }

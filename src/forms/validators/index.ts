@@ -10,14 +10,14 @@ export function validateRequired(value: unknown) {
 }
 
 /** Message for a text that is no number of the size that the server keeps; an empty one passes. */
-export function validateNumber(text: string) {
+export function checkNumberText(text: string) {
   if (!text) return undefined
   const fits = Math.abs(parseNumberText(text) ?? NaN) <= largestNumber
   return fits ? undefined : translateKey('common.number_required')
 }
 
 /** Message for a number with more decimals than that, zeros at the end apart. */
-export function validateDecimalScale(text: string, decimals: number) {
+export function checkDecimalScale(text: string, decimals: number) {
   const value = parseNumberText(text)
   if (value === undefined || roundToPrecision(value, decimals) === value) return undefined
   return translateKey('common.number_scale', decimals)

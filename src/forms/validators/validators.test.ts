@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { validateDecimalScale, validateNumber, validateRequired } from './index'
+import { checkDecimalScale, checkNumberText, validateRequired } from './index'
 
 test.each([undefined, null, false, '', [], {}])('%j does not fill a required field', (value) => {
   expect(validateRequired(value)).toBe('common.field_required')
@@ -19,7 +19,7 @@ test.each([
   ['1,23', false],
   ['abc', false],
 ])('%j reads as a number: %s', (text, passes) => {
-  expect(validateNumber(text)).toBe(passes ? undefined : 'common.number_required')
+  expect(checkNumberText(text)).toBe(passes ? undefined : 'common.number_required')
 })
 
 test.each([
@@ -32,5 +32,5 @@ test.each([
   ['0.1234560', 6, true],
   ['', 2, true],
 ])('%j has no more than %i decimals: %s', (text, decimals, passes) => {
-  expect(validateDecimalScale(text, decimals)).toBe(passes ? undefined : 'common.number_scale')
+  expect(checkDecimalScale(text, decimals)).toBe(passes ? undefined : 'common.number_scale')
 })

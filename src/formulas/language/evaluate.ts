@@ -1,7 +1,7 @@
 import { debugLog } from '@/core/log'
 import { formulaFunctions } from '../functions'
 import { effort } from './effort'
-import { parseFormulaExpression, type Expression } from './parser'
+import { parseFormula, type Expression } from './parser'
 import {
   FormulaDesignError,
   FormulaEvaluationError,
@@ -29,7 +29,7 @@ export function evaluateFormulaText(text: string): FormulaValue {
 
 function evaluateWithin(text: string): FormulaValue {
   effort.take(text.length)
-  return compileExpression(parseFormulaExpression(text), noScope)()
+  return compileExpression(parseFormula(text), noScope)()
 }
 
 const noScope: FormulaScope = {

@@ -8,7 +8,7 @@ export type Expression =
   | { kind: 'name'; text: string }
   | { kind: 'call'; name: string; args: Expression[] }
 
-const infixPriorities = new Map([
+const operatorPriority = new Map([
   ...['AND', 'OR', 'XOR'].map((sign) => [sign, 1] as const),
   ...['=', '<>', '<', '>', '<=', '>='].map((sign) => [sign, 3] as const),
   ...['+', '-', 'LIKE'].map((sign) => [sign, 4] as const),
@@ -41,7 +41,7 @@ type FormulaToken =
   | { kind: 'end' }
 
 /** Reads a formula; one that is not understood has no result rather than that of its first half. */
-export function parseFormulaExpression(text: string): Expression {
+export function parseFormula(text: string): Expression {
   return new Parser(text).parse()
 }
 
@@ -56,7 +56,7 @@ class Parser {
   }
 
   parse(): Expression {
-    const expression = this.parseExpression(0)
+    const expression = this.parseFormulaExpression(0)
     // One bracket too many at the end changes nothing, nor does the end mark of a statement.
     while (this.takeSign(')') || this.takeSign(';'));
     if (this.token.kind !== 'end') this.fail()
@@ -64,16 +64,16 @@ class Parser {
   }
 
   /** Takes in the operators that bind closer than the given priority; equal ones group from the left. */
-  private parseExpression(priority: number): Expression {
+  private parseFormulaExpression(priority: number): Expression {
     this.nesting += 1
     if (this.nesting > MAX_NESTING) throw new FormulaEvaluationError('nested too deeply')
     let left = this.parseOperand()
     for (;;) {
       const sign = this.token.kind === 'sign' ? this.token.text : ''
-      const own = infixPriorities.get(sign) ?? 0
+      const own = operatorPriority.get(sign) ?? 0
       if (own <= priority) break
       this.advance()
-      left = { kind: 'call', name: sign, args: [left, this.parseExpression(own)] }
+      left = { kind: 'call', name: sign, args: [left, this.parseFormulaExpression(own)] }
     }
     this.nesting -= 1
     return left
@@ -91,20 +91,20 @@ class Parser {
       return { kind: 'call', name: token.text.toUpperCase(), args: this.parseArguments() }
     }
     if (this.takeSign('(')) {
-      const group = this.parseExpression(0)
+      const group = this.parseFormulaExpression(0)
       this.close()
       return group
     }
-    if (this.takeSign('+')) return this.parseExpression(SIGN_PRIORITY)
-    if (this.takeSign('-')) return call('~', this.parseExpression(SIGN_PRIORITY))
-    if (this.takeSign('NOT')) return call('NOT', this.parseExpression(NOT_PRIORITY))
+    if (this.takeSign('+')) return this.parseFormulaExpression(SIGN_PRIORITY)
+    if (this.takeSign('-')) return call('~', this.parseFormulaExpression(SIGN_PRIORITY))
+    if (this.takeSign('NOT')) return call('NOT', this.parseFormulaExpression(NOT_PRIORITY))
     return this.fail()
   }
 
   private parseArguments(): Expression[] {
     const args: Expression[] = []
     if (this.takeSign(')')) return args
-    do args.push(this.parseExpression(0))
+    do args.push(this.parseFormulaExpression(0))
     while (this.takeSign(','))
     this.close()
     return args
@@ -181,6 +181,6 @@ function readText(text: string): FormulaToken {
 function readWord(text: string): FormulaToken {
   const word = text.toUpperCase()
   if (word === 'TRUE' || word === 'FALSE') return operand(word === 'TRUE')
-  if (word === 'NOT' || infixPriorities.has(word)) return { kind: 'sign', text: word }
+  if (word === 'NOT' || operatorPriority.has(word)) return { kind: 'sign', text: word }
   return { kind: 'name', text }
 }

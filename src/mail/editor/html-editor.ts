@@ -162,11 +162,12 @@ const keptStyles = [
   'width',
 ]
 
-/** The colours of the app's theme stay out of the mail. */
+/** The colours of the app's theme, which stay out of the mail. */
 function pageStyle() {
-  const colour = getComputedStyle(document.documentElement).getPropertyValue('--main-text')
+  const app = getComputedStyle(document.documentElement)
   return `
-html { color: ${colour}; font: 16px/1.5 system-ui, sans-serif; }
+:root { color-scheme: ${app.colorScheme}; }
+html { color: ${app.getPropertyValue('--main-text')}; font: 16px/1.5 system-ui, sans-serif; }
 body { margin: 0; background: transparent; }
 #editor { min-height: 300px; padding: 8px 16px; outline: 0; overflow-wrap: anywhere; }
 img { max-width: 100%; }

@@ -17,7 +17,8 @@ function phone(): StreamsPlugin {
     },
     async read() {
       await Promise.race([once(socket, 'readable'), once(socket, 'close')])
-      return { data: socket.read()?.toString('base64') }
+      const bytes: Buffer | null = socket.read()
+      return bytes ? { data: bytes.toString('base64') } : undefined
     },
     async write({ data }) {
       socket.write(Buffer.from(data, 'base64'))
@@ -45,6 +46,12 @@ test('every byte arrives as it was, also in large pieces', async () => {
   }
   expect(received.equals(bytes)).toBe(true)
   stream.close()
+})
+
+test('the end of a stream brings nothing', async () => {
+  const stream = await open(await listenForTest(net.createServer((socket) => socket.end('last'))))
+  expect(String(Buffer.from((await stream.read()) ?? []))).toBe('last')
+  expect(await stream.read()).toBeUndefined()
 })
 
 test('failures carry their kind, and closing ends a waiting read', async () => {

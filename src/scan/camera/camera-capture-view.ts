@@ -1,5 +1,6 @@
 import { debugLog } from '@/core/log'
 import { listCameras, takePhoto, type CameraSettings } from '@/platform/camera'
+import { keepInGallery } from '@/platform/pictures'
 import type { ScanResult } from '../open'
 import { ScanTabView } from './scan-tab-view'
 
@@ -55,10 +56,13 @@ export class CameraCaptureView extends ScanTabView {
     this.busy = false
   }
 
-  async usePhoto() {
+  /** The user has accepted the photo. */
+  async onPhotoCaptured() {
     const file = this.photo
     this.photo = undefined
-    if (file) await this.handOver({ file })
+    if (!file) return
+    keepInGallery(file).catch(debugLog)
+    await this.handOver({ file })
   }
 
   protected override async resultOf(file: File): Promise<ScanResult> {

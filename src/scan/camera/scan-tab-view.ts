@@ -93,7 +93,7 @@ export abstract class ScanTabView extends Page {
     this.busy = true
     this.stopCamera()
     const [file] = await pickFiles({ accept })
-    const result = file && (await this.readPicked(file))
+    const result = file && (await this.onFilePicked(file))
     this.busy = false
     if (this.closed) return
     if (result) await this.handOver(result)
@@ -115,7 +115,7 @@ export abstract class ScanTabView extends Page {
     }
   }
 
-  private async readPicked(file: File) {
+  private async onFilePicked(file: File) {
     const start = await file
       .slice(0, 1)
       .arrayBuffer()

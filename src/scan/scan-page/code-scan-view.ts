@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { CodeReader } from '@/platform/codes'
 import { showCenteredToast, showErrorToast } from '@/ui/overlay'
 import { ScanTabView } from '../camera/scan-tab-view'
-import type { ScanResult } from '../open'
+import type { DetectedCode, ScanResult } from '../open'
 
 /** In milliseconds: a code that wasn't seen for so long is shown anew. */
 const outOfSight = 2000
@@ -12,6 +12,7 @@ const outOfSight = 2000
 export class CodeScanView extends ScanTabView {
   protected readonly pictureWidth = 1920
   private readonly reader = markRaw(new CodeReader())
+  private last = { text: '', seenAt: 0 }
 
   override close() {
     super.close()
@@ -20,18 +21,20 @@ export class CodeScanView extends ScanTabView {
 
   /** Hands over the first code that the camera shows. */
   async watch(video: HTMLVideoElement) {
-    let last = { text: '', seenAt: 0 }
     try {
       for await (const text of this.reader.readFilm(video)) {
-        if (!this.camera) continue
-        // Still in sight when its handler has failed, it would fail again and again.
-        const isNew = text !== last.text || Date.now() - last.seenAt > outOfSight
-        if (isNew) await this.handOver({ code: { text } })
-        last = { text, seenAt: Date.now() }
+        if (this.camera) await this.onBarcodeDetected({ text })
       }
     } catch (error) {
       if (!this.closed) showErrorToast(String(error))
     }
+  }
+
+  private async onBarcodeDetected(code: DetectedCode) {
+    // Still in sight when its handler has failed, it would fail again and again.
+    const isNew = code.text !== this.last.text || Date.now() - this.last.seenAt > outOfSight
+    if (isNew) await this.handOver({ code })
+    this.last = { text: code.text, seenAt: Date.now() }
   }
 
   protected override async resultOf(file: File): Promise<ScanResult | undefined> {

@@ -144,6 +144,15 @@ test('after rows have gone, none is left out and the total is right', async () =
   expect(list.rows).toEqual(server.rows)
 })
 
+test('none is left out either when somebody else takes rows away', async () => {
+  const { server, list } = createServer(17, 5)
+  await list.loadMore()
+  await list.loadMore()
+  server.rows = server.rows.filter(({ id }) => id > 2)
+  while (!list.allLoaded) await list.loadMore()
+  expect(list.rows).toEqual(rowsFrom(1, 17))
+})
+
 test('rows are chosen, put in and replaced by their keys', async () => {
   const { server, list } = createServer(5, 5)
   await list.loadMore()

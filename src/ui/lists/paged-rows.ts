@@ -153,6 +153,13 @@ export class PagedRows<Row> extends Model {
     try {
       const page = await this.options.query(request)
       if (signal.aborted) return
+      const gone = startsOver ? 0 : this.pageCounts.row_count - pageCounts.row_count
+      if (gone > 0) {
+        // Somebody else took rows out, so what follows now begins on a page that was here before.
+        this.covered = Math.max(this.covered - gone, 0)
+        this.pageCounts = pageCounts
+        return await this.load(kind)
+      }
       if (kind === 'refresh') this.rows.splice(0)
       this.openedKey = kind === 'refresh' ? undefined : this.openedKey
       this.allLoaded = (page?.length ?? 0) < this.pageSize

@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import BrandEditor from './BrandEditor.vue'
+import BrandFieldEditor from './BrandFieldEditor.vue'
 
-export default defineEditor({ kinds: ['brand'], component: BrandEditor })
+export default defineEditor({ kinds: ['brand'], component: BrandFieldEditor })

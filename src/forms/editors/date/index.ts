@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import DateEditor from './DateEditor.vue'
+import DateFieldEditor from './DateFieldEditor.vue'
 
-export default defineEditor({ kinds: ['date', 'dateTime', 'time'], component: DateEditor })
+export default defineEditor({ kinds: ['date', 'dateTime', 'time'], component: DateFieldEditor })

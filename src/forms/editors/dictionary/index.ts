@@ -1,7 +1,7 @@
 import { defineEditor } from '../define-editor'
-import DictionaryEditor from './DictionaryEditor.vue'
+import DictionaryFieldEditor from './DictionaryFieldEditor.vue'
 
 export default defineEditor({
   kinds: ['dictionary', 'multiDictionary'],
-  component: DictionaryEditor,
+  component: DictionaryFieldEditor,
 })

@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import MemoEditor from './MemoEditor.vue'
+import MemoFieldEditor from './MemoFieldEditor.vue'
 
-export default defineEditor({ kinds: ['memo'], component: MemoEditor })
+export default defineEditor({ kinds: ['memo'], component: MemoFieldEditor })

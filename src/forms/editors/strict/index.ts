@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import StrictEditor from './StrictEditor.vue'
+import StrictInputEditor from './StrictInputEditor.vue'
 
-export default defineEditor({ kinds: ['strict'], component: StrictEditor })
+export default defineEditor({ kinds: ['strict'], component: StrictInputEditor })

@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import SwitchEditor from './SwitchEditor.vue'
+import SwitchFieldEditor from './SwitchFieldEditor.vue'
 
-export default defineEditor({ kinds: ['switch'], component: SwitchEditor })
+export default defineEditor({ kinds: ['switch'], component: SwitchFieldEditor })

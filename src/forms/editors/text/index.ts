@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import TextEditor from './TextEditor.vue'
+import TextFieldEditor from './TextFieldEditor.vue'
 
-export default defineEditor({ kinds: ['text'], component: TextEditor })
+export default defineEditor({ kinds: ['text'], component: TextFieldEditor })

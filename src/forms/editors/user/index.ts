@@ -1,4 +1,4 @@
 import { defineEditor } from '../define-editor'
-import UserEditor from './UserEditor.vue'
+import UserPickerEditor from './UserPickerEditor.vue'
 
-export default defineEditor({ kinds: ['user'], component: UserEditor })
+export default defineEditor({ kinds: ['user'], component: UserPickerEditor })

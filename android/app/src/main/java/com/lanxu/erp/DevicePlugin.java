@@ -1,8 +1,13 @@
 package com.lanxu.erp;
 
+import android.content.ContentResolver;
+import android.content.ContentValues;
 import android.graphics.Color;
+import android.net.Uri;
 import android.os.Build;
+import android.provider.MediaStore;
 import android.provider.Settings;
+import android.util.Base64;
 import android.view.Window;
 import androidx.core.view.WindowCompat;
 import com.getcapacitor.JSObject;
@@ -10,6 +15,8 @@ import com.getcapacitor.Plugin;
 import com.getcapacitor.PluginCall;
 import com.getcapacitor.PluginMethod;
 import com.getcapacitor.annotation.CapacitorPlugin;
+import java.io.IOException;
+import java.io.OutputStream;
 
 @CapacitorPlugin(name = "Device")
 public class DevicePlugin extends Plugin {
@@ -47,6 +54,21 @@ public class DevicePlugin extends Plugin {
             getBridge().getWebView().clearCache(true);
             call.resolve();
         });
+    }
+
+    @PluginMethod
+    public void keepPhoto(PluginCall call) {
+        ContentValues description = new ContentValues();
+        description.put(MediaStore.Images.Media.DISPLAY_NAME, call.getString("name"));
+        description.put(MediaStore.Images.Media.MIME_TYPE, "image/jpeg");
+        ContentResolver resolver = getContext().getContentResolver();
+        Uri photos = MediaStore.Images.Media.EXTERNAL_CONTENT_URI;
+        try (OutputStream content = resolver.openOutputStream(resolver.insert(photos, description))) {
+            content.write(Base64.decode(call.getString("data", ""), Base64.DEFAULT));
+            call.resolve();
+        } catch (IOException | RuntimeException error) {
+            call.reject(error.toString());
+        }
     }
 
     @PluginMethod

@@ -1,5 +1,6 @@
 import type { EditorDefinition } from './define-editor'
-import type { EditorKind } from './editor-kind'
+import type { FormField } from '../fields/form-field'
+import { editorKindOf } from './editor-kind'
 
 const folders = import.meta.glob<EditorDefinition>('./*/index.ts', {
   eager: true,
@@ -10,6 +11,8 @@ const components = new Map(
   Object.values(folders).flatMap(({ kinds, component }) => kinds.map((kind) => [kind, component])),
 )
 
-export function findEditor(kind: EditorKind) {
-  return components.get(kind)
+/** What edits the field; undefined: it is not on the form. */
+export function createFieldEditor(field: FormField) {
+  const kind = editorKindOf(field)
+  return kind && components.get(kind)
 }

@@ -1,0 +1,81 @@
+// What can happen to a bill that is under way: a request to change it, another user who carries it out.
+import { hasRight } from '../bills/rights.ts'
+import { call, Refusal, type Area } from '../calls.ts'
+import { billModules } from '../data/modules/index.ts'
+import type { Row } from '../data/modules/module.ts'
+import { sale } from '../data/modules/sale.ts'
+import { users } from '../data/users.ts'
+import type { Store } from '../store.ts'
+import { findRecord } from './bills.ts'
+
+export default (store: Store): Area => {
+  const area: Area = {
+    'sale/executor': call(
+      { idlist: 'text', opcode: 'text', assigntype: 'text' },
+      ({ body, account: { user } }) => {
+        const records = store.recordsOf(sale)
+        const row = findRecord(records, user, Number(body.idlist))
+        const executor = users.find(({ code }) => code === body.opcode)
+        if (!row || !executor) {
+          throw new Refusal(404, { zh: '没有这个合同或用户', en: 'No such contract or user' })
+        }
+        records.put(Object.assign({}, row, { opcode: executor.code, opname: executor.name }))
+        return true
+      },
+    ),
+
+    // Nothing can be imported into the bills yet.
+    'common/import-event': call({}, () => []),
+    'import/event-kind-detail': call({}, () => []),
+    'import/main': call({ catalog_id: 'integer' }, () => []),
+  }
+
+  for (const module of billModules.filter(({ boxes }) => boxes.length)) {
+    const records = store.recordsOf(module)
+    const isRunning = (row: Row | undefined) =>
+      !!row && ['2', '3'].includes(`${row.approvestatus}`) && row.execstatus === '1'
+
+    area[`${module.module}/apply-can-change`] = call(
+      { bill_id: 'integer' },
+      ({ body, account }) => {
+        const row = findRecord(records, account.user, body.bill_id)
+        return row?.chgno
+          ? { is_pop: true, msg: `${row[module.numberField]} 已变更过，是否再次变更？` }
+          : { is_pop: false }
+      },
+    )
+
+    // The bill is a draft again, and counts its changes.
+    area[`${module.module}/apply-change`] = call(
+      {
+        editmode: 'integer',
+        moduleid: 'integer',
+        billid: 'integer',
+        billno: 'text?',
+        chgno: 'integer?',
+        chgdate: 'text?',
+        chgopname: 'text?',
+        chgreason: 'text?',
+        chgterm: 'text?',
+        chgpterm: 'text?',
+        chgnterm: 'text?',
+        opcode: 'text?',
+        opname: 'text?',
+      },
+      ({ body, account: { user } }) => {
+        const row = findRecord(records, user, body.billid)
+        if (!hasRight(user, module.editRight) || !row || !isRunning(row)) {
+          throw new Refusal(
+            409,
+            { zh: '只能变更执行中的单据', en: 'Only a bill in progress can be changed' },
+            {},
+          )
+        }
+        const chgno = Number(row.chgno ?? 0) + 1
+        records.put(Object.assign({}, row, { approvestatus: '0', execstatus: '0', chgno }))
+        return { chgno }
+      },
+    )
+  }
+  return area
+}

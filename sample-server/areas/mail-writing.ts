@@ -1,0 +1,135 @@
+import { call, checkFields, Refusal, type Area, type Fields, type Handler } from '../calls.ts'
+import { customers } from '../data/customers.ts'
+import {
+  mailGroups,
+  mailSignatures,
+  mailTemplates,
+  productTemplates,
+} from '../data/mail-templates.ts'
+import { products } from '../data/products.ts'
+import { productPicture } from '../data/product-pictures.ts'
+import { users } from '../data/users.ts'
+import { pageFields, pageRows } from '../lists.ts'
+import type { Store } from '../store.ts'
+
+/** So many customers are searched for addresses. */
+const known = 400
+
+const contacts = () =>
+  customers(known).flatMap((customer) =>
+    customer.contacts.map((contact) => ({
+      contact_id: contact.id,
+      customer_id: customer.id,
+      customer_code: customer.code,
+      customer_name: customer.name,
+      short_name: customer.shortName,
+      name: contact.name,
+      email: contact.email,
+    })),
+  )
+
+const addressOf = ({ name, email }: { name: string; email: string }) => ({ name, email })
+
+export default (store: Store): Area => ({
+  'mail/get-templates': call({}, () => mailTemplates.map(withoutHtml)),
+  'mail/get-template': textCall({ id: 'integer', guid: 'text' }, mailTemplates),
+  'mail/get-signatures': call({}, () => mailSignatures.map(withoutHtml)),
+  'mail/get-signature': textCall({ id: 'integer', guid: 'text' }, mailSignatures),
+  'mail/get-product-templates': call({}, () => productTemplates.map(withoutHtml)),
+  'mail/get-product-template': textCall({ id: 'integer' }, productTemplates),
+  'mail/get-product-data': call({ product_spec_id: 'integer' }, ({ body }) => {
+    const product = products.find(({ specs }) =>
+      specs.some(({ id }) => id === body.product_spec_id),
+    )
+    const spec = product?.specs.find(({ id }) => id === body.product_spec_id)
+    if (!product || !spec) {
+      throw new Refusal(404, {
+        zh: '没有这个产品规格',
+        en: 'There is no such product specification',
+      })
+    }
+    const guid = `picture-${product.id}`
+    const content = Buffer.from(productPicture(product))
+    store.files.set(guid, {
+      guid,
+      kind: '501',
+      name: `${guid}.svg`,
+      type: 'image/svg+xml',
+      content,
+    })
+    return {
+      name: product.name.en,
+      code: spec.code,
+      price: spec.fobPrice,
+      picture: `${guid}|`,
+    }
+  }),
+
+  'mail/get-customer-contact': call(
+    { customer_id: 'integer', contact_id: 'integer' },
+    ({ body }) => {
+      const customer = customers(body.customer_id).at(-1)
+      const contact = customer?.contacts.find(({ id }) => id === body.contact_id)
+      if (!customer || !contact) return null
+      return {
+        customer: {
+          id: customer.id,
+          code: customer.code,
+          name: customer.name,
+          short_name: customer.shortName,
+          address: customer.address,
+          source: '',
+          country: customer.country,
+          phone: customer.phone,
+          fax: '',
+        },
+        contact: { ...contact, customer_id: customer.id, address: '', mobile: '', fax: '' },
+      }
+    },
+  ),
+
+  'mail/find-address': call({ pattern: 'text' }, ({ body }) =>
+    [...users, ...contacts()].filter(matching(body.pattern)).slice(0, 10).map(addressOf),
+  ),
+  'mail/pick-contact': call(
+    { pattern: 'text', ...pageFields, last_id: 'integer?' },
+    ({ body: { pattern, page_size, page_index } }) =>
+      // This one counts its pages from 0.
+      pageRows(contacts().filter(matching(pattern)), { page_size, page_index: page_index + 1 }),
+  ),
+  'mail/get-user-mails': call({ op_codes: 'list' }, ({ body }) =>
+    users.filter(({ code }) => body.op_codes.includes(code)).map(addressOf),
+  ),
+  'mail/get-user-group-mails': call({ groups: 'list' }, ({ body }) => mailsOfGroups(body.groups)),
+  'mail/get-mail-groups': call({}, () => mailGroups.map(({ id, name }) => ({ id, name }))),
+  'mail/get-mail-group-mails': call({ groups: 'list' }, ({ body }) => mailsOfGroups(body.groups)),
+})
+
+const withoutHtml = (item: object) =>
+  Object.fromEntries(Object.entries(item).filter(([name]) => name !== 'html'))
+
+/** Answers the text alone, without an envelope. */
+function textCall(fields: Fields, items: readonly { id: number; html: string }[]): Handler {
+  return {
+    method: 'POST',
+    answer(exchange) {
+      exchange.caller()
+      const body: Record<string, unknown> = JSON.parse(exchange.content.toString() || '{}')
+      checkFields(body, fields)
+      const item = items.find(({ id }) => id === body.id)
+      if (!item) throw new Refusal(404, { zh: '没有这个模板', en: 'There is no such template' })
+      return { type: 'text/html; charset=utf-8', content: item.html }
+    },
+  }
+}
+
+function matching(pattern: string) {
+  const wanted = pattern.toLowerCase()
+  return ({ name, email, ...row }: { name: string; email: string; customer_name?: string }) =>
+    `${name} ${email} ${row.customer_name ?? ''}`.toLowerCase().includes(wanted)
+}
+
+function mailsOfGroups(ids: unknown[]) {
+  const departments = mailGroups.filter(({ id }) => ids.includes(id)).flatMap((g) => g.departments)
+  return users.filter(({ departmentId }) => departments.includes(departmentId)).map(addressOf)
+}

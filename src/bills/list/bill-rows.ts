@@ -1,0 +1,165 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { PagedRows, type PagedRowsOptions } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showActionGrid } from '@/ui/menus/action-grid'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import type { ModuleModel } from '../model/module-model'
+import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
+import { hasUserRight } from '../rights'
+import { buildStatusTags, type BillTag } from './status-tags'
+
+const IN_TRASH = '1'
+
+interface BillRowsOptions {
+  /** Gets one page of them. */
+  query: PagedRowsOptions<JsonMap>['query']
+  /** Whether a record still belongs here after an operation has changed where it stands; otherwise it does. */
+  keepsChanged?: () => boolean
+}
+
+/** Records of a module as its list and its searches show them, and what can be done with each. */
+export class BillRows extends Model implements RecordListener {
+  readonly list: PagedRows<JsonMap>
+  readonly picture: RecordPictureOptions = { initials: true, counted: true }
+  protected readonly session = currentSession()
+
+  constructor(
+    readonly model: ModuleModel,
+    private readonly options: BillRowsOptions,
+  ) {
+    super()
+    const { id } = model.module.fields
+    this.list = new PagedRows<JsonMap>({
+      rowKey: (row) => Number(row[id]) || 0,
+      query: options.query,
+      open: (row) => this.openListRow(row),
+      rowActions: (row) => this.rowActions(row),
+    })
+  }
+
+  buildStatusTags(row: JsonMap): BillTag[] {
+    return buildStatusTags(this.model.module, row)
+  }
+
+  /** Changes what is shown of a value, to hide a part of it for example. */
+  rewriteText(text: string, _fieldName: string, _row: JsonMap): string | undefined {
+    return text
+  }
+
+  /** The buttons behind a record's row, as far as the user may use them. */
+  rowActions(row: JsonMap): SwipeAction[] {
+    const { module, delete_right, garbage_right } = this.model
+    const isInTrash = textOf(row.status) === IN_TRASH
+    const isLive = ['', '0'].includes(textOf(row.status))
+    const isDraft = textOf(row[module.fields.approve_status]) === '0'
+    const deletion = (action: () => unknown): SwipeAction => ({
+      title: translateKey('common.delete'),
+      dangerous: true,
+      confirmText: translateKey('common.delete_confirm'),
+      action,
+    })
+    const actions: SwipeAction[] = []
+    if (isDraft && isLive && hasUserRight(delete_right)) {
+      actions.push(deletion(() => this.deleteListRow(row)))
+    }
+    if (isDraft && isInTrash && hasUserRight(garbage_right)) {
+      actions.push(deletion(() => this.batchDeleteRowById(row)))
+    }
+    if (isLive) {
+      const title = translateKey('common.operator')
+      actions.push({ title, action: () => this.showRowActionSheet(row) })
+    }
+    return actions
+  }
+
+  /** The same in a menu, for tables. */
+  buildRowMenuEntries(row: JsonMap): ActionMenuEntry[] {
+    return this.rowActions(row)
+      .toReversed()
+      .map(({ title, dangerous = false, confirmText, action }) => ({
+        title,
+        dangerous,
+        async action() {
+          if (!confirmText || (await showConfirmDialog(confirmText)) === 'yes') await action?.(async () => {})
+        },
+      }))
+  }
+
+  /** Further operations on a record: its approval, reports and what else its module has. */
+  protected async buildRowMoreActions(_row: JsonMap): Promise<ActionMenuEntry[]> {
+    return []
+  }
+
+  async showRowActionSheet(row: JsonMap) {
+    await showActionGrid(await this.buildRowMoreActions(row))
+  }
+
+  async openListRow(row: JsonMap) {
+    const id = this.idOf(row)
+    if (id > 0) await pages.push(this.model.module.routes.view, new BillViewRouteArgs(id, this))
+  }
+
+  /** Puts a record into the trash. */
+  async deleteListRow(row: JsonMap) {
+    const { fields, rights, module_name } = this.model.module
+    const isChanged = !!fields.change_count && Number(row[fields.change_count]) > 0
+    if (isChanged && !hasUserRight(rights.delete_changed ?? 0)) {
+      showErrorToast(`${translateKey('sale.no_permission')}!`)
+      return false
+    }
+    const id = this.idOf(row)
+    const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
+    const rows = [{ ...row, status: IN_TRASH }]
+    return this.sendDelete(`${module_name}/save`, data, () => this.onRowsChanged([id], { rows }))
+  }
+
+  /** Deletes for good what lies in the trash. */
+  async batchDeleteRowById(row: JsonMap) {
+    const id = this.idOf(row)
+    return this.deleteForGood([id], () => this.onRowsChanged([id], { removed: true }))
+  }
+
+  deleteForGood(ids: readonly number[], onDone: () => unknown) {
+    return this.sendDelete(`${this.model.module.module_name}/batch-clear`, { data: ids }, onDone)
+  }
+
+  onRowsChanged(ids: readonly number[], { rows = [], removed = false }: RowsChange) {
+    if (removed || this.options.keepsChanged?.() === false) return this.list.removeRows(ids)
+    for (const row of rows) this.onRecordSaved(this.idOf(row), row)
+  }
+
+  onRecordSaved(id: number, values: JsonMap) {
+    const { fields } = this.model.module
+    this.list.putRow({ ...this.list.findRow(id), ...values, [fields.id]: id })
+  }
+
+  /** Tells how it ended; answers whether the server did it. */
+  protected async sendDelete(path: string, data: JsonMap, onDone: () => unknown) {
+    try {
+      const isDone = await this.session.postForResult(path, data)
+      if (isDone) {
+        onDone()
+        showInfoToast(translateKey('common.delete_success'))
+      }
+      return isDone
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      // Nobody waits any more for what ended with the sign-out.
+      if (message) showErrorToast(translateKey('common.delete_failed') + message)
+      return false
+    }
+  }
+
+  protected idOf(row: JsonMap) {
+    return Number(this.list.rowKey(row))
+  }
+}
+
+type RowsChange = Parameters<RecordListener['onRowsChanged']>[1]

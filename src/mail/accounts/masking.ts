@@ -1,0 +1,17 @@
+import type { MailControlSet } from './control-set'
+
+export const maskedAddress = '******'
+
+/** Whether the company hides an address from its own people; without a customer of that id nobody knows whose it is. */
+export function shouldMaskMailAddress(
+  rules: MailControlSet | undefined,
+  address: string | null,
+  customerId?: number | null,
+): boolean {
+  const hidden = rules?.email_hide_type
+  if (!address || !hidden) return false
+  if (hidden.includes('0')) return true
+  if (typeof customerId !== 'number') return false
+  if (customerId >= 1 && hidden.includes('1')) return rules.cust_mail_hidden === true
+  return customerId < 1 && hidden.includes('2')
+}

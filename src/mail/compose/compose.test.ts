@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest'
+import { UserSession } from '@/core/session'
+import { bareAddresses, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import {
+  addNewRecipients,
+  isPlausibleMailAddress,
+  splitEmailAddresses,
+  writeRecipients,
+} from './recipients/recipients'
+import { fillProductPlaceholders, fillTemplatePlaceholders } from './templates/placeholders'
+
+it.each([
+  ['"Li, Anna" <a@b.example>;c@d.example', ['"Li, Anna" <a@b.example>', 'c@d.example']],
+  ['a@b.example,,\n c@d.example\n', ['a@b.example', 'c@d.example']],
+  ['"open a@b.example; c@d.example', ['"open a@b.example; c@d.example']],
+  [null, []],
+])('splits %j', (text, items) => {
+  expect(splitMailAddressList(text)).toEqual(items)
+})
+
+it.each([
+  ['Anna Li <a@b.example>', { name: 'Anna Li', address: 'a@b.example' }],
+  ['"Anna" < a@b.example >', { name: 'Anna', address: 'a@b.example' }],
+  ['a@b.example', { name: '', address: 'a@b.example' }],
+  ['a> <b', { name: '', address: 'a> <b' }],
+])('reads %j', (text, entry) => {
+  expect(parseNamedMailAddress(text)).toEqual(entry)
+})
+
+it('writes recipients so that they can be read again, and names nobody twice', () => {
+  const recipients = splitEmailAddresses('a@b.example;"x" <c@d.example>', 'Anna')
+  addNewRecipients(recipients, [
+    { name: 'again', address: 'A@B.example' },
+    { name: 'Li, "Bo"', address: 'bo@li.example' },
+  ])
+  const text = writeRecipients(recipients)
+  expect(text).toBe('"Anna" <a@b.example>;"x" <c@d.example>;"Li, Bo" <bo@li.example>')
+  expect(bareAddresses(text)).toEqual(['a@b.example', 'c@d.example', 'bo@li.example'])
+})
+
+it.each([
+  ['a@b.cc', true],
+  ['aa@b.c', false],
+  ['@bbb.cc', false],
+  ['anna', false],
+  ['a.b@cccc', false],
+])('takes %j for an address: %s', (text, isAddress) => {
+  expect(isPlausibleMailAddress(text)).toBe(isAddress)
+})
+
+it('fills templates with data, which stays text', () => {
+  const user = new UserSession({ host: 'erp.example', port: 80 })
+  user.e_name = 'Jenny'
+  const data = {
+    recipients: [{ name: 'Anna <Li>', address: 'a@b.example' }],
+    customer: { name: 'Tom & Co' },
+    contact: {},
+    user,
+  }
+  const html =
+    '<img src="/file/download/1"><BUTTON id=_XelunTONAME>x</BUTTON>, <BUTTON id=_xelunCUSTNAME>\n</BUTTON>|' +
+    '<BUTTON id=_XelunLinkTel></BUTTON>|<BUTTON id=other>y</BUTTON>|<BUTTON id=_XelunCURSOR></BUTTON>'
+  expect(fillTemplatePlaceholders(html, data, '<b>here</b>')).toBe(
+    '<img src="http://erp.example:80/file/download/1">Anna &lt;Li>, Tom &amp; Co|||<b>here</b>',
+  )
+
+  const product = { name: 'Mug', picture: 'g1|g2' }
+  const template =
+    '<BUTTON class=f id=Name#Text>n</BUTTON><BUTTON class=f id=picture#GUID>p</BUTTON>'
+  expect(fillProductPlaceholders(template, product, user)).toBe(
+    'Mug<img src="http://erp.example:80/file/download/501/g1" alt="No Product Image" />',
+  )
+  expect(fillProductPlaceholders(template, {}, user)).toBe('np')
+})

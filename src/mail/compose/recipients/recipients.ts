@@ -1,0 +1,134 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { currentSession, type UserSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { pickDictionaryItems } from '@/dict/picker'
+import { showBottomSheetPanel } from '@/ui/dialogs'
+import { openSelectionSheet } from '@/ui/sheets'
+import type { MailControlSet } from '../../accounts/control-set'
+import { parseNamedMailAddress, type MailAddress } from '../../mime/addresses'
+
+/** A contact of a customer, to be written to. */
+export interface PickedContact {
+  contact_id: number
+  customer_id: number
+  name: string
+  email: string
+}
+
+/** Enough to tell an address from a word that was typed in passing. */
+export function isPlausibleMailAddress(text: string) {
+  return /^[^@].*@[^@]*\.[^.@]{2,}$/.test(text) && text.length >= 6
+}
+
+/** Cuts a text at "," and ";", as soon as what stands before holds an address. */
+export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
+  const pieces = ['']
+  for (const character of text) {
+    const piece = pieces.at(-1) ?? ''
+    const isComplete = piece.includes('@') && piece.includes('.')
+    if (/[,;]/.test(character) && isComplete) pieces.push('')
+    else pieces[pieces.length - 1] = piece + character
+  }
+  return pieces
+    .filter((piece) => piece.includes('@') && piece.includes('.'))
+    .map((piece) => parseNamedMailAddress(piece.trim(), name))
+}
+
+/** Adds those whose address isn't there yet. */
+export function addNewRecipients(recipients: MailAddress[], more: readonly MailAddress[]) {
+  for (const entry of more) {
+    const isKnown = recipients.some(({ address }) => equalsIgnoringCase(address, entry.address))
+    if (!isKnown) recipients.push(entry)
+  }
+}
+
+/** A list of recipients as a mail's record keeps it. */
+export function writeRecipients(recipients: readonly MailAddress[]) {
+  return recipients
+    .map(({ name, address }) => (name ? `"${name.replaceAll('"', '')}" <${address}>` : address))
+    .join(';')
+}
+
+/** Whom the typed text could mean. */
+export async function findAddressSuggestions(pattern: string): Promise<MailAddress[]> {
+  if (pattern.length < 2) return []
+  try {
+    const rows = await currentSession().loadDataList('mail/find-address', { data: { pattern } })
+    return rows
+      .filter(isJsonMap)
+      .map(({ name, email }) => ({ name: textOf(name), address: textOf(email) }))
+  } catch (error) {
+    debugLog('find-address: ', error)
+    return []
+  }
+}
+
+/** Where recipients can be taken from; nothing chosen adds nobody. */
+export const recipientSources: {
+  caption: string
+  pick: (rules?: MailControlSet) => Promise<MailAddress[]>
+}[] = [
+  { caption: 'mail.customer_contact', pick: pickContactRecipients },
+  { caption: 'customer.user', pick: pickUserRecipients },
+  { caption: 'customer.user_group', pick: pickUserGroupRecipients },
+  { caption: 'mail.not_qirang_users', pick: pickOutsideRecipients },
+  { caption: 'mail.mail_group', pick: pickMailGroupRecipients },
+]
+
+async function pickContactRecipients(rules?: MailControlSet) {
+  const { default: picker } = await import('./RecipientContactPicker.vue')
+  const options = { height: '90%' }
+  const contacts = await showBottomSheetPanel<PickedContact[]>(picker, { rules }, options)
+  return (contacts ?? []).flatMap(({ email, name }) => splitEmailAddresses(email, name))
+}
+
+async function pickUserRecipients() {
+  const session = currentSession()
+  const users = await pickDictionaryItems('DictUser', {
+    title: translateKey('mail.select_user'),
+    multiple: true,
+  })
+  if (!users?.length) return []
+  return loadAddresses(session, 'mail/get-user-mails', { op_codes: users.map(({ key }) => key) })
+}
+
+async function pickUserGroupRecipients() {
+  const session = currentSession()
+  const title = translateKey('mail.select_user_group')
+  const groups = await pickDictionaryItems('DictUserGroup', { title, multiple: true })
+  if (!groups?.length) return []
+  const data = { groups: groups.map(({ key }) => Number(key)) }
+  return loadAddresses(session, 'mail/get-user-group-mails', data)
+}
+
+async function pickOutsideRecipients() {
+  const title = translateKey('mail.select_not_qirang_users')
+  const people = await pickDictionaryItems('DictPersonAddr', {
+    title,
+    multiple: true,
+    withRows: true,
+  })
+  return (people ?? []).flatMap(({ value, extra }) =>
+    splitEmailAddresses(textOf(extra?.emailaddr), value),
+  )
+}
+
+async function pickMailGroupRecipients() {
+  const session = currentSession()
+  const rows = (await session.loadDataList('mail/get-mail-groups')).filter(isJsonMap)
+  const options = rows.map(({ id, name }) => ({ key: textOf(id), text: textOf(name) }))
+  const title = translateKey('mail.select_mail_group')
+  const groups = await openSelectionSheet(options, { title, multiSelect: true })
+  if (!groups?.length) return []
+  const data = { groups: groups.map(({ key }) => Number(key)) }
+  return loadAddresses(session, 'mail/get-mail-group-mails', data)
+}
+
+async function loadAddresses(session: UserSession, path: string, data: JsonMap) {
+  const rows = await session.loadDataList(path, { data })
+  return rows
+    .filter(isJsonMap)
+    .flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
+}

@@ -1,0 +1,85 @@
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { pickDictionaryItems } from '@/dict/picker'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import type { MailControlSet } from '../accounts/control-set'
+import type { MailService } from '../mail-service'
+import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
+import type { MailRecord } from '../record/mail-record'
+
+/** What the customer's page is opened with: a customer to be made, or a known one, and his new contacts. */
+export interface CustomerFiling {
+  customer?: { custname: string; shortname: string }
+  customerId?: number
+  contacts: { linkname: string; linkemail: string }[]
+}
+
+/**
+ * Whether the company's rules let a mail go to its recipients; tells the user why not. Whom nobody has on file he may
+ * put there at once, and then send again.
+ */
+export async function checkRecipientsFiled(
+  mail: MailService,
+  recipients: readonly string[],
+  subjectNote: string | null | undefined,
+): Promise<boolean> {
+  const rules = await mail.getMailControlSet()
+  if (rules?.send_need_sub_note && !subjectNote) {
+    showWarningToast(`${translateKey('mail.please_set_label')}！`)
+    return false
+  }
+  if (!rules || (rules.send_limit !== 1 && rules.send_exists_cust === '0')) return true
+  const asked = recipients.filter((address) => !isForcedCopyAddress(rules, address))
+  if (!asked.length) return true
+
+  const found = await mail.runMailSendCheck(rules, asked.map(extractAngleBracketAddress))
+  const emailsOf = (type: number) =>
+    found.filter(({ check_type }) => check_type === type).map(({ email }) => email)
+  const [unfiled, foreign] = [emailsOf(1), emailsOf(2)]
+  if (foreign.length) {
+    showErrorSnackBar(`${translateKey('mail.filed_by_someone_else')}:\n${foreign.join('\n')}`)
+    return false
+  }
+  const isFree = rules.send_exists_cust === '2'
+  if (!unfiled.length || (rules.send_exists_cust !== '1' && !isFree)) return true
+  return (await offerFiling(unfiled, { showContinue: isFree })) && isFree
+}
+
+/** All to whom a stored mail goes. */
+export function recipientsOf({ to_addr, cc_addr, bcc_addr }: MailRecord) {
+  return [to_addr, cc_addr, bcc_addr].flatMap(splitMailAddressList)
+}
+
+function isForcedCopyAddress({ forcedCc, forcedBcc }: MailControlSet, address: string) {
+  return [...forcedCc, ...forcedBcc].some((forced) => equalsIgnoringCase(forced, address))
+}
+
+/** Answers whether the user wants to send all the same. */
+async function offerFiling(unfiled: string[], { showContinue }: { showContinue: boolean }) {
+  const question = `${translateKey('mail.email_not_file')}:\n${unfiled.join('\n')}`
+  const answer = await showConfirmDialog(`${question}\n${translateKey('mail.whether_new')}?`, {
+    yesText: translateKey('mail.new_customer'),
+    noText: translateKey('mail.new_contact'),
+    continueText: translateKey('mail.continue'),
+    showCancel: true,
+    showContinue,
+  })
+  const contacts = unfiled.map((email) => ({ linkname: email, linkemail: email }))
+  if (answer === 'yes') {
+    const name = unfiled.length === 1 ? (unfiled[0] ?? '') : ''
+    await openCustomer({ customer: { custname: name, shortname: name }, contacts })
+  }
+  if (answer === 'no') {
+    const title = translateKey('mail.select_customer')
+    const customer = (await pickDictionaryItems('DictCustFast', { title }))?.[0]
+    const customerId = Number(customer?.key)
+    if (customerId >= 1) await openCustomer({ customerId, contacts })
+  }
+  return answer === 'other'
+}
+
+function openCustomer(filing: CustomerFiling) {
+  return pages.push('/customer/edit', filing)
+}

@@ -1,0 +1,56 @@
+import { startMailServer } from '../sample-server/mail/mail-server.ts'
+import { readMail } from '../sample-server/mail/read-mail.ts'
+import { expect, testWithServer as test } from './gallery.ts'
+
+test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 740 } })
+
+test('receives with progress, then writes an answer that a colleague gets', async ({
+  page,
+  gallery,
+  erp,
+}) => {
+  const server = await startMailServer()
+  erp.store.mail.server = server
+  await page.goto(`${gallery}#mail`)
+
+  await page.getByRole('button', { name: 'Receive' }).tap()
+  const status = page.locator('.receive-status')
+  await expect(status).toContainText(/\d+ \/ \d+/, { timeout: 30_000 })
+  await expect(status).toContainText('20 received', { timeout: 30_000 })
+  await status.tap()
+  await expect(page.getByRole('dialog').locator('p').first()).toContainText('received')
+  await page.getByRole('button', { name: 'Close' }).tap()
+  await expect(status).toBeHidden()
+
+  await page.getByRole('button', { name: 'Write' }).tap()
+  await page.getByLabel('To', { exact: true }).fill('buye')
+  await page.getByRole('option', { name: 'buyer@example.com' }).tap()
+  const body = page.frameLocator('.mail-html-editor iframe').locator('#editor')
+  await expect(body).toContainText('Jenny Shen')
+  await body.tap({ position: { x: 20, y: 12 } })
+  await page.getByRole('button', { name: 'Bold' }).tap()
+  await page.keyboard.type('Yes, gladly')
+  await expect(page.getByRole('button', { name: 'Bold' })).toHaveAttribute('aria-pressed', 'true')
+  await page.getByRole('button', { name: 'Undo' }).tap()
+  await expect(body).not.toContainText('gladly')
+  await page.getByRole('button', { name: 'Redo' }).tap()
+
+  // A new line in a quotation opens it.
+  await body.evaluate((editor) => {
+    const text = editor.querySelector('blockquote')?.firstChild
+    editor.ownerDocument.getSelection()?.collapse(text ?? null, 5)
+    const line = { inputType: 'insertParagraph', bubbles: true, cancelable: true }
+    editor.dispatchEvent(new InputEvent('beforeinput', line))
+  })
+  await page.keyboard.type('in between')
+  await expect(body.locator('blockquote')).toHaveText(['First', ' linesecond line'])
+
+  await page.getByRole('button', { name: 'Send' }).tap()
+  await expect(page.getByText('Sent', { exact: true })).toBeVisible({ timeout: 20_000 })
+  const box = await server.boxes.open('buyer@example.com', 'demo123')
+  const { html } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
+  expect(html).toMatch(/bold[^<]*>Yes, gladly/)
+  expect(html).toContain('in between')
+  expect(html).not.toContain('script')
+  expect(await page.title()).not.toBe('run')
+})
