@@ -167,6 +167,7 @@ export class Phone {
       internalGetItem: ({ prefixedKey }) => ({ data: this.keychain.get(prefixedKey) ?? null }),
       internalSetItem: ({ prefixedKey, data }) => void this.keychain.set(prefixedKey, data),
     },
+    ScreenOrientation: { lock() {}, unlock() {} },
     Share: { share: this.handOver('Share.share') },
     StatusBar: { setStyle() {} },
     Streams: {

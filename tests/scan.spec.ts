@@ -250,8 +250,8 @@ test('what a phone lets its camera do', async ({ openGallery }) => {
 })
 
 for (const [camera, message] of [
-  ['refused', /may not be used/],
-  ['missing', /There is no camera/],
+  ['refused', /no access to the camera/],
+  ['missing', /No camera found/],
 ] as const) {
   test(`a picture does as well where the camera is ${camera}`, async ({ openGallery }) => {
     const page = await openGallery({ camera })

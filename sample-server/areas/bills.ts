@@ -1,5 +1,12 @@
 // What every module of bills answers: its lists, its searches, its records and the tables below them.
-import { mayOpen, hasRight, hiddenColumns, seenOwners, without } from '../bills/rights.ts'
+import {
+  askedOwners,
+  hasRight,
+  hiddenColumns,
+  mayOpen,
+  seenOwners,
+  without,
+} from '../bills/rights.ts'
 import type { ModuleRecords } from '../bills/records.ts'
 import { searchRecords, toWireScheme } from '../bills/search.ts'
 import {
@@ -107,9 +114,9 @@ export default (store: Store): Area => {
       if (box_id && !(box && mayUseBox(user, module, box))) {
         throw new Refusal(403, { zh: '没有这个箱子的权限', en: 'You may not open this box' })
       }
-      const codes = new Set(op_codes)
+      const isAsked = askedOwners(user, module, op_codes)
       const rows = visibleRows(records, user).filter(
-        (row) => isInBox(row, box) && (!codes.size || codes.has(row.opcode)),
+        (row) => isInBox(row, box) && isAsked(row.opcode),
       )
       const page = queryRows(rows, { ...body, sort: sort?.length ? sort : newestFirst(module) })
       return showPage(page, module, user)

@@ -1,4 +1,4 @@
-import { hasRight } from '../bills/rights.ts'
+import { askedOwners, hasRight } from '../bills/rights.ts'
 import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
@@ -33,6 +33,7 @@ export default (store: Store): Area => {
       },
       ({ body, account: { user } }) => {
         const codes = (body.op_code ?? '').split(',').filter(Boolean)
+        const isAsked = askedOwners(user, customer, codes)
         const isListed = (row: Row) => {
           if (body.list_type === ownList) return row.status === '0'
           if (body.list_type !== publicPool || row.status !== '2') return false
@@ -42,7 +43,8 @@ export default (store: Store): Area => {
           (row) =>
             isListed(row) &&
             (!body.group_type || row.grouptype === `${body.group_type}`) &&
-            (!codes.length || codes.includes(`${row.opcode}`)),
+            // Nobody looks after those in the pool.
+            (body.list_type === publicPool || isAsked(row.opcode)),
         )
         const sort = body.sort?.length ? body.sort : [{ field_name: 'id', order: 1 }]
         return showPage(queryRows(rows, { ...body, sort }), customer, user)

@@ -116,16 +116,27 @@ function toVersion({ id, kind, moduleId, schemeId, style, version }: StoredForm)
 }
 
 function toItem(form: StoredForm, device: number) {
-  const fields = form.fields.filter(({ definition }) => definition.is_visible !== false)
   return {
     form_id: form.id,
     form_type_ex: form.kind,
-    data: fields.map((field, index) => ({
+    data: placeFields(form, device).map(({ field, ...place }, index) => ({
       ...toLayoutField(form, field, index),
-      ...placeOf(field, fields, device),
+      ...place,
       device_id: device,
     })),
   }
+}
+
+function placeFields({ fields, layout }: StoredForm, device: number) {
+  const shown = fields.filter(({ definition }) => definition.is_visible !== false)
+  if (!layout) return shown.map((field) => ({ field, ...placeOf(field, shown, device) }))
+  const lines = device === TABLET ? [layout.columns] : layout.card
+  return lines.flatMap((names, row_id) =>
+    names.flatMap((name, col_id) => {
+      const field = shown.find((other) => other.name.toLowerCase() === name)
+      return field ? [{ field, row_id, col_id }] : []
+    }),
+  )
 }
 
 function onAllDevices(form: StoredForm) {

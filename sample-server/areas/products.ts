@@ -9,6 +9,7 @@ import { showPage, visibleRows } from './bills.ts'
 
 /** The folders that products lie in, by the numbers of their kinds. */
 const companyFolder = 1
+const ownFolder = 2
 const customerFolder = 4
 const trash = 8
 
@@ -37,7 +38,7 @@ export default (store: Store): Area => {
         const rows = type_kind === trash ? visibleRows(records, user) : listed(user)
         const found = rows.filter((row) => {
           if (type_kind === trash && row.status !== '1') return false
-          if (op_code && row.opcode !== op_code) return false
+          if (type_kind === ownFolder && op_code && row.opcode !== op_code) return false
           // A customer's folder holds what was made for him.
           if (cust_id || type_kind === customerFolder) {
             return Number(row.productid) % 10 === (cust_id ?? 0) % 10

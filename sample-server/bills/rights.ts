@@ -20,6 +20,16 @@ export function seenOwners(user: User, module: BillModule): (code: unknown) => b
   return (code) => seen.has(code)
 }
 
+/**
+ * Whose records a list shows, of those that the user finds. Who only looks things up has none of his own: there he
+ * stands for everybody.
+ */
+export function askedOwners(user: User, module: BillModule, asked: unknown[]) {
+  const codes = new Set(asked)
+  const isEverybody = !codes.size || (codes.has(user.code) && !hasRight(user, module.editRight))
+  return (code: unknown) => isEverybody || codes.has(code)
+}
+
 export function hiddenColumns(user: User, fields: Field[]): string[] {
   return fields.filter((field) => !mayUseField(user, field)).map(({ name }) => name.toLowerCase())
 }

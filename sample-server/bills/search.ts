@@ -1,6 +1,7 @@
 import { isMap, malformedField } from '../calls.ts'
 import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
+import type { Text } from '../texts.ts'
 import type { ModuleRecords } from './records.ts'
 
 /** The types of fields by the numbers that a search form has for them. */
@@ -50,7 +51,23 @@ function conditionsOf(group: FormGroup | undefined, names: readonly string[], fi
     .map((condition, index) => ({ id: firstId + index + 1, ...condition }))
 }
 
-const captionEndings: Record<Comparison, string> = { holds: '', from: '从', to: '到' }
+const captionEndings: Record<Comparison, Text> = {
+  holds: { zh: '', en: '' },
+  from: { zh: '从', en: ' from' },
+  to: { zh: '到', en: ' to' },
+}
+
+function captionOf({
+  field: { caption },
+  comparison,
+}: Pick<Condition, 'field' | 'comparison'>): Text {
+  const { zh, en } = captionEndings[comparison]
+  return { zh: caption.zh + zh, en: caption.en + en }
+}
+
+/** What the search forms of a module call their conditions. */
+export const searchCaptions = (module: BillModule) =>
+  schemesOf(module).flatMap(({ conditions }) => conditions.map(captionOf))
 
 /** As the wire has a search form and those below it. */
 export function toWireScheme(module: BillModule, queryKind: number) {
@@ -69,7 +86,7 @@ export function toWireScheme(module: BillModule, queryKind: number) {
 }
 
 function toWireCondition({ id, field, comparison }: Condition, queryKind: number) {
-  const { field_name, field_caption, dict_name, sys_type, data_type } = toDefinition(field)
+  const { field_name, dict_name, sys_type, data_type } = toDefinition(field)
   const dictionary = data_type === 12 ? 'DictUser' : dict_name
   return {
     id,
@@ -77,7 +94,7 @@ function toWireCondition({ id, field, comparison }: Condition, queryKind: number
     query_detail_id: 0,
     table_type: 0,
     field_name,
-    field_caption: field_caption + captionEndings[comparison],
+    field_caption: captionOf({ field, comparison }).zh,
     field_type: fieldTypes[sys_type] ?? 1,
     field_condition: 0,
     dict_name: dictionary,

@@ -54,6 +54,9 @@ export function customers(count = 20_000): Customer[] {
   return made.slice(0, count)
 }
 
+/** The largest customers, whom the sales manager looks after himself. */
+const keyAccounts = 20
+
 function makeCustomer(id: number): Customer {
   const random = new Random(id)
   const market = random.pickEarly(markets)
@@ -61,7 +64,9 @@ function makeCustomer(id: number): Customer {
   const brand = random.pick(beginnings) + random.pick(middles) + random.pick(endings)
   const shortName = `${brand} ${random.pick(trades)}`
   const domain = `${brand.toLowerCase()}${id}.example.com`
-  const sellers = users.filter(({ departmentId }) => departmentId === market.departmentId)
+  const sellers = users.filter(({ code, departmentId }) =>
+    id > keyAccounts ? departmentId === market.departmentId : code === 'demo',
+  )
   return {
     id,
     code: `C${`${id}`.padStart(5, '0')}`,

@@ -1,3 +1,4 @@
+import { searchCaptions } from '../bills/search.ts'
 import type { Text } from '../texts.ts'
 import { departments, positions } from './company.ts'
 import { countries } from './countries.ts'
@@ -17,6 +18,7 @@ export const languagePack: Text[] = [
     ...groupsOf(main).map(({ caption }) => caption),
     ...boxes.map(({ name }) => name),
   ]),
+  ...billModules.flatMap(searchCaptions),
   ...[
     departments,
     Object.values(positions),

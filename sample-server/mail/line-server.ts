@@ -1,13 +1,14 @@
 import { createServer, type Server, type Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 
-/** Answers one line of a client; `undefined` ends the conversation after it was sent. */
 export type Answer = string | Buffer | (string | Buffer)[]
 
+/** What one client is told. */
 export interface Conversation {
   greeting: string
-  /** What is said to a line, piece by piece; true at `ends` when that was the last. */
+  /** What is said to a line, maybe in several pieces. */
   answer(line: string): Promise<Answer> | Answer
+  /** That was the last answer. */
   ended: boolean
 }
 
@@ -18,6 +19,7 @@ export function lineServer(start: () => Conversation): Server {
 
 async function converse(socket: Socket, conversation: Conversation) {
   socket.on('error', () => socket.destroy())
+  socket.setNoDelay(true)
   socket.write(conversation.greeting)
   for await (const line of createInterface({ input: socket })) {
     for (const piece of [await conversation.answer(line)].flat()) socket.write(piece)

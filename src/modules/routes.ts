@@ -1,8 +1,28 @@
-import type { PageRoutes } from '@/ui/page-stack/pages'
+import type { BillModule, ModuleRoutes } from '@/bills/model/module'
+import type { PageRoute, PageRoutes } from '@/ui/page-stack/pages'
+import { billModuleEntry } from './registry/catalogue'
 import { modulePage } from './registry/module-pages'
 
-const listPage = () => import('@/bills/list/BillListPage.vue')
+/** The modules that are built, by their ids. */
+const modules: Record<number, () => Promise<{ default: BillModule }>> = {
+  100: () => import('./customer'),
+  501: () => import('./product'),
+  1600: () => import('./quotation'),
+  1700: () => import('./sale'),
+}
 
-export const routes: PageRoutes = {
-  '/sale': { page: modulePage(listPage, () => import('./sale')) },
+/** The framework's pages: each module has them under its own routes. */
+const modulePages: readonly (PageRoute & { kind: keyof ModuleRoutes })[] = [
+  { kind: 'list', page: () => import('@/bills/list/BillListPage.vue') },
+  { kind: 'quick_search', page: () => import('@/bills/search/BillSearchPage.vue') },
+  { kind: 'search_result', page: () => import('@/bills/search/BillSearchPage.vue') },
+]
+
+export const routes: PageRoutes = {}
+for (const [moduleId, loadModule] of Object.entries(modules)) {
+  const names = billModuleEntry(Number(moduleId)).routes
+  for (const { kind, page, args } of modulePages) {
+    const name = names[kind]
+    if (name) routes[name] = { page: modulePage(page, loadModule), ...(args && { args }) }
+  }
 }

@@ -100,11 +100,19 @@ export const record = (...choiceOfRecord: Parameters<typeof choice>) => {
 
 export interface Form {
   id: number
-  /** 0: to view, 1: to edit, 2 and 3: to edit and to view a row on a page of its own. */
+  /** 0: in lists, 1: to view and to edit, 2 and 3: to edit and to view a row on a page of its own. */
   style: number
   /** 0: of the module itself, 2: of a customised table, 4: of a customised form. */
   kind: number
   fields: Field[]
+  /** Otherwise each field has its place. */
+  layout?: ListLayout
+}
+
+/** The fields that a list shows, by their names: the lines of a card, and the columns of a table. */
+export interface ListLayout {
+  card: string[][]
+  columns: string[]
 }
 
 /** A table of a module: the head of its bills, or what belongs to each of them. */
@@ -139,18 +147,30 @@ export interface CustomForm {
   fields: Field[]
 }
 
-/** The view and the edit form of a table with the same fields; without fields the group has no form. */
+interface FormOptions {
+  styles?: number[]
+  /** What lists show of its records. */
+  list?: ListLayout
+}
+
+/** The list and the edit form of a table with the same fields; without fields the group has no form. */
 export const formGroup = (
   name: string,
   caption: Text,
   firstId: number,
   fields: Field[],
-  { styles = [0, 1], ...more }: Partial<FormGroup> & { styles?: number[] } = {},
+  { styles = [0, 1], list, ...more }: Partial<FormGroup> & FormOptions = {},
 ): FormGroup => ({
   name,
   caption,
   forms: fields.length
-    ? styles.map((style) => ({ id: firstId + style, style, kind: 0, fields }))
+    ? styles.map((style) => ({
+        id: firstId + style,
+        style,
+        kind: 0,
+        fields,
+        ...(!style && list && { layout: list }),
+      }))
     : [],
   sub: [],
   customTables: [],

@@ -95,6 +95,20 @@ export const customer: BillModule = {
       field('memo', 'summary', '备注', 'Remarks'),
     ],
     {
+      list: {
+        card: [['custname'], ['custno', 'grouptype'], ['country', 'city'], ['opcode', 'telno']],
+        columns: [
+          'custname',
+          'custno',
+          'grouptype',
+          'country',
+          'city',
+          'telno',
+          'opname',
+          'settlemode',
+          'createdate',
+        ],
+      },
       structure: { catalog_id: 100, log_kind: 10001, func_id: 10001 },
       sub: [
         formGroup('contact', { zh: '联系人', en: 'Contacts' }, 10011, contact, {

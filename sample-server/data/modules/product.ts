@@ -122,6 +122,24 @@ export const product: BillModule = {
       field('memo', 'remark', '备注', 'Remarks'),
     ],
     {
+      list: {
+        card: [
+          ['goodscname'],
+          ['goodscode', 'goodsunit'],
+          ['goodsename'],
+          ['fobprice', 'packagenum'],
+        ],
+        columns: [
+          'goodscode',
+          'goodscname',
+          'goodsename',
+          'typeid',
+          'goodsunit',
+          'fobprice',
+          'packagenum',
+          'createtime',
+        ],
+      },
       structure: { catalog_id: 501, id_field_name: 'ProductID', log_kind: 50101, func_id: 50101 },
       sub: [
         formGroup('spec', { zh: '规格', en: 'Specifications' }, 50111, specification, {

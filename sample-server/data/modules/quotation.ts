@@ -58,6 +58,20 @@ export const quotation: BillModule = {
       field('memo', 'remark', '备注', 'Remarks'),
     ],
     {
+      list: {
+        card: [['quotedno'], ['custname'], ['fctotalmoney'], ['opcode', 'validdate']],
+        columns: [
+          'quotedno',
+          'custname',
+          'fctotalmoney',
+          'quoteddate',
+          'validdate',
+          'opname',
+          'linker',
+          'pricetermid',
+          'createtime',
+        ],
+      },
       structure: { catalog_id: 1600, log_kind: 160001, func_id: 160001 },
       sub: [
         formGroup('product', { zh: '产品明细', en: 'Goods' }, 160021, goodsFields('quotedid'), {

@@ -117,6 +117,21 @@ export const sale: BillModule = {
   },
   editRight: 170001,
   main: formGroup('main', { zh: '外销合同', en: 'Sales contract' }, 170011, head, {
+    list: {
+      card: [['contractno'], ['custname'], ['contractmoney'], ['opcode', 'deliverydate']],
+      columns: [
+        'contractno',
+        'custname',
+        'contractmoney',
+        'signdate',
+        'deliverydate',
+        'opname',
+        'custcontractno',
+        'linker',
+        'pricetermid',
+        'createtime',
+      ],
+    },
     structure: { catalog_id: 1700, log_kind: 170001, func_id: 170001 },
     sub: [
       formGroup('product', { zh: '产品明细', en: 'Goods' }, 170021, goods, {

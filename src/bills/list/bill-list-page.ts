@@ -1,68 +1,167 @@
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { deviceNumber } from '@/forms/layouts/form-layout'
-import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import { showConfirmDialog } from '@/ui/dialogs'
+import type { PageRequest } from '@/ui/lists/paged-rows'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import { BillViewRouteArgs } from '../model/route-args'
-import type { ListBox } from '../model/list-boxes'
+import { loadListBoxes } from '../model/list-boxes'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
+import type { BillListRouteArgs } from '../model/route-args'
+import { hasUserRight } from '../rights'
+import { createBillRows, type BillRows } from './bill-rows'
+import { BoxMenu } from './box-menu'
+import { BoxFilter, DateRangeFilter, type ListFilter } from './list-filter'
+import { OperatorFilter } from './operator-filter'
+import { SortFilterMenu, type SortMenuRow, type SortMenuSection } from './sort-filter-menu'
+
+type Query = Pick<PageRequest<JsonMap>, 'index' | 'size'> & Partial<PageRequest<JsonMap>>
 
 /** The records of a module. What a module does otherwise, its own page class overrides. */
 export class BillListPage extends Page {
-  readonly list: PagedRows<JsonMap>
-  currentBox: ListBox | undefined
+  /** The tabs below the title. */
+  filters: readonly ListFilter[] = []
+  readonly sort: SortFilterMenu
+  protected boxes: BoxMenu | undefined
   protected readonly session = currentSession()
-  private loadedModel: ModuleModel | undefined
+  private loadedRows: BillRows | undefined
 
-  constructor(readonly module: BillModule) {
+  constructor(
+    readonly module: BillModule,
+    protected readonly options: BillListRouteArgs['options'] = {},
+  ) {
     super()
-    this.list = new PagedRows<JsonMap>({
-      rowKey: (row) => Number(row[module.fields.id] ?? 0),
-      query: (request) => this.queryBillList(request),
-      open: (row) => this.openListRow(row),
+    this.sort = new SortFilterMenu({
+      listKey: module.module_name,
+      idField: module.fields.id,
+      dateField: module.fields.create_time,
+      fields: () => this.rows.model.listForm.definitions,
     })
   }
 
   /** Only once the page is loaded. */
-  get model() {
-    if (!this.loadedModel) throw new Error('the module is not loaded')
-    return this.loadedModel
+  get rows() {
+    if (!this.loadedRows) throw new Error('the module is not loaded')
+    return this.loadedRows
+  }
+
+  get title() {
+    return translateKey(this.module.title)
+  }
+
+  /** It shows what a warning counts, which nothing else limits. */
+  get isWarning() {
+    return this.options.warningId !== undefined
+  }
+
+  /** What the menu in the title bar offers. */
+  get menuSections(): readonly SortMenuSection[] {
+    return this.sort.sections
   }
 
   protected override async load() {
-    this.loadedModel = await getOrCreateModuleModel(this.module, this.session)
-    this.currentBox ??= this.loadedModel.boxes[0]
+    const model = await getOrCreateModuleModel(this.module, this.session)
+    const filters = this.isWarning ? [] : this.createFilters(model)
+    await Promise.all([this.sort.restore(), ...filters.map((filter) => filter.restore())])
+    this.loadedRows = await createBillRows(model, {
+      query: (request) => this.queryBillList(request),
+      keepsChanged: () => this.keepsChanged,
+    })
+    this.filters = filters
   }
 
-  /** The server path of the list. */
-  protected get queryPath() {
-    return `${this.module.module_name}/query`
+  /** Whether a record stays here that an operation has changed. */
+  protected get keepsChanged() {
+    return this.boxes?.current?.box_type === 'bmOperator'
+  }
+
+  protected createFilters({ boxes }: ModuleModel): ListFilter[] {
+    const { module_id } = this.module
+    this.boxes = new BoxMenu(boxes, {
+      preferenceKey: this.session.preferenceKey(module_id, 'box_select'),
+      boxType: this.options.boxType,
+      loadChildren: ({ box_id }) => loadListBoxes(this.session, module_id, box_id),
+    })
+    return [
+      new DateRangeFilter(module_id, () => !!this.sort.dateField),
+      new BoxFilter(this.boxes),
+      new OperatorFilter(module_id),
+    ]
   }
 
   /** What the list asks for beside its page. */
   protected buildListQuery(): JsonMap {
-    const { currentBox, module } = this
-    return {
-      module_id: module.module_id,
-      date_field: module.fields.create_time,
-      date_range: ['', ''],
-      device: deviceNumber(),
-      op_codes: [],
-      box_id: currentBox?.box_type === 'bmOperator' ? 0 : currentBox?.box_id,
-      sort: [{ field_name: module.fields.id, order: 1 }],
-    }
+    const { module_id } = this.module
+    const filters = this.filters.map((filter) => filter.toQuery())
+    return Object.assign({ module_id, device: deviceNumber() }, ...filters, this.sort.toQuery())
   }
 
-  protected async queryBillList({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
-    const data = { ...this.buildListQuery(), page_size: size, page_index: index }
-    const options = { data, signal, pageCounts }
-    return (await this.session.loadDataList(this.queryPath, options)).filter(isJsonMap)
+  /** Where a list asks that was opened for a warning. */
+  protected readonly warningPath = 'workspace/get-warning'
+
+  protected async queryBillList({ index, size, signal, pageCounts }: Query) {
+    const { module, options } = this
+    const path = this.isWarning ? this.warningPath : `${module.module_name}/${module.listPath}`
+    const query = this.isWarning ? { id: options.warningId } : this.buildListQuery()
+    const data = { ...query, page_size: size, page_index: index }
+    const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
+    return rows.filter(isJsonMap)
   }
 
-  protected async openListRow(row: JsonMap) {
-    const { routes, fields } = this.module
-    await pages.push(routes.view, new BillViewRouteArgs(Number(row[fields.id] ?? 0)))
+  /** After another choice of what to show. */
+  async reload() {
+    await this.rows.list.restart()
+  }
+
+  async applySortChoice(row: SortMenuRow) {
+    const before = JSON.stringify(this.buildListQuery())
+    row.choose()
+    if (JSON.stringify(this.buildListQuery()) !== before) await this.reload()
+  }
+
+  openQuickSearch() {
+    return pages.push(this.module.routes.quick_search)
+  }
+
+  /** What the add button offers. */
+  buildListAddMenu(): ActionMenuEntry[] {
+    const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
+    if (!showsTrash || !hasUserRight(this.rows.model.garbage_right)) return []
+    return [
+      {
+        title: translateKey('common.clear_garbage'),
+        icon: 'delete_forever',
+        dangerous: true,
+        action: () => void this.clearAllRows(),
+      },
+    ]
+  }
+
+  /** Deletes for good all that the trash holds, as far as the filters show it. */
+  async clearAllRows() {
+    const { list } = this.rows
+    if (!list.rows.length) return showInfoToast(translateKey('common.clear_no_data'))
+    if ((await showConfirmDialog(translateKey('common.clear_confirm'))) !== 'yes') return
+    await this.rows.deleteForGood(
+      () => this.listAllIds(),
+      () => void this.reload(),
+    )
+  }
+
+  private async listAllIds() {
+    const { list } = this.rows
+    const ids: number[] = []
+    let rows: JsonMap[]
+    let index = 1
+    do {
+      rows = await this.queryBillList({ index, size: list.pageSize })
+      ids.push(...rows.map((row) => Number(list.rowKey(row))))
+      index += 1
+    } while (rows.length === list.pageSize)
+    return ids
   }
 }

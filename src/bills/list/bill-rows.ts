@@ -44,6 +44,9 @@ export class BillRows extends Model implements RecordListener {
     })
   }
 
+  /** Gets what must be known before any row shows. */
+  async load() {}
+
   buildStatusTags(row: JsonMap): BillTag[] {
     return buildStatusTags(this.model.module, row)
   }
@@ -72,11 +75,12 @@ export class BillRows extends Model implements RecordListener {
     if (isDraft && isInTrash && hasUserRight(garbage_right)) {
       actions.push(deletion(() => this.batchDeleteRowById(row)))
     }
-    if (isLive) {
-      const title = translateKey('common.operator')
-      actions.push({ title, action: () => this.showRowActionSheet(row) })
-    }
+    if (isLive) actions.push(this.sheetAction(row))
     return actions
+  }
+
+  protected sheetAction(row: JsonMap): SwipeAction {
+    return { title: translateKey('common.operator'), action: () => this.showRowActionSheet(row) }
   }
 
   /** The same in a menu, for tables. */
@@ -87,7 +91,8 @@ export class BillRows extends Model implements RecordListener {
         title,
         dangerous,
         async action() {
-          if (!confirmText || (await showConfirmDialog(confirmText)) === 'yes') await action?.(async () => {})
+          if (!confirmText || (await showConfirmDialog(confirmText)) === 'yes')
+            await action?.(async () => {})
         },
       }))
   }
@@ -117,17 +122,27 @@ export class BillRows extends Model implements RecordListener {
     const id = this.idOf(row)
     const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
     const rows = [{ ...row, status: IN_TRASH }]
-    return this.sendDelete(`${module_name}/save`, data, () => this.onRowsChanged([id], { rows }))
+    return this.runDelete(
+      () => this.session.postForResult(`${module_name}/save`, data),
+      () => this.onRowsChanged([id], { rows }),
+    )
   }
 
   /** Deletes for good what lies in the trash. */
   async batchDeleteRowById(row: JsonMap) {
     const id = this.idOf(row)
-    return this.deleteForGood([id], () => this.onRowsChanged([id], { removed: true }))
+    return this.deleteForGood(
+      () => [id],
+      () => this.onRowsChanged([id], { removed: true }),
+    )
   }
 
-  deleteForGood(ids: readonly number[], onDone: () => unknown) {
-    return this.sendDelete(`${this.model.module.module_name}/batch-clear`, { data: ids }, onDone)
+  deleteForGood(findIds: () => number[] | Promise<number[]>, onDone: () => unknown) {
+    const path = `${this.model.module.module_name}/batch-clear`
+    return this.runDelete(
+      async () => this.session.postForResult(path, { data: await findIds() }),
+      onDone,
+    )
   }
 
   onRowsChanged(ids: readonly number[], { rows = [], removed = false }: RowsChange) {
@@ -141,9 +156,9 @@ export class BillRows extends Model implements RecordListener {
   }
 
   /** Tells how it ended; answers whether the server did it. */
-  protected async sendDelete(path: string, data: JsonMap, onDone: () => unknown) {
+  protected async runDelete(send: () => Promise<boolean>, onDone: () => unknown) {
     try {
-      const isDone = await this.session.postForResult(path, data)
+      const isDone = await send()
       if (isDone) {
         onDone()
         showInfoToast(translateKey('common.delete_success'))
@@ -160,6 +175,13 @@ export class BillRows extends Model implements RecordListener {
   protected idOf(row: JsonMap) {
     return Number(this.list.rowKey(row))
   }
+}
+
+/** The rows of a module, ready to be shown. */
+export async function createBillRows(model: ModuleModel, options: BillRowsOptions) {
+  const rows = new (model.module.rows ?? BillRows)(model, options)
+  await rows.load()
+  return rows
 }
 
 type RowsChange = Parameters<RecordListener['onRowsChanged']>[1]

@@ -35,21 +35,39 @@ export interface ApprovalStatusRule {
   readonly caption: string
 }
 
+type Operation = [caption: string, approveStatuses: string, execStatuses: string]
+
+/** What an operation is called unless a module says otherwise, and the statuses in which a record offers it. */
+const operations: Partial<Record<ApprovalOperationKind, Operation>> = {
+  aotReferAudit: ['quotation.submit_for_approval', '0', '0'],
+  aotAdvice: ['quotation.sign_opinion', '1', ''],
+  aotPass: ['mail.approved', '1', '0'],
+  aotReturnDraft: ['quotation.pending_return', '1', '0'],
+  aotExec: ['inspection.implement', '2,3', '0'],
+  aotFinish: ['product.finish', '2,3', '1'],
+  aotFinishToExec: ['tracking.complete_return', '2,3', '2'],
+  aotNoPass: ['mail.approval_returned', '2,3', '1'],
+  aotExecToDraft: ['production.perform_return', '2,3', '1'],
+  aotBreak: ['product.abort', '2,3', '1'],
+  aotBreakToExec: ['production.abort_return', '2,3', '3'],
+}
+
 export function toApprovalRules(module: BillModule, returnDraftRight: number) {
   return module.approval.map((row) => toRule(row, returnDraftRight))
 }
 
 function toRule(
-  [kind, caption, right, approveStatuses, execStatuses]: ApprovalRow,
+  [kind, right = 0, caption]: ApprovalRow,
   returnDraftRight: number,
 ): ApprovalStatusRule {
+  const [usualCaption, approveStatuses, execStatuses] = operations[kind] ?? ['', '', '']
   return {
     operator_type: kind,
-    tag_num: right === 'return_draft' ? returnDraftRight : right,
+    tag_num: kind === 'aotReturnDraft' ? returnDraftRight : right,
     before_approve_value: approveStatuses,
     before_exec_value: execStatuses,
     get caption() {
-      return translateKey(caption)
+      return translateKey(caption ?? usualCaption)
     },
   }
 }

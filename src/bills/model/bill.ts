@@ -1,100 +1,114 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
-import type { FormContent } from '@/forms/record-row/record-row-model'
+import { translateKey, translateServerText } from '@/core/translations'
 import { RowModels } from '@/forms/record-row/row-models'
-import type { BlockKind } from './block-kind'
+import { customFormBlocks, customTableBlock, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
-
-/** The form ids of a table, by the use that they have. */
-interface TableForms {
-  list: number
-  edit: number
-  detail: number
-  detailView: number
-}
+import { TableForms, type TableOrigin } from './table-forms'
 
 /** A part of a record: its products, its sums, its files. */
 export class BillBlock extends Model {
   readonly name: string
-  readonly caption: string
-  /** What one of its records is called. */
-  readonly caption_detail: string
+  /** The field of its records that holds their key, in lower case. */
+  readonly keyField: string
   readonly catalog_id: number
-  readonly formIds: TableForms
+  readonly forms: TableForms
   readonly isShownInView: boolean
   readonly isShownInEdit: boolean
-  readonly childBlocks: BillBlock[] = []
+  /** What belongs to each of its records. */
+  readonly childBlocks: readonly BillBlock[]
   readonly table: RowModels
-  state: 'none' | 'running' | 'done' | 'failed' = 'none'
-  error = ''
+  private loading: Promise<void> | undefined
 
   constructor(
     readonly bill: Bill,
     readonly kind: BlockKind,
     /** What the server says of it. */
     readonly entry: JsonMap,
+    origin: TableOrigin = 'fixed',
   ) {
     super()
-    this.name = textOf(entry.name)
-    this.caption = textOf(entry.caption)
-    this.caption_detail = textOf(entry.caption_detail) || this.caption
+    const { customize_form, customize_table, id_field_name, edit_visible, detail_visible } = entry
+    this.name = textOf(entry.name ?? customize_form ?? customize_table)
+    this.keyField = textOf(id_field_name).toLowerCase() || (origin === 'customTable' ? 'propertyid' : 'id')
     this.catalog_id = Number(entry.catalog_id ?? 0)
-    this.formIds = readFormIds(entry)
-    this.isShownInView = ['', '1'].includes(textOf(entry.detail_visible))
-    this.isShownInEdit = ['', '1'].includes(textOf(entry.edit_visible))
-    const key = textOf(entry.id_field_name).toLowerCase() || 'id'
-    this.table = new RowModels(this.formIds.edit, () => this.contentOf(this.formIds.edit), key)
+    this.forms = new TableForms(entry, bill.session, origin)
+    this.isShownInView = ['', '1'].includes(textOf(detail_visible))
+    this.isShownInEdit = ['', '1'].includes(textOf(edit_visible))
+    this.table = makeTable(this.forms, this.keyField)
+    this.childBlocks = buildBlocks(bill, entry, kind.blocks)
   }
 
-  /** Gets its records, once. */
-  async load() {
-    if (this.state === 'running' || this.state === 'done') return
-    this.state = 'running'
-    try {
-      const { path } = this.kind
-      this.table.loadRows(path ? await this.bill.loadBlockRows(path) : [])
-      this.state = 'done'
-    } catch (error) {
-      this.error = error instanceof Error ? error.message : String(error)
-      this.state = 'failed'
-    }
+  get caption() {
+    const { caption, form_desc, customize_table } = this.entry
+    const own = textOf(caption) || textOf(form_desc) || textOf(customize_table)
+    return translateServerText(own) || translateKey(fallbackCaptions[this.kind.look] ?? '')
   }
 
-  private contentOf(formId: number): FormContent {
-    const { definitions, layout } = this.bill.model.form(formId)
-    return { definitions, layout: layout?.fields }
+  /** What one of its records is called, and the part itself where records are read. */
+  get caption_detail() {
+    return translateServerText(textOf(this.entry.caption_detail)) || this.caption
   }
+
+  /** Its records as they are now, or those that belong to one of the part above. */
+  recordsOf(parent?: JsonMap): JsonMap[] {
+    const { link } = this.kind
+    const records = [...this.table.rows.values()].map(({ data }) => data)
+    if (!parent || !link) return records
+    return records.filter((record) => textOf(record[link.field]) === textOf(parent[link.parentField]))
+  }
+
+  /** Gets its records, once. After a failure the next call tries again. */
+  load() {
+    this.loading ??= this.fetchRecords().catch((error: unknown) => {
+      this.loading = undefined
+      throw error
+    })
+    return this.loading
+  }
+
+  /** Gets its records anew, and with them the record itself, which sums them up. */
+  async reload() {
+    this.loading = undefined
+    await Promise.all([this.load(), this.bill.load()])
+  }
+
+  private async fetchRecords() {
+    const { bill, kind } = this
+    if (!kind.path || bill.id <= 0) return
+    const { module_id } = bill.model.module
+    const data = kind.query?.(this) ?? { bill_id: bill.id, module_id }
+    const [records] = await Promise.all([
+      bill.session.loadDataList(kind.path, { data }),
+      this.forms.load(),
+    ])
+    this.table.loadRows(records.filter(isJsonMap))
+  }
+}
+
+const fallbackCaptions: Partial<Record<BlockKind['look'], string>> = {
+  files: 'common.attachment_file',
+  pictures: 'common.attachment_image',
 }
 
 /** One record of a module with all its parts, to look at or to edit. */
 export class Bill extends Model {
   readonly table: RowModels
-  readonly blocks: BillBlock[]
-  readonly formIds: TableForms
+  readonly blocks: readonly BillBlock[]
+  readonly forms: TableForms
 
   constructor(
     readonly model: ModuleModel,
     /** Below 1 for a new one. */
     public id: number,
-    private readonly session: UserSession = currentSession(),
+    readonly session: UserSession = currentSession(),
   ) {
     super()
     const { module, structure } = model
-    this.formIds = readFormIds(structure)
-    this.table = new RowModels(
-      this.formIds.edit,
-      () => {
-        const { definitions, layout } = model.form(this.formIds.edit)
-        return { definitions, layout: layout?.fields }
-      },
-      module.fields.id,
-    )
-    this.blocks = listFixForms(structure).flatMap((entry) => {
-      const kind = module.blocks[textOf(entry.name)]
-      return kind ? [new BillBlock(this, kind, entry)] : []
-    })
+    this.forms = new TableForms(structure, session)
+    this.table = makeTable(this.forms, module.fields.id)
+    this.blocks = buildBlocks(this, structure, module.blocks)
   }
 
   /** The record itself. */
@@ -107,32 +121,35 @@ export class Bill extends Model {
   }
 
   async load() {
-    const { module_name } = this.model.module
-    const data = { bill_id: this.id }
-    const record = await this.session.getPostData(`${module_name}/get`, { data })
+    const { module_name, recordQuery } = this.model.module
+    const data = recordQuery?.(this.id) ?? { bill_id: this.id }
+    const record =
+      this.id > 0 ? await this.session.getPostData(`${module_name}/get`, { data }) : undefined
     if (!record) throw new Error(translateKey('common.bill_not_exist'))
     this.table.loadRows([record])
   }
+}
 
-  async loadBlockRows(path: string) {
-    const data = { bill_id: this.id, module_id: this.model.module.module_id }
-    const rows = await this.session.loadDataList(path, { data })
-    return rows.filter(isJsonMap)
+/** Its rows have the fields of the edit form, which are all that there are. */
+function makeTable(forms: TableForms, keyField: string) {
+  const content = () => {
+    const { definitions, layout } = forms.edit
+    return { definitions, layout: layout?.fields }
   }
+  return new RowModels(forms.ids.edit, content, keyField)
 }
 
-function readFormIds({ form_id, form_id_edit, form_id_detail, form_id_detail_view }: JsonMap) {
-  const [list = 0, edit = 0, detail = 0, detailView = 0] = [
-    form_id,
-    form_id_edit,
-    form_id_detail,
-    form_id_detail_view,
-  ].map((id) => Number(id ?? 0))
-  return { list, edit, detail, detailView }
+/** The parts below a form, in the server's order: those that it has itself, then those that the company has added. */
+function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, BlockKind>> = {}) {
+  const { fix_form, customize_table, customize_form } = isJsonMap(form.sub) ? form.sub : {}
+  const build = (entries: unknown, origin: TableOrigin, findKind: (entry: JsonMap) => BlockKind | undefined) =>
+    (Array.isArray(entries) ? entries.filter(isJsonMap) : []).flatMap((entry) => {
+      const kind = findKind(entry)
+      return kind ? [new BillBlock(bill, kind, entry, origin)] : []
+    })
+  return [
+    ...build(fix_form, 'fixed', ({ name }) => kinds[textOf(name)]),
+    ...build(customize_table, 'customTable', customTableBlock),
+    ...build(customize_form, 'customForm', (entry) => customFormBlocks[textOf(entry.customize_form)]),
+  ]
 }
-
-function listFixForms({ sub }: JsonMap) {
-  const forms = isJsonMap(sub) ? sub.fix_form : undefined
-  return Array.isArray(forms) ? forms.filter(isJsonMap) : []
-}
-

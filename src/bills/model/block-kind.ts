@@ -1,9 +1,18 @@
+import type { JsonMap } from '@/core/json'
+import { readSystemOption } from '@/dict/system-options'
+import type { BillBlock } from './bill'
+
 /** What a part of a record is, and where it comes from. The server says which parts there are, in which order. */
 export interface BlockKind {
-  /** `rows`: a list of records; `card`: one record; `files` and `pictures`: attachments; `layout`: only names a form. */
-  readonly look: 'rows' | 'card' | 'files' | 'pictures' | 'layout'
+  /**
+   * `rows`: a list of records; `card`: one record; `cost`: one with what the bill costs and brings in; `comments`: what
+   * people wrote; `files` and `pictures`: attachments; `layout`: only names a form.
+   */
+  readonly look: 'rows' | 'card' | 'cost' | 'comments' | 'files' | 'pictures' | 'layout'
   /** The server path of its records. */
   readonly path?: string
+  /** What a request for them says; otherwise whose they are. */
+  readonly query?: (block: BillBlock, parent?: JsonMap) => JsonMap
   /** The field of its records that keeps the id of the record they belong to. */
   readonly masterKey?: string
   /** The route that a tap on one of its records opens; empty: none. */
@@ -14,6 +23,14 @@ export interface BlockKind {
   readonly formulaKey?: string
   /** Fields that the part doesn't show. */
   readonly hiddenFields?: readonly string[]
+  /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */
+  readonly choices?: Readonly<Record<string, readonly string[]>>
+  /** Whether the company plans its costs, so that the part has a budget, too. */
+  readonly hasBudget?: () => Promise<boolean>
+  /** What belongs to each of its records. */
+  readonly blocks?: Readonly<Record<string, BlockKind>>
+  /** How its records tell to which record of the part above they belong: two fields that hold the same. */
+  readonly link?: { field: string; parentField: string }
 }
 
 /** The goods of a bill. */
@@ -23,18 +40,99 @@ export function productBlock(
   return { look: 'rows', detailRoute: '/Spec/view', ...kind }
 }
 
-/** Parts that look alike wherever they are. */
-export const commonBlocks = {
+/** The files of a record. */
+export const fileBlocks = {
   attachment: { look: 'files' },
   image_info: { look: 'pictures' },
-  head_info: { look: 'card', path: 'common/head-info-data', detailRoute: '/Spec/view' },
-  bill_sum: {
-    look: 'card',
-    path: 'common/bill-sum-data',
-    detailRoute: '/Spec/view',
-    hiddenFields: ['moduleid', 'billid'],
-  },
-  cost: { look: 'card', path: 'common/cost', masterKey: 'contractid' },
-  fee: { look: 'rows', path: 'common/fee', masterKey: 'mainid' },
-  income: { look: 'layout' },
 } satisfies Record<string, BlockKind>
+
+const BUDGET_OPTION = 41
+
+const costChoices = {
+  claimfeetype: ['public.other_deductions', 'public.claim_deduction'],
+  caldiscounttype: [
+    'public.both_count',
+    'public.manual_record_commission',
+    'public.discount_manual',
+    'public.both_recorded_hand',
+  ],
+  calcommtype: [
+    'public.commission_before_discount',
+    'public.commission_after_discount',
+    'public.according_contract',
+  ],
+}
+
+/** What a bill costs. The keys are those by which formulas name its two tables. */
+export function costBlocks(costKey: string, feeKey: string) {
+  return {
+    cost: {
+      look: 'cost',
+      path: 'common/cost',
+      masterKey: 'contractid',
+      formulaKey: costKey,
+      choices: costChoices,
+      hasBudget: async () => (await readSystemOption(BUDGET_OPTION)) === 1,
+    },
+    fee: { look: 'rows', path: 'common/fee', masterKey: 'mainid', formulaKey: feeKey },
+    income: { look: 'layout' },
+  } satisfies Record<string, BlockKind>
+}
+
+export const headInfoBlock: BlockKind = {
+  look: 'card',
+  path: 'common/head-info-data',
+  choices: {
+    tidanheadpeoplekind: [
+      '',
+      'TO ORDER',
+      'TO ORDER OF SHIPPER',
+      'TO ORDER OF OPENBANK',
+      'TO ORDER OF APPLICANT',
+      'TO OPENBANK',
+      'TO APPLICANT',
+      'OTHER',
+    ],
+    tidannotifierkind: [
+      '',
+      'OPENBANK',
+      'OPENBANK AND APPLICANT',
+      'APPLICANT',
+      'APPLICANT  AND OPENBANK',
+      'B/L CONSIGNEE',
+      'OTHER',
+      'SAME AS CONSIGNEE',
+    ],
+    productaddrcertmankind: ['', 'APPLICANT', 'B/L NOTIFY PARTY', 'OTHER'],
+  },
+}
+
+export const billSumBlock: BlockKind = {
+  look: 'card',
+  path: 'common/bill-sum-data',
+  hiddenFields: ['moduleid', 'billid'],
+}
+
+/** What companies add to a form, by the names of the kinds. */
+export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
+  attachment: { look: 'files' },
+  image: { look: 'pictures' },
+  image_type: { look: 'pictures' },
+  declare_sum: { look: 'rows', path: 'common/declare-sum-data', masterKey: 'mainid' },
+  bank_info: { look: 'rows', path: 'common/bank-info-data', masterKey: 'mainid' },
+}
+
+/** A table that a company has added: rows, or one card. */
+export function customTableBlock({ show_mode }: JsonMap): BlockKind {
+  return {
+    look: Number(show_mode) === 1 ? 'rows' : 'card',
+    path: 'customize/data',
+    detailRoute: '/Spec/view',
+    link: { field: '_guid', parentField: 'recguid' },
+    query: ({ bill, entry }) => ({
+      module_id: bill.model.module.module_id,
+      bill_id: bill.id,
+      id: Number(entry.id),
+    }),
+  }
+}

@@ -42,8 +42,10 @@ export interface ListBox {
   box_value: number
 }
 
-export async function loadListBoxes(session: UserSession, moduleId: number) {
-  const rows = await session.loadDataList('box/get', { data: { module_id: moduleId } })
+/** All of a module that the server tells at once, or those below one of them. */
+export async function loadListBoxes(session: UserSession, moduleId: number, parentId?: number) {
+  const data = { module_id: moduleId, ...(parentId !== undefined && { parent_id: parentId }) }
+  const rows = await session.loadDataList('box/get', { data })
   return rows.filter(isJsonMap).map(parseListBox)
 }
 

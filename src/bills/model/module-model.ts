@@ -2,12 +2,11 @@ import type { JsonMap } from '@/core/json'
 import { currentSession, perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
-import { formLayoutService } from '@/forms/layouts/layout-service'
-import { formDefinitions } from '@/forms/structures/form-definitions'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
 import { loadListBoxes, type ListBox } from './list-boxes'
 import type { BillModule } from './module'
+import { TableForms } from './table-forms'
 
 /** Whether returning to a draft needs a right, and whether deleting has rights of its own. */
 const RETURN_RIGHT_OPTION = 402
@@ -51,18 +50,17 @@ export class ModuleModel {
       this.delete_right = rights.delete ?? rights.edit
       this.garbage_right = rights.garbage ?? rights.edit
     }
-    const boxes = loadListBoxes(this.session, module_id)
-    await this.forms.load()
-    this.boxes = await boxes
+    const [boxes] = await Promise.all([
+      (module.loadBoxes ?? loadListBoxes)(this.session, module_id),
+      this.forms.load(),
+    ])
+    this.boxes = boxes
     return this
   }
 
-  /** The fields of one of its forms, and how they lie. */
-  form(formId: number) {
-    return {
-      definitions: formDefinitions(this.session).getCachedTableFields(formId) ?? [],
-      layout: formLayoutService(this.session).findFormLayout(formId),
-    }
+  /** What lists show of a record. */
+  get listForm() {
+    return new TableForms(this.structure, this.session).list
   }
 }
 

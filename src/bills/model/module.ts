@@ -1,7 +1,12 @@
+import type { JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
 import type { BillListPage } from '../list/bill-list-page'
 import type { BillRows } from '../list/bill-rows'
+import type { BillSearchPage } from '../search/bill-search-page'
+import type { BillViewPage } from '../view/bill-view-page'
 import type { ApprovalOperationKind } from './approval-rules'
 import type { BlockKind } from './block-kind'
+import type { ListBox } from './list-boxes'
 
 /** The fields of a module's records that the framework reads, in lower case; empty where a module has none. */
 interface ModuleFieldNames {
@@ -39,14 +44,8 @@ interface ModuleRights {
   return_draft?: number
 }
 
-/** An operation of the approval, with the statuses in which a record offers it: several are joined by ",", none is any. */
-export type ApprovalRow = [
-  kind: ApprovalOperationKind,
-  caption: string,
-  right: number | 'return_draft',
-  approveStatuses: string,
-  execStatuses: string,
-]
+/** An operation of the approval, the right that it needs, and its caption where that isn't the usual one. */
+export type ApprovalRow = [kind: ApprovalOperationKind, right?: number, caption?: string]
 
 export interface ModuleRoutes {
   list: string
@@ -71,8 +70,9 @@ export interface BillModule {
   mainForm: string
   /** By what the approval service knows its records; 0 without one. */
   audit_type: number
-  /** By what the search service knows its records. */
+  /** The number of its search form, and that of its quick search. */
   query_kind: number
+  quick_search_kind: number
   /** The last part of the list's server path. */
   listPath: 'query' | 'batch-get'
   log_catalog_id?: number
@@ -82,15 +82,29 @@ export interface BillModule {
   routes: ModuleRoutes
   /** By the names that the server gives to the parts of a record. A part that isn't here does not show. */
   blocks: Readonly<Record<string, BlockKind>>
+  /** How a request names one of its records; otherwise as "bill_id". */
+  recordQuery?: (id: number) => JsonMap
+  /** Whether the signed-in user may change a record, where that depends on other things than its status. */
+  mayEdit?: (record: JsonMap) => boolean
   /** Fields with an amount, and the one that holds its currency. */
   amounts?: Readonly<Record<string, string>>
+  /** Gets the boxes of the list where the server keeps them elsewhere. */
+  loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[]>
   listPage?: typeof BillListPage
+  searchPage?: typeof BillSearchPage
+  viewPage?: typeof BillViewPage
   /** Its records in lists and searches. */
   rows?: typeof BillRows
 }
 
 type Defaulted =
-  'mainForm' | 'audit_type' | 'query_kind' | 'listPath' | 'log_catalog_id' | 'approval'
+  | 'mainForm'
+  | 'audit_type'
+  | 'query_kind'
+  | 'quick_search_kind'
+  | 'listPath'
+  | 'log_catalog_id'
+  | 'approval'
 
 /** A module with what most have in common. */
 export function defineModule(
@@ -104,6 +118,7 @@ export function defineModule(
     mainForm: 'main',
     audit_type: firstForm,
     query_kind: firstForm,
+    quick_search_kind: module.query_kind ?? firstForm,
     listPath: 'query',
     log_catalog_id: firstForm,
     approval: [],

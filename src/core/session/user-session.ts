@@ -90,6 +90,11 @@ export class UserSession extends ServerRequests {
     return !!this.server && !this.ended
   }
 
+  /** Names what the preferences keep for this user alone. */
+  preferenceKey(...parts: (string | number)[]) {
+    return [this.guid, this.userName, ...parts].join('|')
+  }
+
   /** Whether there is a token that has not expired. */
   get isSessionTokenValid() {
     return this.expiresAfter(Date.now())

@@ -13,18 +13,36 @@ interface RecordView {
   /** The fields of its table; what they don't tell stands in the layout. */
   fields?: readonly FieldDefinition[]
   rewrite?: TextRewriter
+  pairedFields?: PairedFields
 }
+
+/** Fields that show behind the value of another one, such as an amount behind its currency. */
+export type PairedFields = Readonly<Record<string, string>>
 
 export interface ShownField {
   name: string
   caption: string
   text: string
-  /** The picture that the field holds: its key on the server, or its bytes in Base64. */
-  image: string
+  /** The picture that the field holds: its key on the server, its bytes in Base64, or those just taken. */
+  image: string | Uint8Array
+}
+
+/** Those with a place of their own: not what shows in front of another one. */
+export function withoutPartners(entries: readonly FormSetField[], pairedFields: PairedFields = {}) {
+  const partners = Object.values(pairedFields)
+  return entries.filter(({ field_name }) => !partners.includes(field_name))
 }
 
 /** What a layout's place shows of a record. */
-export function showLayoutField(
+export function showLayoutField(view: RecordView, entry: FormSetField): ShownField {
+  const partner = view.pairedFields?.[entry.field_name]
+  const shown = showPlainField(view, entry)
+  if (!partner) return shown
+  const before = showPlainField(view, { ...entry, field_name: partner })
+  return { ...shown, text: `${before.text} ${shown.text}`.trim() }
+}
+
+function showPlainField(
   { data, fields = [], rewrite }: RecordView,
   entry: FormSetField,
 ): ShownField {
@@ -39,7 +57,7 @@ export function showLayoutField(
     name,
     caption: translateServerText(entry.field_caption || name),
     text: rewriteText({ data, rewrite }, name, text),
-    image: isImage ? textOf(value) : '',
+    image: isImage ? imageOf(value) : '',
   }
 }
 
@@ -52,9 +70,11 @@ export function showField({ data, rewrite }: RecordView, field: FieldDefinition)
     name,
     caption: field.label,
     text: rewriteText({ data, rewrite }, name, text),
-    image: field.fieldType === 'ftImage' ? textOf(value) : '',
+    image: field.fieldType === 'ftImage' ? imageOf(value) : '',
   }
 }
+
+const imageOf = (value: unknown) => (value instanceof Uint8Array ? value : textOf(value))
 
 function rewriteText({ data, rewrite }: RecordView, name: string, text: string) {
   return text && rewrite ? (rewrite(text, name, data) ?? '') : text

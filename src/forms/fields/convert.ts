@@ -91,5 +91,6 @@ function readNumber({ field_name }: ValueKind, text: string): FieldValue {
 }
 
 function plainText(value: unknown) {
+  if (typeof value === 'string') return value
   return typeof value === 'bigint' ? value.toString() : textOf(value)
 }

@@ -95,9 +95,7 @@ export class RecordRowModel extends Model {
   applyFormData(data: JsonMap = {}) {
     const record = this.readRecord(data)
     this.data = shallowReactive(record)
-    this.isUnsaved = false
-    for (const key of this.loadedValues.keys()) this.findFormField(key)?.forgetTypedText()
-    this.loadedValues.clear()
+    if (this.isModified) this.forgetChanges()
     for (const key of this.form.dependents) this.findFormField(key)?.findKeysOfCaptions()
   }
 
@@ -198,16 +196,20 @@ export class RecordRowModel extends Model {
     return (this.madeFields[place] = new FormField(reactive(this) as this, definition))
   }
 
+  private forgetChanges() {
+    this.isUnsaved = false
+    for (const key of this.loadedValues.keys()) this.findFormField(key)?.forgetTypedText()
+    this.loadedValues.clear()
+  }
+
   private readRecord(data: JsonMap) {
-    const { definitions, places } = this.form
-    const record: JsonMap = {}
+    const { definitions, places, emptyRecord } = this.form
+    const record: JsonMap = { ...emptyRecord }
+    for (const [key, value] of Object.entries(this.data)) if (places.has(key)) record[key] = value
     for (const name of Object.keys(data)) {
-      const key = name.toLowerCase()
+      const key = toDataKey(name)
       const definition = definitions[places.get(key) ?? -1]
       record[key] = definition ? readFieldValue(definition, data[name]) : data[name]
-    }
-    for (const [key, value] of Object.entries(this.data)) {
-      if (places.has(key) && !(key in record)) record[key] = value
     }
     return record
   }
@@ -237,4 +239,15 @@ function dependsOn({ definition }: FormField, parent: FormField) {
     isFromDictionary &&
     [parent_field_name, parent_dict_field_name].some((own) => own === name || own === `_${name}`)
   )
+}
+
+const dataKeys = new Map<string, string>()
+
+/** The name in lower case. All records of a table have the same names, and each is written anew only once. */
+function toDataKey(name: string) {
+  const known = dataKeys.get(name)
+  if (known !== undefined) return known
+  const key = name.toLowerCase()
+  dataKeys.set(name, key)
+  return key
 }

@@ -66,6 +66,15 @@ class FormDefinitions {
     await this.loadDictionariesOf(formIds)
   }
 
+  /** Makes sure that the fields of a table are here that the company has added to a module. */
+  async loadCustomTableFields(tableId: number, formId: number) {
+    if (!this.definitions.has(formId)) {
+      const data = await this.session.loadDataList('customize/fields', { data: { id: tableId } })
+      this.definitions.set(formId, parseFormDefinition({ data }))
+    }
+    await this.loadDictionariesOf([formId])
+  }
+
   /** One request serves all of them. Those that have failed before are asked for again. */
   private async loadDictionariesOf(formIds: readonly number[]) {
     const fields = formIds.flatMap((id) => this.definitions.get(id)?.fields ?? [])

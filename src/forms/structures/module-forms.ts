@@ -135,7 +135,8 @@ function toRequests(name: string, formIds: unknown[]): FormDefinitionRequest[] {
   return formIds.map((id, style) => ({ form_id: Number(id ?? 0), name, style }))
 }
 
-function customFormIds({ id, customize_form: kind }: JsonMap): number[] {
+/** Of lists, of editors, of details to edit and to view. */
+export function customFormIds({ id, customize_form: kind }: JsonMap): number[] {
   if (!id || kind === 'customize_form') return []
   const base = builtInForms[textOf(kind)]
   return base ? [1, 2, 3, 5].map((n) => Number(`${base * 100 + n}${textOf(id)}`)) : [Number(id)]

@@ -33,7 +33,8 @@ export class ReceivedMails {
   async has(uid: string): Promise<boolean> {
     if (this.known.has(uid)) return true
     const data = { pop_id: this.accountId, uid }
-    const answer = await this.session.getPostData('mail/check-uid', { data })
+    const options = { data, notFoundIsError: false }
+    const answer = await this.session.getPostData('mail/check-uid', options)
     if (answer?.data !== true) return false
     this.known.add(uid)
     return true

@@ -87,6 +87,7 @@ it('goes on behind a mail at which the connection breaks', async () => {
   }
   const port = await listenForTest(lineServer(() => new Broken(mailServer.boxes)))
   await mail.receiving.startMailReceiving([{ ...account, port }])
+  process.stderr.write(JSON.stringify(mail.receiving.lines.filter(({level})=>level==='error').slice(0,3)))
   expect(levels().filter((level) => level === 'error')).toHaveLength(1)
   expect(await subjects('linyue')).toHaveLength(before.length + 19)
 })

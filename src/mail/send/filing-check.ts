@@ -31,10 +31,12 @@ export async function checkRecipientsFiled(
     return false
   }
   if (!rules || (rules.send_limit !== 1 && rules.send_exists_cust === '0')) return true
-  const asked = recipients.filter((address) => !isForcedCopyAddress(rules, address))
+  const asked = recipients
+    .map(extractAngleBracketAddress)
+    .filter((address) => !isForcedCopyAddress(rules, address))
   if (!asked.length) return true
 
-  const found = await mail.runMailSendCheck(rules, asked.map(extractAngleBracketAddress))
+  const found = await mail.runMailSendCheck(rules, asked)
   const emailsOf = (type: number) =>
     found.filter(({ check_type }) => check_type === type).map(({ email }) => email)
   const [unfiled, foreign] = [emailsOf(1), emailsOf(2)]

@@ -27,6 +27,8 @@ export class SentMails {
 
   /** A full device can't keep a mail from being sent. */
   async put(entry: Entry) {
+    // A mail without an id could be told from no other.
+    if (!entry.report.mail_id) return
     await this.store([...(await this.without(entry.report.mail_id)), entry]).catch(debugLog)
   }
 

@@ -10,7 +10,7 @@ export interface EngineAnswer {
 /** The engine in a worker of its own, where it may wait for files without stopping the page. */
 class EngineWorker {
   private readonly worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
-  private answer = (_: EngineAnswer) => {}
+  private answer: (answer: EngineAnswer) => void = () => {}
   private failure: EngineAnswer | undefined
 
   constructor() {

@@ -28,6 +28,11 @@ export function showDialogPanel<Result = unknown>(
   return panels.show({ kind: 'dialog', component, props, options }) as Promise<Result | undefined>
 }
 
+/** Opens a component that slides in from the side, below the title bar. It closes by emitting `close` with the result. */
+export function showSidePanel<Result = unknown>(component: Component, props: object = {}) {
+  return panels.show({ kind: 'side', component, props, options: {} }) as Promise<Result | undefined>
+}
+
 export interface ConfirmOptions {
   yesText?: string
   noText?: string

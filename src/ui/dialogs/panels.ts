@@ -20,7 +20,7 @@ type PanelContent = Pick<Panel, 'kind' | 'component' | 'props' | 'options'>
 /** A component that lies above the page it was opened from. */
 export interface Panel {
   id: number
-  kind: 'dialog' | 'sheet'
+  kind: 'dialog' | 'sheet' | 'side'
   component: Component
   props: object
   options: PanelOptions

@@ -133,7 +133,7 @@ export class PagedRows<Row> extends Model {
     this.pageCounts = { row_count: count, page_count: Math.ceil(count / this.pageSize) }
   }
 
-  private async load(kind: 'more' | 'refresh') {
+  private async load(kind: 'more' | 'refresh'): Promise<void> {
     this.life.abort()
     this.life = new AbortController()
     const { signal } = this.life
@@ -153,7 +153,9 @@ export class PagedRows<Row> extends Model {
     try {
       const page = await this.options.query(request)
       if (signal.aborted) return
-      const gone = startsOver ? 0 : this.pageCounts.row_count - pageCounts.row_count
+      // An answer without rows may count none at all.
+      const counted = !startsOver && pageCounts.row_count > 0
+      const gone = counted ? this.pageCounts.row_count - pageCounts.row_count : 0
       if (gone > 0) {
         // Somebody else took rows out, so what follows now begins on a page that was here before.
         this.covered = Math.max(this.covered - gone, 0)

@@ -18,13 +18,15 @@ public class MainActivity extends BridgeActivity {
 
     /** What the system bars cover of the page. */
     private Insets covered = Insets.NONE;
+    /** What the page asks for. */
+    private int orientation = ActivityInfo.SCREEN_ORIENTATION_UNSPECIFIED;
 
     @Override
     protected void onCreate(Bundle savedInstanceState) {
         registerPlugin(StreamsPlugin.class);
         registerPlugin(DevicePlugin.class);
         super.onCreate(savedInstanceState);
-        chooseOrientation(getResources().getConfiguration());
+        setRequestedOrientation(orientation);
     }
 
     @Override
@@ -36,6 +38,7 @@ public class MainActivity extends BridgeActivity {
         page.getSettings().setLoadWithOverviewMode(true);
         // The window's colour shows until the page has one.
         page.setBackgroundColor(Color.TRANSPARENT);
+        followTextSize(page);
         drawBehindSystemBars(page);
     }
 
@@ -43,16 +46,22 @@ public class MainActivity extends BridgeActivity {
     public void onConfigurationChanged(Configuration configuration) {
         super.onConfigurationChanged(configuration);
         // A folding phone becomes a tablet when it opens.
-        chooseOrientation(configuration);
-        // A web view asks for the system's text size only when it starts.
-        if (bridge != null) bridge.getWebView().getSettings().setTextZoom(Math.round(configuration.fontScale * 100));
+        setRequestedOrientation(orientation);
+        if (bridge != null) followTextSize(bridge.getWebView());
     }
 
-    private void chooseOrientation(Configuration configuration) {
-        boolean isTablet = configuration.smallestScreenWidthDp >= 600;
-        setRequestedOrientation(
-            isTablet ? ActivityInfo.SCREEN_ORIENTATION_UNSPECIFIED : ActivityInfo.SCREEN_ORIENTATION_PORTRAIT
-        );
+    /** A web view alone asks for the system's text size only when it starts, and takes sizes at which no layout holds. */
+    private void followTextSize(WebView page) {
+        float scale = Math.min(getResources().getConfiguration().fontScale, 1.3f);
+        page.getSettings().setTextZoom(Math.round(scale * 100));
+    }
+
+    /** Only tablets turn; a phone stays upright. */
+    @Override
+    public void setRequestedOrientation(int orientation) {
+        this.orientation = orientation;
+        boolean isTablet = getResources().getConfiguration().smallestScreenWidthDp >= 600;
+        super.setRequestedOrientation(isTablet ? orientation : ActivityInfo.SCREEN_ORIENTATION_PORTRAIT);
     }
 
     /** The page reaches below the system bars, but ends above the keyboard. */

@@ -1,0 +1,76 @@
+import { translateServerText } from '@/core/translations'
+import { OptionMenu } from '@/ui/filter-bar/option-menu'
+import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
+import type { BoxType, ListBox } from '../model/list-boxes'
+
+interface BoxMenuOptions {
+  /** Where the preferences keep the box that the user has made the default. */
+  preferenceKey: string
+  /** The list begins with the first box of this kind. */
+  boxType?: BoxType | undefined
+  /** Gets what lies below a box if the server has not told yet. */
+  loadChildren?: (box: ListBox) => Promise<readonly ListBox[]>
+}
+
+const unlistedTypes: readonly BoxType[] = ['bmCustomer', 'bmAuditHis']
+
+/** The boxes of a module's list as a tree, and the one that it shows. */
+export class BoxMenu extends OptionMenu {
+  constructor(
+    private boxes: readonly ListBox[],
+    private readonly menu: BoxMenuOptions,
+  ) {
+    super(toBoxOptions(boxes), menu.preferenceKey)
+    const { boxType = 'bmOperator' } = menu
+    const firstOf = (type: BoxType) => boxes.find(({ box_type }) => box_type === type)
+    const first = this.findOption((firstOf(boxType) ?? boxes[0])?.box_id)
+    const operators = this.findOption(firstOf('bmOperator')?.box_id)
+    if (first) this.select(first)
+    if (operators?.children.length) void this.toggle(operators)
+  }
+
+  get current() {
+    return this.selected && findBox(this.boxes, this.selected)
+  }
+
+  override async toggle(option: OptionTreeNode) {
+    const box = findBox(this.boxes, option)
+    if (box && !option.children.length && this.menu.loadChildren) {
+      const children = await this.menu.loadChildren(box)
+      this.boxes = [...this.boxes, ...children]
+      option.children = toBoxOptions(children)
+      option.hasChild = children.length > 0
+    }
+    await super.toggle(option)
+  }
+
+  protected override toStored(option: OptionTreeNode) {
+    return String(option.value)
+  }
+
+  protected override readStored(text: string) {
+    return Number(text)
+  }
+}
+
+const findBox = (boxes: readonly ListBox[], { value }: OptionTreeNode) =>
+  boxes.find(({ box_id }) => box_id === value)
+
+/** A box whose parent isn't there stands at the top. Whoever looks at his operators' records has no use for searches. */
+function toBoxOptions(boxes: readonly ListBox[]) {
+  const listed = boxes.filter(({ box_type }) => !unlistedTypes.includes(box_type))
+  const ids = new Set(listed.map(({ box_id }) => box_id))
+  const toOptions = (siblings: readonly ListBox[], root?: ListBox): OptionTreeNode[] =>
+    siblings
+      .filter((box) => root?.box_type !== 'bmOperator' || box.box_type !== 'bmQuery')
+      .map((box) => {
+        const below = listed.filter(({ parent_id }) => parent_id === box.box_id)
+        const children = toOptions(below, root ?? box)
+        const hasChild = children.length > 0 || (box.has_child && !below.length)
+        // The root of the user's own searches only holds them.
+        const canSelect = !hasChild || !!root || box.box_type !== 'bmQuery'
+        const name = translateServerText(box.box_name)
+        return createOptionTreeNode({ name, value: box.box_id, canSelect, hasChild, children })
+      })
+  return toOptions(listed.filter(({ parent_id }) => !ids.has(parent_id)))
+}

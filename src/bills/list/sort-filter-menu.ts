@@ -1,0 +1,136 @@
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import type { FieldDefinition } from '@/forms/fields/definition'
+import type { FieldType } from '@/forms/fields/types'
+import { sortSettings, type SortSettings } from './sort-settings'
+
+/** A choice in the menu. */
+export interface SortMenuRow {
+  caption: string
+  isChosen: boolean
+  /** Shown on the field by which the list is sorted. */
+  direction?: 'ascending' | 'descending' | undefined
+  choose: () => void
+}
+
+export interface SortMenuSection {
+  title: string
+  /** A glyph's name. */
+  icon: string
+  rows: readonly SortMenuRow[]
+}
+
+interface SortFieldEntry {
+  field_name: string
+  caption: string
+  fieldType: FieldType
+}
+
+interface SortFilterMenuOptions {
+  /** Names the list's settings. */
+  listKey: string
+  /** By these the list sorts, and filters, as long as the user has chosen no other field. */
+  idField: string
+  dateField: string
+  fields: () => readonly FieldDefinition[]
+}
+
+/** What makes a field's name one that only the system reads. */
+const internalNames = /id|editmode|_|is|status/
+const unsortableTypes: readonly FieldType[] = ['ftBool', 'ftImage', 'ftText']
+const LONGEST_TEXT = 256
+
+/** By what a list is sorted, and which date its date range is about. */
+export class SortFilterMenu extends Model {
+  settings: SortSettings = { sort_field: '', sort_asc: false, date_field: '', show_mode: 'list' }
+  private readonly store = sortSettings(currentSession())
+
+  constructor(private readonly options: SortFilterMenuOptions) {
+    super()
+  }
+
+  get sortField() {
+    return this.settings.sort_field || this.options.idField
+  }
+
+  get dateField() {
+    return this.settings.date_field || this.options.dateField
+  }
+
+  get sections(): SortMenuSection[] {
+    return [this.dateSection, this.sortSection].filter(({ rows }) => rows.length > 0)
+  }
+
+  get dateSection(): SortMenuSection {
+    const dates = this.fields.filter(({ fieldType }) => fieldType === 'ftDateTime')
+    return {
+      title: translateKey('common.filter_date'),
+      icon: 'event',
+      rows: dates.map(({ field_name, label }) => ({
+        caption: label,
+        isChosen: equalsIgnoringCase(field_name, this.dateField),
+        choose: () => this.change({ date_field: field_name }),
+      })),
+    }
+  }
+
+  get sortSection(): SortMenuSection {
+    const { idField } = this.options
+    const entries: SortFieldEntry[] = [
+      { field_name: idField, caption: translateKey('common.sort_default'), fieldType: 'ftString' },
+      ...this.fields
+        .filter(isSortable)
+        .map(({ field_name, label, fieldType }) => ({ field_name, caption: label, fieldType })),
+    ]
+    return {
+      title: translateKey('common.sort_order'),
+      icon: 'sort',
+      rows: entries.map((entry) => {
+        const isChosen = equalsIgnoringCase(entry.field_name, this.sortField)
+        const direction = this.settings.sort_asc ? 'ascending' : 'descending'
+        return {
+          caption: entry.caption,
+          isChosen,
+          direction: isChosen && entry.field_name !== idField ? direction : undefined,
+          choose: () => this.chooseSortEntry(entry, isChosen),
+        }
+      }),
+    }
+  }
+
+  /** What a list's query sends. */
+  toQuery() {
+    const sort = [{ field_name: this.sortField, order: this.settings.sort_asc ? 0 : 1 }]
+    return { sort, date_field: this.dateField }
+  }
+
+  async restore() {
+    this.settings = await this.store.read(this.options.listKey)
+  }
+
+  change(changes: Partial<SortSettings>) {
+    this.settings = { ...this.settings, ...changes }
+    this.store.write(this.options.listKey, this.settings).catch(debugLog)
+  }
+
+  /** The order of the records themselves is always the newest first. A second tap turns any other one round. */
+  private chooseSortEntry({ field_name, fieldType }: SortFieldEntry, isChosen: boolean) {
+    const sort_asc = isChosen ? !this.settings.sort_asc : fieldType !== 'ftDateTime'
+    this.change({
+      sort_field: field_name,
+      sort_asc: field_name !== this.options.idField && sort_asc,
+    })
+  }
+
+  private get fields() {
+    return this.options.fields().filter(({ is_visible }) => is_visible)
+  }
+}
+
+function isSortable({ field_name, fieldType, length }: FieldDefinition) {
+  if (internalNames.test(field_name) || unsortableTypes.includes(fieldType)) return false
+  return fieldType !== 'ftString' || (length !== 1 && length <= LONGEST_TEXT)
+}

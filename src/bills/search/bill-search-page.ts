@@ -1,0 +1,139 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
+import type { PageRequest } from '@/ui/lists/paged-rows'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
+import { BillListPage } from '../list/bill-list-page'
+import type { BillModule } from '../model/module'
+import type { BillSearchRouteArgs } from '../model/route-args'
+import { askForConditions } from './condition-panel'
+import { QueryScheme } from './query-scheme'
+
+/** What a page of results asks the server. */
+export interface BillSearch {
+  path: string
+  query: JsonMap
+  /** What the server calls the first page. */
+  firstPage?: 0 | 1
+}
+
+/** The records of a module that contain a text, or that meet the conditions of a search form. */
+export class BillSearchPage extends BillListPage {
+  /** Those in which a text can be searched. */
+  fields: readonly QuickSearchField[] = []
+  /** What the rows answer; undefined as long as nothing is searched for. */
+  search: BillSearch | undefined
+  /** The conditions by which the rows were found; empty for a text. */
+  conditions: readonly string[] = []
+  /** What the search box begins with. */
+  opening: BillSearchRouteArgs['search']
+  /** Conditions take the place of a text, which the search box then forgets. */
+  boxNumber = 0
+  private scheme: QueryScheme | undefined
+
+  constructor(module: BillModule, search: BillSearchRouteArgs['search'] = {}) {
+    super(module)
+    this.opening = search
+  }
+
+  /** What is shown, and how much there is of it. */
+  get title() {
+    const { row_count } = this.rows.list.pageCounts
+    const count = row_count ? ` (${row_count})` : ''
+    return translateKey(this.module.title) + translateKey('common.search_result') + count
+  }
+
+  /** What leads to the search by conditions. */
+  get advanced(): ActionMenuEntry[] | undefined {
+    const title = translateKey('common.search_advance')
+    return [{ title, action: () => void this.openSearchConditions() }]
+  }
+
+  protected override async load() {
+    const [fields] = await Promise.all([this.loadQuickSearchFields(), super.load()])
+    this.fields = fields
+    const { scheme } = this.opening
+    if (scheme) this.searchByConditions(scheme)
+  }
+
+  protected override createFilters() {
+    return []
+  }
+
+  protected override get keepsChanged() {
+    return true
+  }
+
+  /** A text can be searched without them. */
+  protected async loadQuickSearchFields(): Promise<QuickSearchField[]> {
+    const { module_id, quick_search_kind: query_kind } = this.module
+    const data = { module_id, query_kind }
+    try {
+      const rows = await this.session.loadDataList('query/quick-fields', { data })
+      return rows.filter(isJsonMap).map((row) => ({
+        id: Number(row.id ?? 0),
+        name: textOf(row.field_name),
+        caption: textOf(row.field_caption),
+      }))
+    } catch (error) {
+      debugLog('loadQuickSearchFields: ', error)
+      return []
+    }
+  }
+
+  searchByText(chips: readonly SearchChip[]) {
+    this.conditions = []
+    this.run(chips[0] && this.buildTextSearch(chips, chips[0].text))
+  }
+
+  protected buildTextSearch(chips: readonly SearchChip[], text: string): BillSearch {
+    const { module_name, module_id, quick_search_kind: query_kind } = this.module
+    const data = chips.map(({ field, text: value }) => ({ id: field?.id ?? null, value }))
+    const isByField = chips.some(({ field }) => field)
+    return {
+      path: `${module_name}/quick-query`,
+      query: { module_id, query_kind, ...(isByField ? { data } : { value: text }) },
+      firstPage: 0,
+    }
+  }
+
+  /** The form keeps what was entered, for the next time. */
+  async openSearchConditions() {
+    const scheme = await askForConditions(translateKey(this.module.title), () => this.loadScheme())
+    if (scheme) this.searchByConditions(scheme)
+  }
+
+  private async loadScheme() {
+    const { module_id, quick_search_kind: query_kind } = this.module
+    this.scheme ??= await QueryScheme.load(this.session, { module_id, query_kind })
+    return this.scheme
+  }
+
+  private searchByConditions(scheme: QueryScheme) {
+    this.scheme = scheme
+    this.conditions = scheme.summary
+    this.boxNumber += 1
+    // The form may be changed while further pages of these results are still to come.
+    this.run({ path: `${this.module.module_name}/query`, query: scheme.buildQuery() })
+  }
+
+  private run(search: BillSearch | undefined) {
+    this.opening = {}
+    this.search = search
+    void this.reload()
+  }
+
+  protected override async queryBillList({
+    index,
+    size,
+    signal,
+    pageCounts,
+  }: PageRequest<JsonMap>) {
+    if (!this.search) return []
+    const { path, query, firstPage = 1 } = this.search
+    const data = { ...query, page_size: size, page_index: index - 1 + firstPage }
+    const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
+    return rows.filter(isJsonMap)
+  }
+}

@@ -1,0 +1,197 @@
+import { formatNumberText } from '@/core/decimals'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import type { UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { FieldDefinition } from '@/forms/fields/definition'
+import type { FormField } from '@/forms/fields/form-field'
+import { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { pickDayRange } from './day-range'
+
+/** Names a search form of the server. */
+export interface QuerySchemeSource {
+  module_id: number
+  query_kind: number
+  /** The kind of follow-up that is searched. */
+  track_id?: number
+}
+
+/** What a search by conditions sends beside its page. */
+export type SchemeQuery = ReturnType<QueryScheme['buildQuery']>
+
+/** By the server's numbers: what a condition asks for, whatever its type. */
+const inputModes: Record<number, { dict_name: string } | { data_type: number }> = {
+  1: { dict_name: 'DictUser' },
+  2: { dict_name: 'DictBoolean' },
+  3: { data_type: 0 },
+  4: { dict_name: 'DictOrganize' },
+  9: { dict_name: 'DictCustFast' },
+  10: { dict_name: 'DictInputProduct' },
+}
+
+/** By the server's numbers: days have no time, and what long texts hold is searched for by a short one. */
+const typeChanges: Record<number, JsonMap> = {
+  4: { control_type: 31 },
+  6: { data_type: 1 },
+  7: { data_type: 1 },
+}
+
+/** The server writes defaults as people read them. */
+const flagWords: Record<string, string> = { 是: '1', 否: '0' }
+
+/** The conditions by which records can be searched, as the user has filled them in. */
+export class QueryScheme extends Model {
+  readonly module_id: number
+  readonly query_kind: number
+  /** The conditions are its fields. */
+  readonly row: RecordRowModel
+  /** The conditions for the tables below the records. */
+  readonly sub_detail: readonly QueryScheme[]
+  private readonly id: number
+  private readonly query_detail_id: number
+  /** Of the conditions, in their order. */
+  private readonly ids: readonly number[]
+
+  constructor(map: JsonMap) {
+    super()
+    const conditions = listMaps(map.fields)
+    this.id = Number(map.id ?? 0)
+    this.query_detail_id = Number(map.query_detail_id ?? 0)
+    this.query_kind = Number(map.query_kind ?? 0)
+    this.module_id = Number(map.module_id ?? 0)
+    this.ids = conditions.map(({ id }) => Number(id ?? 0))
+    this.row = new RecordRowModel(0, this.id)
+    if (conditions.length) this.row.rebuildFormFields(readConditions(conditions))
+    this.sub_detail = listMaps(map.sub_detail).map((below) => new QueryScheme(below))
+    this.joinDays()
+  }
+
+  /** Gets a search form with its defaults filled in. */
+  static async load(session: UserSession, { track_id = 0, ...source }: QuerySchemeSource) {
+    const data = { ...source, track_id, scheme_id: 0 }
+    const map = await session.getPostData('query/fields', { data })
+    if (!map) throw new Error(translateKey('common.data_load_error'))
+    const scheme = new QueryScheme(map)
+    const names = scheme.all.flatMap(({ row }) => row.fields.map(({ dict_name }) => dict_name))
+    // The other conditions can be used without them.
+    await dictionaryCache(session).loadDictionaries(names).catch(debugLog)
+    for (const { row } of scheme.all) for (const field of row.fields) fillInDefault(field)
+    return scheme
+  }
+
+  /** Itself and all that lie below it. */
+  get all(): QueryScheme[] {
+    return [this, ...this.sub_detail.flatMap((below) => below.all)]
+  }
+
+  get isEmpty() {
+    return !this.all.some(({ ids }) => ids.length)
+  }
+
+  /** What the user searches for, to be read. */
+  get summary() {
+    return this.all.flatMap(({ row }) =>
+      row.fields
+        .filter((field) => toSentText(field))
+        .map((field) => (field.value === true ? field.label : `${field.label}: ${field.text}`)),
+    )
+  }
+
+  /** Empties all conditions, also those with a default. */
+  reset() {
+    for (const { row } of this.all) for (const field of row.fields) field.setFieldValue(undefined)
+  }
+
+  buildQuery() {
+    return {
+      id: this.id,
+      module_id: this.module_id,
+      query_kind: this.query_kind,
+      scheme_id: 0,
+      fields: this.buildQueryConditionValues(),
+      sub_detail: this.buildSubDetail(),
+    }
+  }
+
+  private buildQueryConditionValues() {
+    return this.row.fields
+      .map((field, place) => ({ id: this.ids[place], value: toSentText(field) }))
+      .filter(({ value }) => value)
+  }
+
+  private buildSubDetail(): JsonMap[] {
+    return this.sub_detail.flatMap((scheme) => {
+      const { id, query_detail_id, query_kind } = scheme
+      const fields = scheme.buildQueryConditionValues()
+      const below = scheme.buildSubDetail()
+      if (!fields.length && !below.length) return []
+      return [
+        { id, query_detail_id, query_kind, fields, ...(below.length && { sub_detail: below }) },
+      ]
+    })
+  }
+
+  /** Two days for one field are the first and the last one. */
+  private joinDays() {
+    const { fields } = this.row
+    for (const [place, from] of fields.entries()) {
+      const to = fields[place + 1]
+      if (from.fieldType !== 'ftDateTime' || to?.field_name !== nameAgain(from.field_name)) continue
+      from.openPicker = to.openPicker = () => pickDayRange(from, to)
+    }
+  }
+}
+
+function readConditions(maps: readonly JsonMap[]) {
+  const values = new Map<string, unknown>()
+  const definitions = maps.map((map) => {
+    let field_name = textOf(map.field_name)
+    while (values.has(field_name.toLowerCase())) field_name = nameAgain(field_name)
+    values.set(field_name.toLowerCase(), map.value)
+    return readCondition({ ...map, field_name })
+  })
+  return { definitions, data: Object.fromEntries(values) }
+}
+
+/** A field can have several conditions, and each keeps its own value. */
+const nameAgain = (name: string) => `${name}+`
+
+function readCondition(map: JsonMap) {
+  const type = Number(map.field_type)
+  const mode = inputModes[Number(map.input_mode)]
+  const isMultiple = ['1', 'true'].includes(textOf(map.is_multi_select))
+  return new FieldDefinition({
+    ...map,
+    data_type: type,
+    is_visible: !['1', 'true'].includes(textOf(map.is_hide)),
+    // Several entries of a dictionary, or a text that can also be scanned.
+    control_type: isMultiple ? 5 : 51,
+    // The server doesn't tell how many decimals a number has.
+    precision: 6,
+    ...(!textOf(map.dict_name) && typeChanges[type]),
+    ...mode,
+  })
+}
+
+function fillInDefault(field: FormField) {
+  const { dictionary, definition } = field
+  const isFlag = definition.fieldType === 'ftBool' || /^dictboolean$/i.test(definition.dict_name)
+  const text = definition.default_value
+  const plain = (isFlag && flagWords[text]) || text
+  const key = dictionary?.savesKeys ? dictionary.getDictionaryKeyByValue(plain) : undefined
+  if (field.value === undefined && plain) field.setFieldValue(key ?? plain)
+}
+
+/** Empty for a condition that doesn't count. A flag that is off does only where it was on from the start. */
+function toSentText({ value, definition }: FormField) {
+  if (value === false) return definition.default_value ? '0' : ''
+  if (value === true) return '1'
+  if (value instanceof Uint8Array || value === undefined) return ''
+  return typeof value === 'number' ? formatNumberText(value) : value
+}
+
+function listMaps(value: unknown) {
+  return Array.isArray(value) ? value.filter(isJsonMap) : []
+}

@@ -1,0 +1,214 @@
+import { textOf, isJsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { findModuleEntry, type ModuleEntry } from '@/modules/registry/catalogue'
+import {
+  getPermittedModuleHandler,
+  hasModuleRight,
+  openModulePage,
+} from '@/modules/registry/module-handlers'
+import { files } from '@/platform/files'
+import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { Page } from '@/ui/page'
+import { openSelectionSheet } from '@/ui/sheets'
+import {
+  FOLLOW_UP_MODULE,
+  groupCaption,
+  makeGroup,
+  placeFollowUps,
+  readGroups,
+  writeGroups,
+  type ModuleGroup,
+} from './module-groups'
+
+const FOLLOW_UPS = 3900
+const AGENDA_TILE = -4
+const AGENDA = 12
+
+/** The user's modules, in groups that he arranges. */
+export class ModuleGridPage extends Page {
+  groups: ModuleGroup[] = []
+  editing = false
+  private followUps: readonly ModuleEntry[] = []
+  private savedText = ''
+  private readonly session = currentSession()
+
+  /** One file for each user and company. */
+  private get fileName() {
+    return `module_group_${this.session.userName}_${this.session.guid}.cfg`
+  }
+
+  protected override async load() {
+    const file = await files.read('documents', this.fileName).catch(() => undefined)
+    this.savedText = (await file?.text()) ?? ''
+    this.restoreGroups()
+    void this.loadFollowUps()
+  }
+
+  /** The other modules are there without waiting for them. */
+  private async loadFollowUps() {
+    if (!hasModuleRight(this.session, FOLLOW_UPS)) return
+    try {
+      const data = { module_id: FOLLOW_UPS }
+      const kinds = await this.session.loadDataList('tracking/configs', { data })
+      this.followUps = kinds.filter(isJsonMap).map(({ track_id, track_name }) => ({
+        module_id: FOLLOW_UP_MODULE + Math.trunc(Number(track_id)),
+        title: textOf(track_name),
+        icon: 'tracking',
+        route: '/tracking/list',
+      }))
+      this.showFollowUps()
+    } catch (error) {
+      debugLog(error)
+    }
+  }
+
+  private showFollowUps() {
+    placeFollowUps(
+      this.groups,
+      this.followUps.map(({ module_id }) => module_id),
+    )
+  }
+
+  /** Drops what was changed since the last save. */
+  private restoreGroups() {
+    this.groups = readGroups(this.savedText)
+    this.savedText = writeGroups(this.groups)
+    this.showFollowUps()
+  }
+
+  private async saveGroups() {
+    const text = writeGroups(this.groups)
+    await files.write('documents', this.fileName, text)
+    this.savedText = text
+  }
+
+  private get moduleGroupsChanged() {
+    return writeGroups(this.groups) !== this.savedText
+  }
+
+  /** The modules of a group that the user may use. */
+  modulesOf(group: ModuleGroup): ModuleEntry[] {
+    return group.modules.flatMap((id) => {
+      const followUp = this.followUps.find(({ module_id }) => module_id === id)
+      if (followUp) return followUp
+      return (hasModuleRight(this.session, id) && findModuleEntry(id)) || []
+    })
+  }
+
+  openModule({ module_id, title, route }: ModuleEntry) {
+    const isFollowUp = module_id > FOLLOW_UP_MODULE
+    return openModulePage(route, isFollowUp ? [module_id - FOLLOW_UP_MODULE, title] : undefined)
+  }
+
+  /** What a long press on a module offers. */
+  menuOf({ module_id }: ModuleEntry): ActionMenuEntry[] {
+    if (this.editing) return []
+    const handler = getPermittedModuleHandler(module_id === AGENDA_TILE ? AGENDA : module_id)
+    const menu: ActionMenuEntry[] = []
+    if (handler?.canQuickSearch) {
+      menu.push({
+        title: translateKey('tracking.search'),
+        icon: 'search',
+        action: () => void handler.openQuickSearch(),
+      })
+    }
+    if (handler?.canAdd) {
+      const title = translateKey('tracking.new')
+      menu.push({ title, icon: 'add', action: () => void handler.add() })
+    }
+    return menu
+  }
+
+  /** Puts a module into the place of another one of its group. */
+  moveModule({ modules }: ModuleGroup, from: ModuleEntry, to: ModuleEntry) {
+    moveTo(modules, from.module_id, to.module_id)
+  }
+
+  moveGroup(from: ModuleGroup, to: ModuleGroup) {
+    moveTo(this.groups, from, to)
+  }
+
+  /** A module without a group waits among the unclassified ones. */
+  removeModuleFromGroup(group: ModuleGroup, { module_id }: ModuleEntry) {
+    group.modules = group.modules.filter((id) => id !== module_id)
+    this.unclassified?.modules.push(module_id)
+  }
+
+  private get unclassified() {
+    return this.groups.find(({ isAllowDelete }) => !isAllowDelete)
+  }
+
+  async openAddModulesSheet(group: ModuleGroup) {
+    const offered = this.unclassified ? this.modulesOf(this.unclassified) : []
+    const items = offered.map(({ module_id, title }) => ({
+      key: `${module_id}`,
+      text: translateKey(title),
+    }))
+    const title = groupCaption(group)
+    const chosen = await openSelectionSheet(items, { title, multiSelect: true })
+    const ids = (chosen ?? []).map(({ key }) => Number(key))
+    if (!this.unclassified || !ids.length) return
+    this.unclassified.modules = this.unclassified.modules.filter((id) => !ids.includes(id))
+    group.modules.push(...ids)
+  }
+
+  async renameGroup(group: ModuleGroup) {
+    const caption = groupCaption(group)
+    const name = await askGroupName(caption)
+    if (name && name !== caption) group.title = name
+  }
+
+  async deleteModuleGroup(group: ModuleGroup) {
+    const answer = await showConfirmDialog(translateKey('public.whether_delete_this_group'))
+    if (answer !== 'yes') return
+    this.unclassified?.modules.push(...group.modules)
+    this.groups = this.groups.filter((other) => other !== group)
+  }
+
+  async addModuleGroup() {
+    const name = await askGroupName()
+    if (!name) return
+    this.groups.push(makeGroup(name))
+    await this.saveGroups()
+    this.editing = true
+  }
+
+  async resetModuleGroups() {
+    const answer = await showConfirmDialog(translateKey('common.reset_description'))
+    if (answer !== 'yes') return
+    await files.remove('documents', this.fileName)
+    await this.start()
+  }
+
+  cancelEditing() {
+    if (this.moduleGroupsChanged) this.restoreGroups()
+    this.editing = false
+  }
+
+  async saveEditing() {
+    if (this.moduleGroupsChanged) {
+      const answer = await showConfirmDialog(translateKey('home.whether_save_changes'))
+      if (answer === 'yes') await this.saveGroups()
+      else this.restoreGroups()
+    }
+    this.editing = false
+  }
+}
+
+function askGroupName(initialText = '') {
+  return showTextInputSheet(translateKey('public.enter_group_name'), {
+    initialText,
+    maximumLines: 1,
+    maximumLength: 20,
+  })
+}
+
+function moveTo<Item>(items: Item[], item: Item, target: Item) {
+  const [from, to] = [items.indexOf(item), items.indexOf(target)]
+  if (from < 0 || to < 0) return
+  items.splice(from, 1)
+  items.splice(to, 0, item)
+}

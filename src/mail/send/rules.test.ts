@@ -1,0 +1,87 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { login, setCurrentSession } from '@/core/session'
+import { panels } from '@/ui/dialogs/panels'
+import { overlay } from '@/ui/overlay'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { mailRules } from '../../../sample-server/data/mail-rules.ts'
+import { parseMailControlSet } from '../accounts/control-set'
+import { mailService } from '../mail-service'
+import type { OutgoingMailMessage } from '../mime/write-mail'
+import { newMailRecord } from '../record/mail-record'
+import { findMatchingApprovalRule } from './approval-rules'
+import { checkRecipientsFiled } from './filing-check'
+
+const server = await connectSampleServer()
+setCurrentSession(await login('demo123', 'demo'))
+
+const answer = (result?: string) => vi.spyOn(panels, 'show').mockResolvedValue(result)
+afterEach(() => {
+  vi.restoreAllMocks()
+  server.disturb('mail/get-control-set')
+})
+
+const mail = {
+  ...newMailRecord(),
+  in_out: '1',
+  account: 'demo@example.com',
+  to_addr: '"A" <a@x.example>; b@y.example',
+  subject: 'Offer for mugs',
+  group_type: 1,
+}
+const message: OutgoingMailMessage = {
+  from: { name: '', address: '' },
+  to: [],
+  cc: [],
+  bcc: [],
+  subject: '',
+  attachments: [{ name: 'Price list.pdf', content: new Blob() }],
+}
+
+it.each([
+  [{ condition: 0 }, true],
+  [{ condition: 0, send_type: '1' }, false],
+  [{ condition: 2, operator: 1, condition_value: 'DEMO@example.com' }, true],
+  [{ condition: 3, condition_value: 'y.example' }, true],
+  [{ condition: 3, operator: 1, condition_value: 'B@y.example' }, true],
+  [{ condition: 3, operator: 1, condition_value: 'y.example' }, false],
+  [{ condition: 10, condition_value: 'offer' }, false],
+  [{ condition: 11, condition_value: '' }, false],
+  [{ condition: 20, condition_value: 'nobody' }, false],
+  [{ condition: 30, condition_value: 'Price' }, true],
+  [{ condition: 40, condition_value: '' }, false],
+  [{ condition: 99 }, false],
+])('the rule %j asks for approval: %s', async (rule, applies) => {
+  const { approval_rules } = parseMailControlSet({ approval_rules: [{ send_type: '0', ...rule }] })
+  expect(Boolean(await findMatchingApprovalRule(approval_rules, mail, message))).toBe(applies)
+  const received = { ...mail, in_out: '0' }
+  expect(await findMatchingApprovalRule(approval_rules, received, message)).toBeUndefined()
+})
+
+it('where the user decides about approval, no later rule does', async () => {
+  const rules = [1, 0].map((condition) => ({ send_type: '0', condition }))
+  const { approval_rules } = parseMailControlSet({ approval_rules: rules })
+  answer('no')
+  expect(await findMatchingApprovalRule(approval_rules, mail, message)).toBeUndefined()
+  answer('yes')
+  expect(await findMatchingApprovalRule(approval_rules, mail, message)).toBe(approval_rules[0])
+})
+
+const strict = { ...mailRules, send_exists_cust: '1', force_cc_addr: 'boss@new.example,,' }
+
+it.each([
+  [mailRules, 'buyer@example.com', undefined, true],
+  [mailRules, 'new@new.example', 'other', true],
+  [mailRules, 'new@new.example', 'cancel', false],
+  [strict, 'new@new.example', 'other', false],
+  [strict, 'Boss <boss@new.example>;BOSS@new.example', undefined, true],
+  [{ ...mailRules, send_exists_cust: '0' }, 'new@new.example', undefined, true],
+  [{ ...mailRules, send_need_sub_note: true }, 'buyer@example.com', undefined, false],
+])('recipients on file or not: %#', async (rules, recipients, chosen, mayGo) => {
+  server.disturb('mail/get-control-set', { body: JSON.stringify({ err_code: 0, result: rules }) })
+  setCurrentSession(await login('demo123', 'demo'))
+  const question = answer(chosen)
+  const asked = await checkRecipientsFiled(mailService(), recipients.split(';'), '')
+  expect(asked).toBe(mayGo)
+  expect(question).toHaveBeenCalledTimes(chosen ? 1 : 0)
+  overlay.hide()
+})
