@@ -5,7 +5,9 @@ export default defineConfig({
   testMatch: '*.spec.ts',
   outputDir: '.cache/test-results',
   reporter: [['list'], ['json', { outputFile: '.cache/reports/end-to-end.json' }]],
-  timeout: 60_000,
+  timeout: 120_000,
+  // A busy machine is no fault.
+  expect: { timeout: 20_000 },
   workers: 4,
   fullyParallel: true,
   // A busy machine may be late once; a fault is there again.

@@ -80,9 +80,11 @@ export class SampleServer {
     private handlers: Map<string, Handler>,
   ) {
     this.http.on('upgrade', (request, socket, head) =>
-      this.sockets.handleUpgrade(request, socket, head, (client) =>
-        client.on('error', console.error),
-      ),
+      this.sockets.handleUpgrade(request, socket, head, (client) => {
+        client.on('error', console.error)
+        const { user } = this.store.findCaller(tokenOf(request))
+        this.store.chat.connect(user, client, languageOf(request))
+      }),
     )
   }
 

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
 import { ModuleRecords } from './bills/records.ts'
 import { Refusal } from './calls.ts'
+import { Chat } from './chat/chat.ts'
 import { deviceBindings } from './data/devices.ts'
 import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
@@ -85,6 +86,7 @@ export class Store {
   readonly accounts = new Map(users.map((user) => [user.code, new Account(user)]))
   readonly files = new Map<string, StoredFile>()
   readonly mail = new MailArchive(this.files)
+  readonly chat = new Chat(this.accounts, this.files)
   readonly feedback: Feedback[] = []
   readonly approvalLog: ApprovalLogEntry[] = []
   readonly operationLog: OperationLogEntry[] = []

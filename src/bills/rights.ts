@@ -1,5 +1,8 @@
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import type { BoxType } from './model/list-boxes'
+import type { ModuleModel } from './model/module-model'
 
 /**
  * Whether the signed-in user holds a right, for his own records or those of an owner. 0 is a right that everybody has,
@@ -16,4 +19,25 @@ export function hasUserRight(code: number | undefined, owner = '') {
   if (!managed || manageType === 'umtNone') return false
   if (manageType === 'umtAll' || manageType === 'umtDepart') return isHeld
   return Object.values(managed.modules).some((codes) => Array.isArray(codes) && codes.includes(code))
+}
+
+/** Whether the signed-in user may change a record as it stands now; otherwise he may look at it. */
+export function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
+  const { rights, fields, mayEdit } = module
+  if (mayEdit) return mayEdit(record)
+  if (!['', '0'].includes(textOf(record.status)) || !hasUserRight(rights.edit)) return false
+
+  const approval = textOf(record[fields.approve_status])
+  const progress = textOf(record[fields.exec_status])
+  const box = boxes.find(
+    ({ approveStatuses, execStatuses }) =>
+      approveStatuses.includes(approval) && execStatuses.includes(progress),
+  )
+  const needed: Partial<Record<BoxType, number | undefined>> = {
+    bmDraft: rights.edit,
+    bmUnAudit: rights.edit_unaudited,
+    bmAudit: rights.edit_audited,
+    bmExec: rights.edit_audited,
+  }
+  return hasUserRight(box && needed[box.box_type])
 }

@@ -1,4 +1,5 @@
 import type { BillModule, ModuleRoutes } from '@/bills/model/module'
+import { BillViewRouteArgs } from '@/bills/model/route-args'
 import type { PageRoute, PageRoutes } from '@/ui/page-stack/pages'
 import { billModuleEntry } from './registry/catalogue'
 import { modulePage } from './registry/module-pages'
@@ -14,6 +15,7 @@ const modules: Record<number, () => Promise<{ default: BillModule }>> = {
 /** The framework's pages: each module has them under its own routes. */
 const modulePages: readonly (PageRoute & { kind: keyof ModuleRoutes })[] = [
   { kind: 'list', page: () => import('@/bills/list/BillListPage.vue') },
+  { kind: 'view', page: () => import('@/bills/view/BillViewPage.vue'), args: BillViewRouteArgs },
   { kind: 'quick_search', page: () => import('@/bills/search/BillSearchPage.vue') },
   { kind: 'search_result', page: () => import('@/bills/search/BillSearchPage.vue') },
 ]

@@ -101,7 +101,7 @@ export class BillListPage extends Page {
   }
 
   /** Where a list asks that was opened for a warning. */
-  protected readonly warningPath = 'workspace/get-warning'
+  protected readonly warningPath: string = 'workspace/get-warning'
 
   protected async queryBillList({ index, size, signal, pageCounts }: Query) {
     const { module, options } = this

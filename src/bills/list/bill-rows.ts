@@ -22,6 +22,8 @@ interface BillRowsOptions {
   query: PagedRowsOptions<JsonMap>['query']
   /** Whether a record still belongs here after an operation has changed where it stands; otherwise it does. */
   keepsChanged?: () => boolean
+  /** Hears of it, too, when an operation has changed where records stand. */
+  listener?: RecordListener
 }
 
 /** Records of a module as its list and its searches show them, and what can be done with each. */
@@ -145,7 +147,9 @@ export class BillRows extends Model implements RecordListener {
     )
   }
 
-  onRowsChanged(ids: readonly number[], { rows = [], removed = false }: RowsChange) {
+  onRowsChanged(ids: readonly number[], change: RowsChange) {
+    this.options.listener?.onRowsChanged(ids, change)
+    const { rows = [], removed = false } = change
     if (removed || this.options.keepsChanged?.() === false) return this.list.removeRows(ids)
     for (const row of rows) this.onRecordSaved(this.idOf(row), row)
   }

@@ -1,4 +1,4 @@
-import { translateServerText } from '@/core/translations'
+import { localizeServerText } from '@/core/translations'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
 import type { BoxType, ListBox } from '../model/list-boxes'
@@ -69,7 +69,7 @@ function toBoxOptions(boxes: readonly ListBox[]) {
         const hasChild = children.length > 0 || (box.has_child && !below.length)
         // The root of the user's own searches only holds them.
         const canSelect = !hasChild || !!root || box.box_type !== 'bmQuery'
-        const name = translateServerText(box.box_name)
+        const name = localizeServerText(box.box_name)
         return createOptionTreeNode({ name, value: box.box_id, canSelect, hasChild, children })
       })
   return toOptions(listed.filter(({ parent_id }) => !ids.has(parent_id)))

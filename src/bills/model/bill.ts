@@ -1,7 +1,8 @@
+import { markRaw } from 'vue'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
-import { translateKey, translateServerText } from '@/core/translations'
+import { translateKey, localizeServerText } from '@/core/translations'
 import { RowModels } from '@/forms/record-row/row-models'
 import { customFormBlocks, customTableBlock, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
@@ -19,7 +20,8 @@ export class BillBlock extends Model {
   /** What belongs to each of its records. */
   readonly childBlocks: readonly BillBlock[]
   readonly table: RowModels
-  private loading: Promise<void> | undefined
+  /** By what they asked for. */
+  private readonly loads = markRaw(new Map<string, Promise<void>>())
 
   constructor(
     readonly bill: Bill,
@@ -31,7 +33,8 @@ export class BillBlock extends Model {
     super()
     const { customize_form, customize_table, id_field_name, edit_visible, detail_visible } = entry
     this.name = textOf(entry.name ?? customize_form ?? customize_table)
-    this.keyField = textOf(id_field_name).toLowerCase() || (origin === 'customTable' ? 'propertyid' : 'id')
+    this.keyField =
+      textOf(id_field_name).toLowerCase() || (origin === 'customTable' ? 'propertyid' : 'id')
     this.catalog_id = Number(entry.catalog_id ?? 0)
     this.forms = new TableForms(entry, bill.session, origin)
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
@@ -43,12 +46,12 @@ export class BillBlock extends Model {
   get caption() {
     const { caption, form_desc, customize_table } = this.entry
     const own = textOf(caption) || textOf(form_desc) || textOf(customize_table)
-    return translateServerText(own) || translateKey(fallbackCaptions[this.kind.look] ?? '')
+    return localizeServerText(own) || translateKey(fallbackCaptions[this.kind.look] ?? '')
   }
 
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
-    return translateServerText(textOf(this.entry.caption_detail)) || this.caption
+    return localizeServerText(textOf(this.entry.caption_detail)) || this.caption
   }
 
   /** Its records as they are now, or those that belong to one of the part above. */
@@ -56,34 +59,46 @@ export class BillBlock extends Model {
     const { link } = this.kind
     const records = [...this.table.rows.values()].map(({ data }) => data)
     if (!parent || !link) return records
-    return records.filter((record) => textOf(record[link.field]) === textOf(parent[link.parentField]))
+    return records.filter(
+      (record) => textOf(record[link.field]) === textOf(parent[link.parentField]),
+    )
   }
 
-  /** Gets its records, once. After a failure the next call tries again. */
-  load() {
-    this.loading ??= this.fetchRecords().catch((error: unknown) => {
-      this.loading = undefined
+  /** Gets its records, or those of one of the part above, once. After a failure the next call tries again. */
+  load(parent?: JsonMap) {
+    const data = this.buildQuery(parent)
+    const key = JSON.stringify(data)
+    const known = this.loads.get(key)
+    if (known) return known
+    const load = this.fetchRecords(data).catch((error: unknown) => {
+      this.loads.delete(key)
       throw error
     })
-    return this.loading
+    this.loads.set(key, load)
+    return load
   }
 
   /** Gets its records anew, and with them the record itself, which sums them up. */
-  async reload() {
-    this.loading = undefined
-    await Promise.all([this.load(), this.bill.load()])
+  async reload(parent?: JsonMap) {
+    this.loads.clear()
+    await Promise.all([this.load(parent), this.bill.load()])
   }
 
-  private async fetchRecords() {
-    const { bill, kind } = this
+  private buildQuery(parent?: JsonMap) {
+    const { id, model } = this.bill
+    return this.kind.query?.(this, parent) ?? { bill_id: id, module_id: model.module.module_id }
+  }
+
+  private async fetchRecords(data: JsonMap) {
+    const { bill, kind, table } = this
     if (!kind.path || bill.id <= 0) return
-    const { module_id } = bill.model.module
-    const data = kind.query?.(this) ?? { bill_id: bill.id, module_id }
-    const [records] = await Promise.all([
+    const [answer] = await Promise.all([
       bill.session.loadDataList(kind.path, { data }),
       this.forms.load(),
     ])
-    this.table.loadRows(records.filter(isJsonMap))
+    const records = answer.filter(isJsonMap)
+    if (this.loads.size > 1) for (const record of records) table.putRowFromMap(record)
+    else table.loadRows(records)
   }
 }
 
@@ -142,7 +157,11 @@ function makeTable(forms: TableForms, keyField: string) {
 /** The parts below a form, in the server's order: those that it has itself, then those that the company has added. */
 function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, BlockKind>> = {}) {
   const { fix_form, customize_table, customize_form } = isJsonMap(form.sub) ? form.sub : {}
-  const build = (entries: unknown, origin: TableOrigin, findKind: (entry: JsonMap) => BlockKind | undefined) =>
+  const build = (
+    entries: unknown,
+    origin: TableOrigin,
+    findKind: (entry: JsonMap) => BlockKind | undefined,
+  ) =>
     (Array.isArray(entries) ? entries.filter(isJsonMap) : []).flatMap((entry) => {
       const kind = findKind(entry)
       return kind ? [new BillBlock(bill, kind, entry, origin)] : []
@@ -150,6 +169,10 @@ function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, B
   return [
     ...build(fix_form, 'fixed', ({ name }) => kinds[textOf(name)]),
     ...build(customize_table, 'customTable', customTableBlock),
-    ...build(customize_form, 'customForm', (entry) => customFormBlocks[textOf(entry.customize_form)]),
+    ...build(
+      customize_form,
+      'customForm',
+      (entry) => customFormBlocks[textOf(entry.customize_form)],
+    ),
   ]
 }

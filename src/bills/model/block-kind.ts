@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { readSystemOption } from '@/dict/system-options'
+import type { TextRewriter } from '@/forms/display/shown-field'
 import type { BillBlock } from './bill'
 
 /** What a part of a record is, and where it comes from. The server says which parts there are, in which order. */
@@ -25,6 +26,8 @@ export interface BlockKind {
   readonly hiddenFields?: readonly string[]
   /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */
   readonly choices?: Readonly<Record<string, readonly string[]>>
+  /** Changes what is shown of its values, to hide a part of them for example. */
+  readonly rewrite?: TextRewriter
   /** Whether the company plans its costs, so that the part has a budget, too. */
   readonly hasBudget?: () => Promise<boolean>
   /** What belongs to each of its records. */

@@ -1,8 +1,13 @@
 import type { JsonMap } from '@/core/json'
 import type { QueryScheme } from '../search/query-scheme'
+import type { BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
 
-/** What a page of a record tells the list that opened it. */
+/**
+ * Who opened a page of records and wants to know what became of them. A list hands itself to the page that shows one of
+ * its records, that page hands itself to the page that edits it; each passes on what it hears to its own opener and then
+ * shows what the server has now. So whoever changes a record tells it once, and nobody looks for the pages below.
+ */
 export interface RecordListener {
   /**
    * An operation has changed where the records stand: their new rows, as far as the server told them, show or leave the
@@ -12,7 +17,10 @@ export interface RecordListener {
     ids: readonly number[],
     change: { rows?: readonly JsonMap[]; removed?: boolean },
   ): void
-  /** A record was saved; the values are those of its row that are known to have changed. */
+  /**
+   * A record was saved, perhaps a new one. The values, under the names of its fields in lower case, are those that are
+   * known to have changed; a list puts them into its row.
+   */
   onRecordSaved(id: number, values: JsonMap): void
 }
 
@@ -20,7 +28,31 @@ export interface RecordListener {
 export class BillViewRouteArgs {
   constructor(
     readonly billId: number,
-    readonly list?: RecordListener,
+    readonly opener?: RecordListener,
+  ) {}
+}
+
+/** Opens a record to edit it, or to look at all of its fields if the user may not edit it. */
+export class BillEditRouteArgs {
+  constructor(
+    readonly billId: number,
+    readonly opener?: RecordListener,
+  ) {}
+}
+
+/** Opens one of the records that a part of a bill consists of. */
+export class BlockRowRouteArgs {
+  constructor(
+    readonly block: BillBlock,
+    readonly rowId: number,
+  ) {}
+}
+
+/** Opens what has happened in the approval of a record. */
+export class ApprovalLogRouteArgs {
+  constructor(
+    readonly approvalType: number,
+    readonly billId: number,
   ) {}
 }
 

@@ -65,5 +65,7 @@ function readFormIds(entry: JsonMap, origin: TableOrigin) {
   if (origin === 'customForm') return customFormIds(entry)
   if (origin === 'customTable') return [1, 2, 3, 4].map((n) => Number(entry.id) * 100 + n)
   const { form_id, form_id_edit, form_id_detail, form_id_detail_view } = entry
-  return [form_id, form_id_edit, form_id_detail, form_id_detail_view].map((id) => Number(textOf(id)))
+  return [form_id, form_id_edit, form_id_detail, form_id_detail_view].map((id) =>
+    Number(textOf(id)),
+  )
 }

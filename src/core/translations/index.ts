@@ -3,7 +3,7 @@ export {
   isTranslationPackListEmpty,
   loadTranslationPacks,
   setServerTranslationPacks,
-  translateServerText,
+  localizeServerText,
 } from './packs'
 export {
   loadLocalization,

@@ -28,7 +28,7 @@ export function setServerTranslationPacks(packs: readonly unknown[]) {
 }
 
 /** A caption that the server sends in Chinese, in the language in use. */
-export function translateServerText(text: string): string {
+export function localizeServerText(text: string): string {
   if (locale.languageCode !== 'en') return text
   const key = captionKey(text)
   return captions.ofServer.get(key) || captions.packaged.get(key) || text

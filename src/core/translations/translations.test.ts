@@ -96,14 +96,14 @@ test('values fill a text at their places', () => {
 })
 
 test("captions of the server are shown in English, the server's own words first", async () => {
-  const { loadLocalization, loadTranslationPacks, setServerTranslationPacks, translateServerText } =
+  const { loadLocalization, loadTranslationPacks, setServerTranslationPacks, localizeServerText } =
     translations
   packagedFiles['packages/zarn_common/locale/i18n.json'] = [
     { zh: '中国', en: 'packaged' },
     { zh: 'HS编码', en: 'HS code' },
   ]
   await loadTranslationPacks()
-  const captions = () => ['中国', ' hs编码', '别的', ''].map((text) => translateServerText(text))
+  const captions = () => ['中国', ' hs编码', '别的', ''].map((text) => localizeServerText(text))
   setServerTranslationPacks([{ zh: '中国', en: 'China' }, { zh: '货号' }])
   expect(captions()).toEqual(['中国', ' hs编码', '别的', ''])
   await loadLocalization(english)
@@ -117,7 +117,7 @@ test('without a server the packaged captions serve, and a broken file is tried a
     isTranslationPackListEmpty,
     loadLocalization,
     loadTranslationPacks,
-    translateServerText,
+    localizeServerText,
   } = translations
   await loadLocalization(english)
   const file = 'packages/zarn_common/locale/i18n.json'
@@ -126,5 +126,5 @@ test('without a server the packaged captions serve, and a broken file is tried a
   expect(isTranslationPackListEmpty()).toBe(true)
   packagedFiles[file] = [{ zh: '货号', en: 'Item no.' }]
   await loadTranslationPacks()
-  expect(translateServerText('货号')).toBe('Item no.')
+  expect(localizeServerText('货号')).toBe('Item no.')
 })

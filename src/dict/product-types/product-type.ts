@@ -1,4 +1,4 @@
-import { formatText, translateServerText } from '@/core/translations'
+import { formatText, localizeServerText } from '@/core/translations'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -96,7 +96,7 @@ export function parseQueryBoxRow(row: JsonMap, place: Place): ProductType {
 }
 
 export function parseCustomerTypeRow(row: JsonMap, level: number): ProductType {
-  const name = translateServerText(textOf(row.typename))
+  const name = localizeServerText(textOf(row.typename))
   return {
     ...makeType({ typeKind: 'tkCustomerType', level }, name),
     productTypeId: Number(row.id ?? 0),

@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { translateServerText } from '@/core/translations'
+import { localizeServerText } from '@/core/translations'
 import type { FieldDefinition } from '../fields/definition'
 import type { FormSetField } from '../layouts/form-layout'
 import { formatFieldValueForDisplay, formatLayoutFieldValue } from './field-value'
@@ -55,7 +55,7 @@ function showPlainField(
   const isImage = field ? field.fieldType === 'ftImage' : entry.field_type === 'image'
   return {
     name,
-    caption: translateServerText(entry.field_caption || name),
+    caption: localizeServerText(entry.field_caption || name),
     text: rewriteText({ data, rewrite }, name, text),
     image: isImage ? imageOf(value) : '',
   }

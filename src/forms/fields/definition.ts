@@ -1,7 +1,7 @@
 import { markRaw } from 'vue'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { logMessage } from '@/core/log'
-import { translateServerText } from '@/core/translations'
+import { localizeServerText } from '@/core/translations'
 import {
   controlTypes,
   editorTypes,
@@ -120,7 +120,7 @@ export class FieldDefinition {
   /** The caption in the language in use, with the unit of percentages. */
   get label(): string {
     const unit = this.fieldType === 'ftFloat' ? units[this.dataType] : undefined
-    return translateServerText(this.field_caption) + (unit ?? '')
+    return localizeServerText(this.field_caption) + (unit ?? '')
   }
 
   /** Whether its value is chosen. Numbers and dates with a dictionary are typed, and show its captions in lists only. */

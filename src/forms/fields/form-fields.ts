@@ -1,3 +1,4 @@
+import { markRaw } from 'vue'
 import type { JsonMap } from '@/core/json'
 import type { FormSetField } from '../layouts/form-layout'
 import type { FieldDefinition } from './definition'
@@ -26,12 +27,12 @@ export function arrangeFields(
   const ordered = layout?.length ? layOut(definitions, layout) : definitions
   const names = ordered.map(({ dataKey }, place) => [dataKey, place] as const)
   // Of several fields with one name the first counts, and so it is put in last.
-  const fields = {
+  const fields = markRaw({
     definitions: ordered,
     places: new Map(names.toReversed()),
     dependents: ordered.filter(dependsOnField).map(({ dataKey }) => dataKey),
     emptyRecord: Object.fromEntries(ordered.map(({ dataKey }) => [dataKey, undefined])),
-  }
+  })
   arranged.set(definitions, { layout, fields })
   return fields
 }

@@ -1,4 +1,4 @@
-import { translateServerText } from '@/core/translations'
+import { localizeServerText } from '@/core/translations'
 import { screenSize } from '@/ui/theme/screen-size'
 import type { FormLayout, FormSetField } from './form-layout'
 
@@ -19,7 +19,7 @@ export function arrangeLayout(layout: FormLayout): { columns: number; groups: La
   return {
     columns: isPhone ? 1 : Math.max(0, ...layout.fields.map(({ col_id }) => col_id)) + 1,
     groups: [...layout.groups].map(([name, entries]) => ({
-      name: translateServerText(name),
+      name: localizeServerText(name),
       cells: isPhone ? entries.map((entry) => ({ entry })) : placeInColumns(entries),
     })),
   }

@@ -207,7 +207,7 @@ export class RecordRowModel extends Model {
     const record: JsonMap = { ...emptyRecord }
     for (const [key, value] of Object.entries(this.data)) if (places.has(key)) record[key] = value
     for (const name of Object.keys(data)) {
-      const key = toDataKey(name)
+      const key = name.toLowerCase()
       const definition = definitions[places.get(key) ?? -1]
       record[key] = definition ? readFieldValue(definition, data[name]) : data[name]
     }
@@ -239,15 +239,4 @@ function dependsOn({ definition }: FormField, parent: FormField) {
     isFromDictionary &&
     [parent_field_name, parent_dict_field_name].some((own) => own === name || own === `_${name}`)
   )
-}
-
-const dataKeys = new Map<string, string>()
-
-/** The name in lower case. All records of a table have the same names, and each is written anew only once. */
-function toDataKey(name: string) {
-  const known = dataKeys.get(name)
-  if (known !== undefined) return known
-  const key = name.toLowerCase()
-  dataKeys.set(name, key)
-  return key
 }

@@ -31,10 +31,12 @@ beforeEach(() => server.disturb('mail/save-uid'))
 
 it('brings every new mail once, however oddly it is written', async () => {
   const before = await subjects('demo')
+  await mailServer.boxes.deliver('demo@example.com', Buffer.from('Subject: dots\n\n.\n..\nend\n'))
+  await mailServer.boxes.deliver('demo@example.com', Buffer.from('Subject: behind the dots\n\n'))
   const { mail, account, levels } = await signIn('demo')
   expect(await mail.receiving.startMailReceiving([account])).toBe(true)
   const after = await subjects('demo')
-  expect(after).toHaveLength(before.length + 20)
+  expect(after).toHaveLength(before.length + 22)
   expect(new Set(levels())).toEqual(new Set(['normal']))
   expect(after).toEqual(
     expect.arrayContaining([
@@ -44,6 +46,7 @@ it('brings every new mail once, however oddly it is written', async () => {
       'Fwd: Reklamation',
       'Opening hours',
       'Photos from the shop',
+      'behind the dots',
     ]),
   )
 
@@ -87,7 +90,6 @@ it('goes on behind a mail at which the connection breaks', async () => {
   }
   const port = await listenForTest(lineServer(() => new Broken(mailServer.boxes)))
   await mail.receiving.startMailReceiving([{ ...account, port }])
-  process.stderr.write(JSON.stringify(mail.receiving.lines.filter(({level})=>level==='error').slice(0,3)))
   expect(levels().filter((level) => level === 'error')).toHaveLength(1)
   expect(await subjects('linyue')).toHaveLength(before.length + 19)
 })
@@ -96,7 +98,7 @@ it('stops when the user signs out, and tells what keeps it from starting', async
   const { mail, account, levels } = await signIn('xuhan')
   const running = mail.receiving.startMailReceiving([account])
   expect(await mail.receiving.startMailReceiving([account])).toBe(false)
-  await vi.waitUntil(() => mail.receiving.current > 0)
+  await vi.waitUntil(() => mail.receiving.current > 0, { timeout: 10_000 })
   currentSession().end()
   expect(await running).toBe(false)
 

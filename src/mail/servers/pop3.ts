@@ -10,6 +10,8 @@ import {
 import type { ListedMail, Mailbox } from './mailbox'
 
 const DOT = 46
+/** A carriage return or, from servers that leave it out, the line feed itself. */
+const LINE_ENDS = [13, 10]
 
 /** Opens a mailbox over POP3; the oldest mail comes first. */
 export async function openPop3Mailbox(
@@ -85,7 +87,8 @@ class Pop3Client {
   async answer() {
     const line = await this.connection.line()
     const [, status, words] = /^(\+OK|-ERR) ?(.*)/i.exec(line) ?? []
-    if (status?.toUpperCase() !== '+OK') throw new MailServerError('refused', words)
+    if (!status) throw new MailServerError('closed')
+    if (status.startsWith('-')) throw new MailServerError('refused', words)
     return words
   }
 
@@ -115,8 +118,8 @@ class Pop3Client {
     for (;;) {
       const line = await this.connection.lineBytes()
       if (line[0] !== DOT) lines.push(line)
-      else if (line.length > 3) lines.push(line.subarray(1))
-      else return joinBytes(lines)
+      else if (LINE_ENDS.includes(line[1] ?? 0)) return joinBytes(lines)
+      else lines.push(line.subarray(1))
     }
   }
 }

@@ -1,5 +1,5 @@
 import { currentSession, type UserSession } from '@/core/session'
-import { translateKey, translateServerText } from '@/core/translations'
+import { translateKey, localizeServerText } from '@/core/translations'
 import { BillListRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
 import { showInfoToast } from '@/ui/overlay'
@@ -73,7 +73,7 @@ class BillModuleHandler extends ModuleEntryHandler {
   override async openTodoItem(item?: TodoItem) {
     const { module_id, approvals, route } = this.entry
     if (approvals) {
-      const caption = translateServerText(item?.label ?? approvals)
+      const caption = localizeServerText(item?.label ?? approvals)
       const args = new ApprovalListArgs(module_id, module_id * 100 + 1, caption)
       await openModulePage('/approval/common/list', args)
     } else {

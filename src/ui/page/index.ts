@@ -1,6 +1,7 @@
 import { onUnmounted } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
+import { showErrorToast } from '@/ui/overlay'
 
 type LoadState = 'loading' | 'ready' | 'failed'
 
@@ -8,6 +9,7 @@ type LoadState = 'loading' | 'ready' | 'failed'
 export abstract class Page extends Model {
   loadState: LoadState = 'loading'
   loadError = ''
+  refreshing = false
   private readonly life = new AbortController()
 
   /** Handed to requests that nobody needs once the page has closed. */
@@ -35,6 +37,19 @@ export abstract class Page extends Model {
       this.loadState = 'failed'
       void logMessage(this.loadError, error instanceof Error ? error.stack : undefined)
     }
+  }
+
+  /** Gets it anew; what is there stays until then, and also after a failure. */
+  async refresh() {
+    this.refreshing = true
+    try {
+      await this.load()
+    } catch (error) {
+      debugLog(error)
+      const message = error instanceof Error ? error.message : String(error)
+      if (message && !this.closed) showErrorToast(message)
+    }
+    this.refreshing = false
   }
 
   /** Runs when the page has left the screen for good. */

@@ -1,0 +1,45 @@
+import type { JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import { showWarningToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import type { BillBlock } from '../model/bill'
+import { BillViewRouteArgs, BlockRowRouteArgs } from '../model/route-args'
+
+const PRODUCT_MODULE = 501
+
+/** The records of a part as a list: all at once, since the server keeps them so. */
+export function listBlockRows(block: BillBlock, parent?: JsonMap) {
+  const { detailRoute } = block.kind
+  const idOf = (row: JsonMap) => Number(row[block.keyField] ?? 0)
+  const open = (row: JsonMap) =>
+    detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row)))
+  const showProduct = (row: JsonMap) => ({
+    title: translateKey('common.show_product'),
+    action: () => openRowProduct(row),
+  })
+  let isFirst = true
+  return new PagedRows<JsonMap>({
+    rowKey: idOf,
+    pageSize: Infinity,
+    async query() {
+      await (isFirst ? block.load(parent) : block.reload(parent))
+      isFirst = false
+      return block.recordsOf(parent)
+    },
+    ...(detailRoute && { open }),
+    ...(leadsToProducts(block) && { rowActions: (row) => [showProduct(row)] }),
+  })
+}
+
+/** Whether its records are goods that the user may look up. */
+export function leadsToProducts({ kind }: BillBlock) {
+  return !!kind.productImageKind && currentSession().modules.includes(PRODUCT_MODULE)
+}
+
+export async function openRowProduct({ productid }: JsonMap) {
+  const id = Number(productid ?? 0)
+  if (id > 0) await pages.push('/product/view', new BillViewRouteArgs(id))
+  else showWarningToast(translateKey('product.product_not_in_library'))
+}

@@ -1,0 +1,113 @@
+import { currentSession } from '@/core/session'
+import { translateKey, localizeServerText } from '@/core/translations'
+import { textOf, type JsonMap } from '@/core/json'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { Page } from '@/ui/page'
+import { pages } from '@/ui/page-stack/pages'
+import { BillRows } from '../list/bill-rows'
+import { Bill } from '../model/bill'
+import type { BillModule } from '../model/module'
+import { getOrCreateModuleModel } from '../model/module-model'
+import { BillEditRouteArgs, type BillViewRouteArgs, type RecordListener } from '../model/route-args'
+import { mayEditRecord } from '../rights'
+
+type RowsChange = Parameters<RecordListener['onRowsChanged']>[1]
+
+/** One record with all its parts, to read. What a module does otherwise, its own page class overrides. */
+export class BillViewPage extends Page implements RecordListener {
+  /** Counts how often the record was got: its parts are then got anew, too. */
+  generation = 0
+  protected readonly session = currentSession()
+  private shown: { bill: Bill; rows: BillRows } | undefined
+
+  constructor(
+    readonly module: BillModule,
+    protected readonly args: BillViewRouteArgs,
+    /** Takes the page off the screen. */
+    private readonly leave: () => void,
+  ) {
+    super()
+  }
+
+  get bill() {
+    return this.loaded.bill
+  }
+
+  /** What lists know about the records of the module, and what they do with them, holds for this one as well. */
+  get rows() {
+    return this.loaded.rows
+  }
+
+  /** The record itself. */
+  get record(): JsonMap {
+    return this.bill.head?.data ?? {}
+  }
+
+  /** What the module calls one of its records. */
+  get caption() {
+    const { caption, caption_detail } = this.shown?.bill.model.structure ?? {}
+    const own = localizeServerText(textOf(caption_detail) || textOf(caption))
+    return own || translateKey(this.module.title)
+  }
+
+  /** The parts that have a tab, in the server's order. */
+  get blocks() {
+    return this.bill.blocks.filter(
+      ({ isShownInView, kind }) => isShownInView && kind.look !== 'layout',
+    )
+  }
+
+  /** What can be done with the record, in the order of the buttons. Lists offer the same, but for the editing. */
+  buildViewActions(): ActionMenuEntry[] {
+    const { record, rows, module } = this
+    const mayEdit = mayEditRecord(this.bill.model, record)
+    const edit: ActionMenuEntry = {
+      title: translateKey(mayEdit ? 'common.edit' : 'common.browse'),
+      icon: mayEdit ? 'edit' : 'visibility',
+      action: () => void this.openEditFromView(),
+    }
+    const others = rows.buildRowMenuEntries(record).toReversed()
+    return [
+      ...(module.routes.edit ? [edit] : []),
+      ...others.map((entry) => ({ icon: entry.dangerous ? 'delete' : 'more_horiz', ...entry })),
+    ]
+  }
+
+  async openEditFromView() {
+    const { edit } = this.module.routes
+    if (edit) await pages.push(edit, new BillEditRouteArgs(this.args.billId, this))
+  }
+
+  onRowsChanged(ids: readonly number[], change: RowsChange) {
+    this.args.opener?.onRowsChanged(ids, change)
+    if (!ids.includes(this.args.billId)) return
+    const isDeleted = change.removed || change.rows?.some(({ status }) => textOf(status) === '1')
+    if (isDeleted) this.leave()
+    else void this.refresh()
+  }
+
+  async onRecordSaved(id: number, values: JsonMap) {
+    const { opener, billId } = this.args
+    opener?.onRecordSaved(id, values)
+    if (id !== billId) return
+    const before = this.generation
+    await this.refresh()
+    // The server has worked out sums and numbers.
+    if (this.generation > before) opener?.onRecordSaved(id, this.record)
+  }
+
+  protected override async load() {
+    const model = await getOrCreateModuleModel(this.module, this.session)
+    const bill = new Bill(model, this.args.billId, this.session)
+    await bill.load()
+    const Rows = this.module.rows ?? BillRows
+    const rows = new Rows(model, { query: async () => [this.record], listener: this })
+    this.shown = { bill, rows }
+    this.generation += 1
+  }
+
+  private get loaded() {
+    if (!this.shown) throw new Error('the record is not loaded')
+    return this.shown
+  }
+}
