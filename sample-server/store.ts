@@ -3,6 +3,7 @@ import packageInfo from '../package.json' with { type: 'json' }
 import { ModuleRecords } from './bills/records.ts'
 import { Refusal } from './calls.ts'
 import { Chat } from './chat/chat.ts'
+import { billFiles } from './data/bill-files.ts'
 import { deviceBindings } from './data/devices.ts'
 import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
@@ -74,7 +75,7 @@ export interface OperationLogEntry {
   id: number
   kind: number
   bill_id: number
-  /** 1: added, 2: changed, 3: deleted. */
+  /** 2: added, 4: changed, 6: deleted. */
   type: number
   log: string
   op_name: string
@@ -84,7 +85,7 @@ export interface OperationLogEntry {
 /** What one running server knows and was sent; it ends with the server. */
 export class Store {
   readonly accounts = new Map(users.map((user) => [user.code, new Account(user)]))
-  readonly files = new Map<string, StoredFile>()
+  readonly files = new Map<string, StoredFile>(billFiles.map((file) => [file.guid, file]))
   readonly mail = new MailArchive(this.files)
   readonly chat = new Chat(this.accounts, this.files)
   readonly feedback: Feedback[] = []

@@ -51,6 +51,6 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   const { html } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
   expect(html).toMatch(/bold[^<]*>Yes, gladly/)
   expect(html).toContain('in between')
-  expect(html).not.toContain('script')
+  expect(html).not.toContain('onerror')
   expect(await page.title()).not.toBe('run')
 })

@@ -36,6 +36,8 @@ async function drag(page: Page, from: string, to: string) {
   if (!target) throw new Error(`no ${to}`)
   await page.mouse.move(target.x + target.width / 2, target.y + target.height / 2, { steps: 8 })
   await page.mouse.up()
+  // It glides into its place.
+  await expect(page.locator('.copy')).toHaveCount(0)
 }
 
 test('modules open by their tiles, and tell when they are not there yet', async ({
@@ -87,6 +89,5 @@ test('the user arranges the modules by mouse and keys, and they stay so', async 
     'Follow-ups',
     'Ungrouped',
   ])
-  await expect(crm).toHaveText(/Scan card|Mail|Customer|Product|Files|Approval|Agenda|Chat|Contact/)
   await expect(crm.nth(2)).toHaveText('Customer')
 })

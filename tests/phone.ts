@@ -44,7 +44,7 @@ type Plugin = Record<string, (options: CallOptions) => Result | Promise<Result>>
 /** Keeps what it is given until the test ends, also when its page starts anew. */
 export class Phone {
   /** Calls that end outside of the app, by plugin and method. */
-  readonly handedOver: [name: string, options: object][] = []
+  readonly handedOver: [name: string, options: { filePath?: string }][] = []
   private readonly preferences = new Map<string, string>()
   private readonly keychain = new Map<string, string>()
   private readonly streams = new Map<string, ByteStream>()

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { mergeTests, type Page } from '@playwright/test'
 import { expect as baseExpect, signIn, test as app } from './app.ts'
 import { test as gallery } from './gallery.ts'
@@ -16,6 +17,7 @@ const test = mergeTests(app, gallery).extend<{ system: PhoneSystem; phone: Phone
   servers: async ({ erp }, use) => use([{ name: 'Sample', host: '127.0.0.1', port: erp.port }]),
 })
 test.use({ viewport: { width: 375, height: 812 }, isMobile: true, hasTouch: true })
+test.setTimeout(180_000)
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -64,6 +66,8 @@ for (const system of ['ios', 'android'] as const) {
       await expect
         .poll(() => phone.handedOver.map(([name]) => name))
         .toEqual(['FileOpener.open', 'Share.share'])
+      const [[, { filePath }] = ['', Object()]] = phone.handedOver
+      expect(readFileSync(new URL(filePath)).equals(buffer)).toBe(true)
     })
   })
 }

@@ -56,6 +56,7 @@ const commonTables: Record<string, string> = {
   cost: 'common/cost',
   fee: 'common/fee',
   bill_sum: 'common/bill-sum-data',
+  bank_info: 'common/bank-info-data',
 }
 
 export default (store: Store): Area => {
@@ -181,7 +182,7 @@ export default (store: Store): Area => {
     )
 
     for (const table of Object.keys(module.tables)) {
-      if (commonTables[table] || table.startsWith('image')) continue
+      if (commonTables[table] || /^image| /.test(table)) continue
       area[path(table.replace('_', '-'))] = call(recordFields, ({ body, account }) =>
         rowsBelow(records, account.user, table, requireId(body)),
       )

@@ -1,3 +1,4 @@
+import { markKinds, marksOf } from '../bills/customer-marks.ts'
 import { askedOwners, hasRight } from '../bills/rights.ts'
 import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
@@ -9,6 +10,7 @@ import { findRecord, showPage, visibleRows } from './bills.ts'
 /** The kinds of lists by their numbers: what a user looks after, and what nobody does. */
 const ownList = 0
 const publicPool = 1
+const markedLists: Record<number, string> = { 2: markKinds.common, 3: markKinds.attention }
 
 /** What the list of duplicates can be asked for, with the columns that it looks into. */
 const duplicateColumns: Record<string, string> = {
@@ -34,8 +36,12 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         const codes = (body.op_code ?? '').split(',').filter(Boolean)
         const isAsked = askedOwners(user, customer, codes)
+        const marked = marksOf(store, user).filter(
+          ({ kind }) => kind === markedLists[body.list_type],
+        )
         const isListed = (row: Row) => {
           if (body.list_type === ownList) return row.status === '0'
+          if (marked.some(({ cust_id }) => cust_id === row.id)) return row.status === '0'
           if (body.list_type !== publicPool || row.status !== '2') return false
           return body.contain_self_public || row.opcode !== user.code
         }
@@ -67,8 +73,6 @@ export default (store: Store): Area => {
 
     'customer/get-contact-info-comment': call(commentFields, commentsOf),
     'message/get-contact-info-comment': call(commentFields, commentsOf),
-
-    'customer/get-common': call({ cust_id: 'integer' }, () => []),
 
     'customer/allowed-edit': call({ bill_id: 'integer' }, ({ body, account: { user } }) => ({
       allowed_edit: hasRight(user, customer.editRight) && !!findRecord(records, user, body.bill_id),

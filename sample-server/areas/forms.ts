@@ -174,7 +174,7 @@ function toLayoutField(form: StoredForm, field: Field, index: number) {
     is_read_only: Number(is_readonly ?? false),
     group_name: field.group,
     is_must_input: Number(required ?? false),
-    is_over_view: 0,
+    is_over_view: Number(form.overview?.includes(field.name.toLowerCase()) ?? false),
     sort_id: index + 1,
   }
 }

@@ -1,4 +1,5 @@
 import { mayOpen } from '../bills/rights.ts'
+import { approvalHistory } from '../bills/history.ts'
 import { mayApprove, review, toWireRules } from '../bills/approval.ts'
 import { call, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
@@ -60,10 +61,16 @@ export default (store: Store): Area => {
       },
     ),
 
-    'approval/log': call({ approval_type: 'integer', bill_id: 'integer' }, ({ body }) =>
-      store.approvalLog.filter(
-        (entry) => entry.approval_type === body.approval_type && entry.bill_id === body.bill_id,
-      ),
+    'approval/log': call(
+      { approval_type: 'integer', bill_id: 'integer' },
+      ({ body, account: { user } }) => {
+        const module = moduleOf(body.approval_type)
+        const row = findRecord(store.recordsOf(module), user, body.bill_id)
+        const kept = store.approvalLog.filter(
+          (entry) => entry.approval_type === body.approval_type && entry.bill_id === body.bill_id,
+        )
+        return row && !kept.length ? approvalHistory(module, body.bill_id, row) : kept
+      },
     ),
 
     'approval/flow': call(

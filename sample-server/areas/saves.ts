@@ -1,4 +1,5 @@
 import { hasRight } from '../bills/rights.ts'
+import { firstChange } from '../bills/history.ts'
 import type { ModuleRecords } from '../bills/records.ts'
 import { customTable, fileTable, goneRecord, RecordSave } from '../bills/save.ts'
 import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
@@ -12,6 +13,7 @@ import { findModule, findRecord, requireModule } from './bills.ts'
 
 const removal = 3
 const removalOfPicture = 5
+const logTypes = { add: 2, change: 4, remove: 6 }
 
 export default (store: Store): Area => {
   const area: Area = {
@@ -37,10 +39,15 @@ export default (store: Store): Area => {
 
     'log/operation-log': call(
       { kind: 'integer', bill_id: 'integer', func_id: 'integer', op_code: 'text' },
-      ({ body }) =>
-        store.operationLog
+      ({ body, account: { user } }) => {
+        const module = billModules.find(({ main }) => main.structure.log_kind === body.kind)
+        const row = module && findRecord(store.recordsOf(module), user, body.bill_id)
+        const kept = store.operationLog
           .filter(({ kind, bill_id }) => kind === body.kind && bill_id === body.bill_id)
-          .toReversed(),
+          .toReversed()
+        const isNew = kept.some(({ type }) => type === logTypes.add)
+        return row && !isNew ? [...kept, firstChange(module, body.bill_id, row)] : kept
+      },
     ),
 
     'customize/data': call(
@@ -135,7 +142,7 @@ export default (store: Store): Area => {
       }
       if (row.status === '1') records.remove(id)
       else records.put(Object.assign({}, row, { status: '1' }))
-      log(records, user, id, removal, `APP删除: (${row[module.numberField]})`)
+      log(records, user, id, logTypes.remove, `APP删除: (${row[module.numberField]})`)
     }
 
     area[`${module.module}/save`] = call(
@@ -150,7 +157,13 @@ export default (store: Store): Area => {
         const save = new RecordSave(records, user, bill_id)
         save.apply(data)
         savePictures(save.pictures)
-        log(records, user, records.idOf(save.head), bill_id > 0 ? 2 : 1, data.log_info)
+        log(
+          records,
+          user,
+          records.idOf(save.head),
+          bill_id > 0 ? logTypes.change : logTypes.add,
+          data.log_info,
+        )
         const answered = [module.idField, module.numberField]
         return answered.map((name) => ({ name, value: save.head[name] }))
       },

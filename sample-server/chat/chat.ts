@@ -107,13 +107,19 @@ export class Chat {
 
   markRead(user: string, ids: readonly number[]) {
     const read = new Set(ids)
-    for (const { messages } of this.recentOf(user)) {
+    for (const { messages } of this.conversations.values()) {
       for (const { id, unreadBy } of messages) if (read.has(id)) unreadBy.delete(user)
     }
   }
 
   /** Keeps a message and hands it on; one that was kept already is not kept again. */
-  say(from: string, conversation: Conversation, content: string, requestId = '', sender?: WebSocket) {
+  say(
+    from: string,
+    conversation: Conversation,
+    content: string,
+    requestId = '',
+    sender?: WebSocket,
+  ) {
     const { messages, members, group } = conversation
     const kept = messages.find((m) => requestId && m.from === from && m.requestId === requestId)
     if (kept) return kept

@@ -8,7 +8,7 @@ import { showErrorToast } from '@/ui/overlay'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
 
 /** Fields by what they take: a column of an entry, or a currency. */
-type FieldSources = Readonly<Record<string, string>>
+export type FieldSources = Readonly<Record<string, string>>
 
 interface FirstEntry {
   /** Where it is chosen; its own import follows. */
@@ -55,7 +55,8 @@ export class FieldRuleRunner {
   constructor(
     private readonly row: RecordRowModel,
     private readonly rules: FieldRules,
-    private readonly runImport: RunImport,
+    /** Without it the record is only filled from the chosen entries. */
+    private readonly runImport?: RunImport,
   ) {
     this.release = row.onFieldChange((change) => this.follow(change))
   }
@@ -64,6 +65,14 @@ export class FieldRuleRunner {
   dispose() {
     this.released = true
     this.release()
+  }
+
+  /** Fills the rates that belong to the currencies of a new record. */
+  async fillFirstRates() {
+    for (const [name, { rates }] of Object.entries(this.rules)) {
+      const currency = rates && this.row.findFormField(name)
+      if (currency) await this.fillExchangeRates(rates, currency)
+    }
   }
 
   private follow(change: FieldChange) {
@@ -124,7 +133,7 @@ export class FieldRuleRunner {
     const { importScheme, firstEntry } = this.ruleOf(field) ?? {}
     if (!importScheme || this.released) return
     const key = keyOf(change)
-    await this.runImport(importScheme, key)
+    await this.runImport?.(importScheme, key)
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
     if (first && field.value === value && !this.released) await this.choose(first, firstEntry)
@@ -134,7 +143,7 @@ export class FieldRuleRunner {
     this.row.findFormField(field)?.applyDictionarySelection([entry])
     this.fillFields(fill, entry)
     const { importScheme } = this.rules[field] ?? {}
-    if (importScheme && entry.value) await this.runImport(importScheme, entry.key)
+    if (importScheme && entry.value) await this.runImport?.(importScheme, entry.key)
   }
 }
 

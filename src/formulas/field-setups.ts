@@ -2,25 +2,39 @@ import type { FieldDefinition } from '@/forms/fields/definition'
 import type { FieldValue } from '@/forms/fields/types'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 
+type Given = FieldValue | ((row: RecordRowModel) => FieldValue)
+
 /** What a page wants of a field otherwise than its form. */
 export interface FieldSetup {
   readOnly?: boolean
+  hidden?: boolean
   /** Another dictionary, editor or parent field. */
   definition?: Partial<FieldDefinition>
+  /** The field that takes the key of what is chosen in this one. */
+  linkedField?: string
+  /** The import that a choice is for: the server offers only what that one can take. */
+  importDetailId?: number
   /** Takes the place of what the field holds. */
-  value?: FieldValue | (() => FieldValue)
+  value?: Given
   /** Only for a field that holds nothing. */
-  valueIfEmpty?: FieldValue | (() => FieldValue)
+  valueIfEmpty?: Given
 }
 
+/** By the names of the fields. */
+export type FieldSetups = Readonly<Record<string, FieldSetup>>
+
 /** Done once, before the user edits: it counts as no change. Fields that the form lacks are passed over. */
-export function setUpFields(row: RecordRowModel, setups: Readonly<Record<string, FieldSetup>>) {
-  for (const [name, { readOnly, definition, value, valueIfEmpty }] of Object.entries(setups)) {
+export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
+  for (const [name, setup] of Object.entries(setups)) {
     const field = row.findFormField(name)
     if (!field) continue
+    const { readOnly, hidden, definition, linkedField, importDetailId, value, valueIfEmpty } = setup
     if (readOnly) field.is_readonly = true
+    if (hidden) field.is_visible = false
     if (definition) field.redefine(definition)
+    if (linkedField) field.linkedField = row.findFormField(linkedField)
+    if (importDetailId) field.importDetailId = importDetailId
     const given = value ?? (field.value === undefined ? valueIfEmpty : undefined)
-    if (given !== undefined) field.setFieldValue(typeof given === 'function' ? given() : given)
+    if (given !== undefined) field.setFieldValue(typeof given === 'function' ? given(row) : given)
   }
 }

@@ -1,10 +1,17 @@
-// What the mail screens use:
+// What the mail screens use. Whatever fails is an error with a message for the user.
+//
 //   const mail = mailService()
-//   await mail.receiving.startMailReceiving(await mail.loadReceiveAccounts())   then load the list again
-//   <ReceiveStatus />                                    draws `mail.receiving`; a tap shows its lines
-//   const message = await mail.sending.buildMailMessage(record, account)        of a mail that is stored
-//   const saved = await mail.sending.saveComposedMail({ subject, body, files, ... })     of a new one
-//   await mail.sending.sendMail(saved)                   sends it and tells the server; throws for the user
+//   await mail.receiving.startMailReceiving(await mail.loadReceiveAccounts())   // then refresh the list
+//   <ReceiveStatus />                                   // how far it is, and the details on a tap
+//
+//   const editor = new MailComposeEditor(session, 'ctReply', recipients)
+//   await editor.prepareComposeEditor({ body: quotedMail, customerId, contactId })
+//   <RecipientField v-model="recipients" />  <MailHtmlEditor :editor="editor.html" />
+//
+//   if (!(await checkRecipientsFiled(mail, addresses, label))) return
+//   const saved = await mail.sending.saveComposedMail({ composeType, account, to, subject, body, files })
+//   if (!saved.approver) await mail.sending.sendMail(saved, colleagues)
+//   const message = await mail.sending.buildMailMessage(record, account)        // of a stored mail
 import { isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'

@@ -12,15 +12,21 @@ const modules: Record<number, () => Promise<{ default: BillModule }>> = {
   1700: () => import('./sale'),
 }
 
+const searchPage = () => import('@/bills/search/BillSearchPage.vue')
+
 /** The framework's pages: each module has them under its own routes. */
 const modulePages: readonly (PageRoute & { kind: keyof ModuleRoutes })[] = [
   { kind: 'list', page: () => import('@/bills/list/BillListPage.vue') },
   { kind: 'view', page: () => import('@/bills/view/BillViewPage.vue'), args: BillViewRouteArgs },
-  { kind: 'quick_search', page: () => import('@/bills/search/BillSearchPage.vue') },
-  { kind: 'search_result', page: () => import('@/bills/search/BillSearchPage.vue') },
+  { kind: 'quick_search', page: searchPage },
+  { kind: 'search_result', page: searchPage },
 ]
 
-export const routes: PageRoutes = {}
+export const routes: PageRoutes = {
+  '/customer/check_repeat': {
+    page: modulePage(searchPage, () => import('./customer/duplicates')),
+  },
+}
 for (const [moduleId, loadModule] of Object.entries(modules)) {
   const names = billModuleEntry(Number(moduleId)).routes
   for (const { kind, page, args } of modulePages) {

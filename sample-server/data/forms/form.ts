@@ -107,6 +107,8 @@ export interface Form {
   fields: Field[]
   /** Otherwise each field has its place. */
   layout?: ListLayout
+  /** The fields that always stay in sight, by their names. */
+  overview?: string[]
 }
 
 /** The fields that a list shows, by their names: the lines of a card, and the columns of a table. */
@@ -151,6 +153,8 @@ interface FormOptions {
   styles?: number[]
   /** What lists show of its records. */
   list?: ListLayout
+  /** What pages always show of a record. */
+  overview?: string[]
 }
 
 /** The list and the edit form of a table with the same fields; without fields the group has no form. */
@@ -159,7 +163,7 @@ export const formGroup = (
   caption: Text,
   firstId: number,
   fields: Field[],
-  { styles = [0, 1], list, ...more }: Partial<FormGroup> & FormOptions = {},
+  { styles = [0, 1], list, overview, ...more }: Partial<FormGroup> & FormOptions = {},
 ): FormGroup => ({
   name,
   caption,
@@ -169,7 +173,7 @@ export const formGroup = (
         style,
         kind: 0,
         fields,
-        ...(!style && list && { layout: list }),
+        ...(style ? overview && { overview } : list && { layout: list }),
       }))
     : [],
   sub: [],

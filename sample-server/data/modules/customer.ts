@@ -6,7 +6,7 @@ import type { BillModule, Row } from './module.ts'
 import { billedCustomers, dateAfter, ownerFields, stateFields } from './trade-bills.ts'
 
 const contact = [
-  ...hidden('int', 'id', 'customerid'),
+  ...hidden('int', 'id', 'linkid', 'customerid'),
   ...hidden('text', 'recguid'),
   field('text', 'linkname', '联系人', 'Contact', { required: true, length: 50 }),
   field('text', 'headship', '职位', 'Position', { length: 50 }),
@@ -41,6 +41,7 @@ const kindNumbers = { importer: 1, wholesaler: 2, retailer: 3, 'chain store': 4,
 const contactsOf = (id: number): Row[] =>
   (billedCustomers()[id - 1]?.contacts ?? []).map((person) => ({
     id: person.id,
+    linkid: person.id,
     customerid: id,
     recguid: `contact-${person.id}`,
     linkname: person.name,
@@ -59,7 +60,7 @@ export const customer: BillModule = {
   idField: 'id',
   numberField: 'custno',
   timeField: 'createdate',
-  approvalType: 0,
+  approvalType: 10001,
   editRight: 10002,
   main: formGroup(
     'customer',
@@ -95,8 +96,9 @@ export const customer: BillModule = {
       field('memo', 'summary', '备注', 'Remarks'),
     ],
     {
+      overview: ['custname', 'custno', 'country'],
       list: {
-        card: [['custname'], ['custno', 'grouptype'], ['country', 'city'], ['opcode', 'telno']],
+        card: [['custname'], ['custno', 'grouptype'], ['city', 'opcode'], ['telno']],
         columns: [
           'custname',
           'custno',

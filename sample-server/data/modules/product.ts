@@ -90,7 +90,7 @@ export const product: BillModule = {
   idField: 'productid',
   numberField: 'goodscode',
   timeField: 'createtime',
-  approvalType: 0,
+  approvalType: 50101,
   editRight: 50104,
   isShared: true,
   main: formGroup(
@@ -122,6 +122,7 @@ export const product: BillModule = {
       field('memo', 'remark', '备注', 'Remarks'),
     ],
     {
+      overview: ['goodscname', 'goodscode', 'goodsunit'],
       list: {
         card: [
           ['goodscname'],

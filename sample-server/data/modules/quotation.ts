@@ -6,6 +6,7 @@ import {
   customerFields,
   dateAfter,
   goodsFields,
+  goodsList,
   makeBills,
   makeCosts,
   makeFees,
@@ -58,6 +59,7 @@ export const quotation: BillModule = {
       field('memo', 'remark', '备注', 'Remarks'),
     ],
     {
+      overview: ['quotedno', 'custname', 'fctotalmoney', 'moneykindid', 'quoteddate'],
       list: {
         card: [['quotedno'], ['custname'], ['fctotalmoney'], ['opcode', 'validdate']],
         columns: [
@@ -76,6 +78,7 @@ export const quotation: BillModule = {
       sub: [
         formGroup('product', { zh: '产品明细', en: 'Goods' }, 160021, goodsFields('quotedid'), {
           master: 'quotedid',
+          list: goodsList,
           structure: { catalog_id: 160002, log_kind: 160001, func_id: 160002 },
         }),
         ...costGroups(160031),

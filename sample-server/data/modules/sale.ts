@@ -1,4 +1,5 @@
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
+import { billFiles } from '../bill-files.ts'
 import { billBoxes, type BillModule, type Row } from './module.ts'
 import {
   costGroups,
@@ -7,6 +8,7 @@ import {
   dateAfter,
   dollar,
   goodsFields,
+  goodsList,
   makeBills,
   makeCosts,
   makeFees,
@@ -117,6 +119,7 @@ export const sale: BillModule = {
   },
   editRight: 170001,
   main: formGroup('main', { zh: '外销合同', en: 'Sales contract' }, 170011, head, {
+    overview: ['contractno', 'custname', 'contractmoney', 'moneykindid', 'signdate'],
     list: {
       card: [['contractno'], ['custname'], ['contractmoney'], ['opcode', 'deliverydate']],
       columns: [
@@ -136,6 +139,7 @@ export const sale: BillModule = {
     sub: [
       formGroup('product', { zh: '产品明细', en: 'Goods' }, 170021, goods, {
         master: 'contractid',
+        list: goodsList,
         structure: {
           catalog_id: 170002,
           id_field_name: 'ID',
@@ -272,5 +276,42 @@ export const sale: BillModule = {
     },
     cost: (head) => makeCosts(head, goodsOf(head), makeFees(head)),
     fee: makeFees,
+    'files 1700': ({ opcode, createtime }) =>
+      billFiles.map(({ guid, name, content }, index) => ({
+        id: index + 1,
+        catalog_id: 1700,
+        guid,
+        type: 1,
+        name,
+        suffix: name.slice(name.lastIndexOf('.')),
+        remark: '',
+        size: content.length,
+        created_by: opcode,
+        edited_by: opcode,
+        file_date: createtime,
+        edited_at: createtime,
+        default: false,
+        catalog: index ? '' : '合同',
+      })),
+    'custom 1711': ({ id, deliverydate }) => [
+      {
+        propertyid: id,
+        _mainid: id,
+        _guid: '',
+        inspectdate: deliverydate,
+        place: '宁波仓库',
+        passed: '0',
+      },
+    ],
+    bank_info: ({ id, custname }) => [
+      {
+        id,
+        mainid: id,
+        recguid: `bank-${id}`,
+        bankname: 'Deutsche Handelsbank',
+        accountname: custname,
+        accountno: `${10_000_000 + Number(id) * 7}`,
+      },
+    ],
   },
 }

@@ -76,6 +76,22 @@ export const goodsFields = (masterField: string): Field[] => [
   field('text', 'remark', '备注', 'Remarks', { length: 500 }),
 ]
 
+/** What lists show of the lines of a bill. */
+export const goodsList = {
+  card: [['goodscname'], ['goodscode', 'specno'], ['goodsnum', 'goodsunit'], ['price', 'amount']],
+  columns: [
+    'goodscode',
+    'goodscname',
+    'goodsnum',
+    'price',
+    'amount',
+    'goodsunit',
+    'goodsspec',
+    'color',
+    'piecenum',
+  ],
+}
+
 const costFields = [
   ...hidden('int', 'id', 'contractid'),
   ...hidden('text', 'recguid'),
@@ -118,6 +134,10 @@ export const costGroups = (firstId: number) => [
   formGroup('income', { zh: '收益', en: 'Income' }, firstId + 10, costFields, { styles: [3] }),
   formGroup('fee', { zh: '费用', en: 'Fees' }, firstId + 20, feeFields, {
     master: 'mainid',
+    list: {
+      card: [['chargetype'], ['moneykind', 'amount'], ['remark']],
+      columns: ['chargetype', 'moneykind', 'amount', 'remark'],
+    },
     structure: { catalog_id: firstId + 20 },
   }),
 ]

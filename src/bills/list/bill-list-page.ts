@@ -66,8 +66,10 @@ export class BillListPage extends Page {
   protected override async load() {
     const model = await getOrCreateModuleModel(this.module, this.session)
     const filters = this.isWarning ? [] : this.createFilters(model)
-    await Promise.all([this.sort.restore(), ...filters.map((filter) => filter.restore())])
-    this.loadedRows = await createBillRows(model, {
+    // Whoever was sent to a box is to see all that it holds.
+    const defaults = this.options.boxType ? [] : filters.map((filter) => filter.restore())
+    await Promise.all([this.sort.restore(), ...defaults])
+    this.loadedRows = await this.createRows(model, {
       query: (request) => this.queryBillList(request),
       keepsChanged: () => this.keepsChanged,
     })
@@ -77,6 +79,10 @@ export class BillListPage extends Page {
   /** Whether a record stays here that an operation has changed. */
   protected get keepsChanged() {
     return this.boxes?.current?.box_type === 'bmOperator'
+  }
+
+  protected createRows(...options: Parameters<typeof createBillRows>): Promise<BillRows> {
+    return createBillRows(...options)
   }
 
   protected createFilters({ boxes }: ModuleModel): ListFilter[] {
@@ -89,7 +95,7 @@ export class BillListPage extends Page {
     return [
       new DateRangeFilter(module_id, () => !!this.sort.dateField),
       new BoxFilter(this.boxes),
-      new OperatorFilter(module_id),
+      new OperatorFilter(module_id, { everybody: !!this.options.boxType }),
     ]
   }
 

@@ -100,7 +100,12 @@ export class BillRows extends Model implements RecordListener {
   }
 
   /** Further operations on a record: its approval, reports and what else its module has. */
-  protected async buildRowMoreActions(_row: JsonMap): Promise<ActionMenuEntry[]> {
+  protected async buildRowMoreActions(row: JsonMap): Promise<ActionMenuEntry[]> {
+    return this.buildFurtherActionItems(row)
+  }
+
+  /** What only this module does with its records. */
+  protected async buildFurtherActionItems(_row: JsonMap): Promise<ActionMenuEntry[]> {
     return []
   }
 

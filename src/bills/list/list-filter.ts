@@ -22,7 +22,7 @@ export interface ListFilter {
 
 /** When the records were made, or what other date the list goes by. */
 export class DateRangeFilter implements ListFilter {
-  private readonly menu: OptionMenu
+  readonly menu: OptionMenu
 
   /** `hasDate`: whether there is a date to go by. */
   constructor(

@@ -2,6 +2,7 @@ import { h } from 'vue'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { listSessionUserScopes } from '@/dict/users/member-scope'
 import { localizedMemberName } from '@/dict/users/organization'
@@ -9,7 +10,14 @@ import { preferences } from '@/platform/preferences'
 import type { ListFilter } from './list-filter'
 import OperatorPanel from './OperatorPanel.vue'
 
-/** Whose records a list shows: first of all the user's own. */
+interface OperatorFilterOptions {
+  /** Only one can be chosen. */
+  single?: boolean
+  /** Begins with the records of all whom the user manages, not with his own. */
+  everybody?: boolean
+}
+
+/** Whose records a list shows. */
 export class OperatorFilter extends Model implements ListFilter {
   codes: readonly string[]
   readonly preferenceKey: string
@@ -17,18 +25,19 @@ export class OperatorFilter extends Model implements ListFilter {
 
   constructor(
     readonly moduleId: number,
-    readonly options: { single?: boolean } = {},
+    readonly options: OperatorFilterOptions = {},
   ) {
     super()
     const session = currentSession()
     this.preferenceKey = session.preferenceKey(moduleId, 'user_select')
     this.ownCode = session.userName
-    this.codes = [session.userName]
+    this.codes = options.everybody ? [] : [session.userName]
   }
 
   /** The first one's name and how many follow. */
   get title() {
-    const [first = '', ...others] = this.codes
+    const [first, ...others] = this.codes
+    if (!first) return translateKey('common.users')
     return this.nameOf(first) + (others.length ? ` +${others.length}` : '')
   }
 

@@ -3,13 +3,15 @@ import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { RowModels } from '@/forms/record-row/row-models'
+import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import { customFormBlocks, customTableBlock, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
 
 /** A part of a record: its products, its sums, its files. */
-export class BillBlock extends Model {
+export class BillBlock extends Model implements FormulaBlock {
   readonly name: string
   /** The field of its records that holds their key, in lower case. */
   readonly keyField: string
@@ -20,6 +22,8 @@ export class BillBlock extends Model {
   /** What belongs to each of its records. */
   readonly childBlocks: readonly BillBlock[]
   readonly table: RowModels
+  /** The record that a page edits right now. */
+  currentRowModel: RecordRowModel | undefined
   /** By what they asked for. */
   private readonly loads = markRaw(new Map<string, Promise<void>>())
 
@@ -28,7 +32,7 @@ export class BillBlock extends Model {
     readonly kind: BlockKind,
     /** What the server says of it. */
     readonly entry: JsonMap,
-    origin: TableOrigin = 'fixed',
+    readonly origin: TableOrigin = 'fixed',
   ) {
     super()
     const { customize_form, customize_table, id_field_name, edit_visible, detail_visible } = entry
@@ -52,6 +56,32 @@ export class BillBlock extends Model {
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
     return localizeServerText(textOf(this.entry.caption_detail)) || this.caption
+  }
+
+  get blockReferenceKey() {
+    return this.kind.formulaKey ?? ''
+  }
+
+  get billId() {
+    return this.bill.id
+  }
+
+  get fields() {
+    return this.forms.edit.definitions
+  }
+
+  get link() {
+    return this.kind.link
+  }
+
+  /** Whether it holds one record and no list of them. */
+  get isCard() {
+    return this.kind.look === 'card' || this.kind.look === 'cost'
+  }
+
+  /** Whether there is something to save. */
+  get isModified(): boolean {
+    return this.table.isModified || this.childBlocks.some((block) => block.isModified)
   }
 
   /** Its records as they are now, or those that belong to one of the part above. */
@@ -91,9 +121,9 @@ export class BillBlock extends Model {
 
   private async fetchRecords(data: JsonMap) {
     const { bill, kind, table } = this
-    if (!kind.path || bill.id <= 0) return
+    if (!kind.path) return
     const [answer] = await Promise.all([
-      bill.session.loadDataList(kind.path, { data }),
+      bill.id > 0 ? bill.session.loadDataList(kind.path, { data }) : [],
       this.forms.load(),
     ])
     const records = answer.filter(isJsonMap)
@@ -108,7 +138,7 @@ const fallbackCaptions: Partial<Record<BlockKind['look'], string>> = {
 }
 
 /** One record of a module with all its parts, to look at or to edit. */
-export class Bill extends Model {
+export class Bill extends Model implements FormulaHead {
   readonly table: RowModels
   readonly blocks: readonly BillBlock[]
   readonly forms: TableForms
@@ -131,17 +161,53 @@ export class Bill extends Model {
     return this.table.rows.get(this.id)
   }
 
+  get currentRowModel() {
+    return this.head
+  }
+
+  get blockReferenceKey() {
+    return this.model.module.formulaKey
+  }
+
+  get billId() {
+    return this.id
+  }
+
+  get childBlocks() {
+    return this.blocks
+  }
+
+  get fields() {
+    return this.forms.edit.definitions
+  }
+
   get billNo() {
     return textOf(this.head?.data[this.model.module.fields.bill_no])
   }
 
+  /** Whether there is something to save. */
+  get isModified() {
+    return this.table.isModified || this.blocks.some((block) => block.isModified)
+  }
+
   async load() {
-    const { module_name, recordQuery } = this.model.module
-    const data = recordQuery?.(this.id) ?? { bill_id: this.id }
-    const record =
-      this.id > 0 ? await this.session.getPostData(`${module_name}/get`, { data }) : undefined
+    const record = this.id > 0 ? await this.fetchRecord() : undefined
     if (!record) throw new Error(translateKey('common.bill_not_exist'))
     this.table.loadRows([record])
+  }
+
+  /** The record as the server has it now. */
+  async fetchRecord() {
+    const { module_name, recordQuery } = this.model.module
+    const data = recordQuery?.(this.id) ?? { bill_id: this.id }
+    return this.session.getPostData(`${module_name}/get`, { data })
+  }
+
+  /** Gets the record with the rows of all the parts that can be edited; a new one begins without any. */
+  async loadForEditing() {
+    const parts = this.blocks.filter(({ isShownInEdit }) => isShownInEdit)
+    const record = this.id > 0 ? this.load() : this.table.getOrCreateRowModel(this.id)
+    await Promise.all([record, ...parts.map((block) => block.load())])
   }
 }
 

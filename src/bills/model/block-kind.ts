@@ -2,6 +2,7 @@ import type { JsonMap } from '@/core/json'
 import { readSystemOption } from '@/dict/system-options'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import type { BillBlock } from './bill'
+import type { EditRules } from './edit-rules'
 
 /** What a part of a record is, and where it comes from. The server says which parts there are, in which order. */
 export interface BlockKind {
@@ -22,6 +23,8 @@ export interface BlockKind {
   readonly productImageKind?: number
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */
   readonly formulaKey?: string
+  /** How its rows are edited. */
+  readonly rows?: EditRules
   /** Fields that the part doesn't show. */
   readonly hiddenFields?: readonly string[]
   /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */
@@ -38,7 +41,7 @@ export interface BlockKind {
 
 /** The goods of a bill. */
 export function productBlock(
-  kind: Pick<BlockKind, 'path' | 'masterKey' | 'productImageKind' | 'formulaKey'>,
+  kind: Pick<BlockKind, 'path' | 'masterKey' | 'productImageKind' | 'formulaKey' | 'rows'>,
 ): BlockKind {
   return { look: 'rows', detailRoute: '/Spec/view', ...kind }
 }

@@ -1,11 +1,14 @@
 import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import type { BillEditPage } from '../edit/bill-edit-page'
 import type { BillListPage } from '../list/bill-list-page'
 import type { BillRows } from '../list/bill-rows'
 import type { BillSearchPage } from '../search/bill-search-page'
 import type { BillViewPage } from '../view/bill-view-page'
 import type { ApprovalOperationKind } from './approval-rules'
+import type { Bill } from './bill'
 import type { BlockKind } from './block-kind'
+import type { EditRules } from './edit-rules'
 import type { ListBox } from './list-boxes'
 
 /** The fields of a module's records that the framework reads, in lower case; empty where a module has none. */
@@ -88,11 +91,24 @@ export interface BillModule {
   mayEdit?: (record: JsonMap) => boolean
   /** Fields with an amount, and the one that holds its currency. */
   amounts?: Readonly<Record<string, string>>
+  /** How its records are edited; a part's rows have the same in `BlockKind.rows`. */
+  head?: EditRules
+  /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under. */
+  formulaKey: string
+  formulaKind: number
+  /** The rule of its automatic numbers, where the module has several. */
+  numberRule: number
+  /**
+   * What must be right besides the required fields, or be confirmed. Answers whether the record may be saved; if not,
+   * the user has been told why.
+   */
+  checkBeforeSave?: (bill: Bill) => boolean | Promise<boolean>
   /** Gets the boxes of the list where the server keeps them elsewhere. */
   loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[]>
   listPage?: typeof BillListPage
   searchPage?: typeof BillSearchPage
   viewPage?: typeof BillViewPage
+  editPage?: typeof BillEditPage
   /** Its records in lists and searches. */
   rows?: typeof BillRows
 }
@@ -105,6 +121,9 @@ type Defaulted =
   | 'listPath'
   | 'log_catalog_id'
   | 'approval'
+  | 'formulaKey'
+  | 'formulaKind'
+  | 'numberRule'
 
 /** A module with what most have in common. */
 export function defineModule(
@@ -122,6 +141,9 @@ export function defineModule(
     listPath: 'query',
     log_catalog_id: firstForm,
     approval: [],
+    formulaKey: '',
+    formulaKind: firstForm,
+    numberRule: 0,
     ...module,
     fields: {
       id: 'id',

@@ -18,10 +18,22 @@ export interface BillSearch {
   firstPage?: 0 | 1
 }
 
+/** What the search box offers. */
+export interface SearchBoxOptions {
+  /** Those in which a text can be searched. */
+  fields: readonly QuickSearchField[]
+  /** One condition at a time. */
+  single?: boolean
+  hint?: string
+  /** Leads to the search by conditions. */
+  advanced?: ActionMenuEntry[]
+  /** Reads a text with the camera. */
+  scan?: () => Promise<string>
+}
+
 /** The records of a module that contain a text, or that meet the conditions of a search form. */
 export class BillSearchPage extends BillListPage {
-  /** Those in which a text can be searched. */
-  fields: readonly QuickSearchField[] = []
+  private fields: readonly QuickSearchField[] = []
   /** What the rows answer; undefined as long as nothing is searched for. */
   search: BillSearch | undefined
   /** The conditions by which the rows were found; empty for a text. */
@@ -38,16 +50,16 @@ export class BillSearchPage extends BillListPage {
   }
 
   /** What is shown, and how much there is of it. */
-  get title() {
+  override get title() {
     const { row_count } = this.rows.list.pageCounts
     const count = row_count ? ` (${row_count})` : ''
     return translateKey(this.module.title) + translateKey('common.search_result') + count
   }
 
-  /** What leads to the search by conditions. */
-  get advanced(): ActionMenuEntry[] | undefined {
+  get box(): SearchBoxOptions {
     const title = translateKey('common.search_advance')
-    return [{ title, action: () => void this.openSearchConditions() }]
+    const advanced = [{ title, action: () => void this.openSearchConditions() }]
+    return { fields: this.fields, advanced }
   }
 
   protected override async load() {

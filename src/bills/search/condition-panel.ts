@@ -3,7 +3,6 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { Page } from '@/ui/page'
-import { pages } from '@/ui/page-stack/pages'
 import { BillSearchRouteArgs } from '../model/route-args'
 import ConditionSheet from './ConditionSheet.vue'
 import { QueryScheme } from './query-scheme'
@@ -29,15 +28,14 @@ export function askForConditions(title: string, source: SchemeSource) {
   return showBottomSheetPanel<QueryScheme>(ConditionSheet, props, { height: '90%' })
 }
 
-/** Asks for conditions from anywhere, and shows the module's records that meet them. */
-export async function openModuleSearch({
+/** Asks how a module's records shall be searched, from anywhere; the answer opens the page with the results. */
+export async function askForModuleSearch({
   title,
-  routes,
   module_id,
   query_kind,
-}: Pick<BillModule, 'title' | 'routes' | 'module_id' | 'query_kind'>) {
+}: Pick<BillModule, 'title' | 'module_id' | 'query_kind'>) {
   const session = currentSession()
   const load = () => QueryScheme.load(session, { module_id, query_kind })
   const scheme = await askForConditions(translateKey(title), load)
-  if (scheme) await pages.push(routes.search_result, new BillSearchRouteArgs({ scheme }))
+  return scheme && new BillSearchRouteArgs({ scheme })
 }

@@ -1,10 +1,11 @@
 import { currentSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
 import { textOf, type JsonMap } from '@/core/json'
+import type { TextRewriter } from '@/forms/display/shown-field'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import { BillRows } from '../list/bill-rows'
+import { createBillRows, type BillRows } from '../list/bill-rows'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
@@ -42,6 +43,9 @@ export class BillViewPage extends Page implements RecordListener {
   get record(): JsonMap {
     return this.bill.head?.data ?? {}
   }
+
+  /** Changes what is shown of the record's own values. */
+  readonly rewrite: TextRewriter = (...value) => this.rows.rewriteText(...value)
 
   /** What the module calls one of its records. */
   get caption() {
@@ -99,9 +103,11 @@ export class BillViewPage extends Page implements RecordListener {
   protected override async load() {
     const model = await getOrCreateModuleModel(this.module, this.session)
     const bill = new Bill(model, this.args.billId, this.session)
-    await bill.load()
-    const Rows = this.module.rows ?? BillRows
-    const rows = new Rows(model, { query: async () => [this.record], listener: this })
+    const query = async () => [this.record]
+    const [rows] = await Promise.all([
+      createBillRows(model, { query, listener: this }),
+      bill.load(),
+    ])
     this.shown = { bill, rows }
     this.generation += 1
   }

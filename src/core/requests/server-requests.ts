@@ -233,7 +233,7 @@ export class ServerRequests extends Model {
   }
 
   /** Exchanges a token that the server has refused. Answers whether there is a new one. */
-  private async renewToken(refused: string) {
+  async renewToken(refused: string) {
     try {
       if (this.token === refused) await this.refreshToken()
     } catch (error) {

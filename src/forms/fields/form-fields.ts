@@ -1,5 +1,4 @@
 import { markRaw } from 'vue'
-import type { JsonMap } from '@/core/json'
 import type { FormSetField } from '../layouts/form-layout'
 import type { FieldDefinition } from './definition'
 
@@ -11,8 +10,6 @@ export interface FormFields {
   places: ReadonlyMap<string, number>
   /** The keys of those whose choices depend on another field. */
   dependents: readonly string[]
-  /** A record without values. Copies of it are filled much faster than objects that grow key by key. */
-  emptyRecord: Readonly<JsonMap>
 }
 
 const arranged = new WeakMap<object, { layout: unknown; fields: FormFields }>()
@@ -31,7 +28,6 @@ export function arrangeFields(
     definitions: ordered,
     places: new Map(names.toReversed()),
     dependents: ordered.filter(dependsOnField).map(({ dataKey }) => dataKey),
-    emptyRecord: Object.fromEntries(ordered.map(({ dataKey }) => [dataKey, undefined])),
   })
   arranged.set(definitions, { layout, fields })
   return fields

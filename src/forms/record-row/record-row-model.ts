@@ -106,8 +106,9 @@ export class RecordRowModel extends Model {
   }
 
   attachRowToOwner(owner: RecordRowModel) {
+    if (this.owner === owner) return
     this.owner = owner
-    if (!owner.childRows.includes(this)) owner.childRows.push(this)
+    owner.childRows.push(this)
   }
 
   /** Answers a function that removes the hook. */
@@ -203,8 +204,8 @@ export class RecordRowModel extends Model {
   }
 
   private readRecord(data: JsonMap) {
-    const { definitions, places, emptyRecord } = this.form
-    const record: JsonMap = { ...emptyRecord }
+    const { definitions, places } = this.form
+    const record: JsonMap = {}
     for (const [key, value] of Object.entries(this.data)) if (places.has(key)) record[key] = value
     for (const name of Object.keys(data)) {
       const key = name.toLowerCase()

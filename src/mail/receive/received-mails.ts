@@ -1,8 +1,7 @@
 import type { UserSession } from '@/core/session'
 import { formatDateText } from '@/core/dates'
-import { isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { preferences } from '@/platform/preferences'
+import { StoredList } from '../stored-list'
 
 interface ReceivedMail {
   pop_id: number
@@ -17,17 +16,24 @@ interface ReceivedMail {
 export class ReceivedMails {
   private readonly known = new Set<string>()
   private untold: ReceivedMail[] = []
+  private readonly stored: StoredList
 
   constructor(
     private readonly session: UserSession,
     private readonly accountId: number,
-  ) {}
+  ) {
+    this.stored = new StoredList(`mail.received|${session.guid}|${accountId}`)
+  }
 
   /** Takes up what an earlier run could not tell. */
   async load() {
-    this.untold = readUntold(await preferences.get(this.storageKey))
+    this.untold = (await this.stored.load()).map(({ uid, date }) => ({
+      pop_id: this.accountId,
+      uid: `${uid}`,
+      date: `${date}`,
+    }))
     for (const { uid } of this.untold) this.known.add(uid)
-    await this.tell()
+    for (const mail of this.untold) await this.tell(mail)
   }
 
   async has(uid: string): Promise<boolean> {
@@ -41,37 +47,17 @@ export class ReceivedMails {
   }
 
   async add(uid: string, date: Date) {
+    const mail = { pop_id: this.accountId, uid, date: formatDateText(date) }
     this.known.add(uid)
-    this.untold.push({ pop_id: this.accountId, uid, date: formatDateText(date) })
-    await this.store()
-    await this.tell()
+    this.untold.push(mail)
+    await this.stored.save(this.untold)
+    await this.tell(mail)
   }
 
-  private async tell() {
-    const told = new Set<ReceivedMail>()
-    for (const mail of this.untold) {
-      const done = await this.session.postForResult('mail/save-uid', mail).catch(debugLog)
-      if (done) told.add(mail)
-    }
-    if (!told.size) return
-    this.untold = this.untold.filter((mail) => !told.has(mail))
-    await this.store()
+  private async tell(mail: ReceivedMail) {
+    const done = await this.session.postForResult('mail/save-uid', mail).catch(debugLog)
+    if (!done) return
+    this.untold = this.untold.filter((other) => other !== mail)
+    await this.stored.save(this.untold)
   }
-
-  private async store() {
-    // A full device can't keep a mail that the server has from counting as received.
-    await preferences.set(this.storageKey, JSON.stringify(this.untold)).catch(debugLog)
-  }
-
-  private get storageKey() {
-    return `mail.received|${this.session.guid}|${this.accountId}`
-  }
-}
-
-function readUntold(stored = '[]'): ReceivedMail[] {
-  const list: unknown = JSON.parse(stored)
-  if (!Array.isArray(list)) return []
-  return list
-    .filter(isJsonMap)
-    .map(({ pop_id, uid, date }) => ({ pop_id: Number(pop_id), uid: `${uid}`, date: `${date}` }))
 }

@@ -1,7 +1,7 @@
 import type { UserSession } from '@/core/session'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { preferences } from '@/platform/preferences'
+import { StoredList } from '../stored-list'
 
 /** What the server must hear when a mail has gone out. */
 export interface SendReport extends JsonMap {
@@ -19,21 +19,24 @@ interface Entry {
  * does, so that nobody takes a sent mail for a draft and sends it again.
  */
 export class SentMails {
-  constructor(private readonly session: UserSession) {}
+  private readonly stored: StoredList
+
+  constructor(private readonly session: UserSession) {
+    this.stored = new StoredList(`mail.sent|${session.guid}|${session.userName}`)
+  }
 
   async find(mailId: number) {
     return (await this.load()).find(({ report }) => report.mail_id === mailId)
   }
 
-  /** A full device can't keep a mail from being sent. */
   async put(entry: Entry) {
     // A mail without an id could be told from no other.
     if (!entry.report.mail_id) return
-    await this.store([...(await this.without(entry.report.mail_id)), entry]).catch(debugLog)
+    await this.stored.save([...(await this.without(entry.report.mail_id)), entry])
   }
 
   async remove(mailId: number) {
-    await this.store(await this.without(mailId)).catch(debugLog)
+    await this.stored.save(await this.without(mailId))
   }
 
   /** Answers whether the server has taken note. */
@@ -52,19 +55,9 @@ export class SentMails {
   }
 
   private async load(): Promise<Entry[]> {
-    const list: unknown = JSON.parse((await preferences.get(this.storageKey)) ?? '[]')
-    if (!Array.isArray(list)) return []
-    return list.filter(isJsonMap).flatMap(({ report, isSent }) => {
+    return (await this.stored.load()).flatMap(({ report, isSent }) => {
       if (!isJsonMap(report)) return []
       return [{ report: { ...report, mail_id: Number(report.mail_id) }, isSent: isSent === true }]
     })
-  }
-
-  private async store(entries: Entry[]) {
-    await preferences.set(this.storageKey, JSON.stringify(entries))
-  }
-
-  private get storageKey() {
-    return `mail.sent|${this.session.guid}|${this.session.userName}`
   }
 }

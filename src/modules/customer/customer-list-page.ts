@@ -4,6 +4,8 @@ import { BillListPage } from '@/bills/list/bill-list-page'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import { hasUserRight } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { pages } from '@/ui/page-stack/pages'
 
 const listKinds = {
   list: { code: 0, captions: ['customer_list'] },
@@ -42,6 +44,15 @@ export class CustomerListPage extends BillListPage {
       choose: () => (this.kind = kind),
     }))
     return [{ title: super.title, icon: 'people', rows: kinds }, this.sort.sortSection]
+  }
+
+  override buildListAddMenu(): ActionMenuEntry[] {
+    const check = {
+      title: translateKey('common.check_repeat'),
+      icon: 'person_search',
+      action: () => void pages.push('/customer/check_repeat'),
+    }
+    return [...super.buildListAddMenu(), check]
   }
 
   protected override async load() {

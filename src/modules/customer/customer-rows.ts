@@ -7,11 +7,11 @@ import { parseListBox } from '@/bills/model/list-boxes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { CustomerActions, IN_PUBLIC_POOL } from './customer-actions'
 
 const APPROVAL_OPTION = 10006
 /** The server's name for the form of customers among those with important fields. */
 const CUSTOMER_DETAIL = '1000101'
-const IN_PUBLIC_POOL = '2'
 
 const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
 
@@ -63,6 +63,10 @@ export class CustomerRows extends BillRows {
   override rowActions(row: JsonMap): SwipeAction[] {
     const isInPool = textOf(row.status) === IN_PUBLIC_POOL
     return isInPool ? [this.sheetAction(row)] : super.rowActions(row)
+  }
+
+  protected override buildFurtherActionItems(row: JsonMap) {
+    return new CustomerActions(row, this).load()
   }
 }
 

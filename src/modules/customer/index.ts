@@ -1,8 +1,18 @@
-import { fileBlocks } from '@/bills/model/block-kind'
+import { textOf } from '@/core/json'
+import { fileBlocks, type BlockKind } from '@/bills/model/block-kind'
+import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
+
+/** What colleagues say to a contact record. */
+const commentBlock: BlockKind = {
+  look: 'comments',
+  path: 'customer/get-contact-info-comment',
+  query: (_block, record) => ({ bill_id: Number(record?.id ?? 0), module_id: 100 }),
+  link: { field: 'custcontactid', parentField: 'id' },
+}
 
 export default defineModule({
   ...billModuleEntry(100),
@@ -12,6 +22,7 @@ export default defineModule({
   fields: { bill_no: 'custno', create_time: 'createdate', auto_no: '' },
   rights: { edit: 10002 },
   approval: [['aotReferAudit'], ['aotPass', 10021], ['aotNoPass', 10021], ['aotReturnDraft']],
+  mayEdit: ({ opcode }) => hasUserRight(10002, textOf(opcode)),
   loadBoxes: loadCustomerTypeBoxes,
   listPage: CustomerListPage,
   rows: CustomerRows,
@@ -27,6 +38,7 @@ export default defineModule({
       path: 'customer/contact-info',
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
+      blocks: { comment: commentBlock },
     },
     ...fileBlocks,
   },

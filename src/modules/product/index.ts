@@ -1,8 +1,11 @@
+import { textOf } from '@/core/json'
 import { fileBlocks } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
+import { productBlocks } from './product-blocks'
 import { ProductListPage } from './product-list-page'
 import { ProductRows } from './product-rows'
+import { ProductSearchPage } from './product-search-page'
 
 export default defineModule({
   ...billModuleEntry(501),
@@ -19,14 +22,9 @@ export default defineModule({
   rights: { edit: 50104 },
   loadBoxes: async () => [],
   listPage: ProductListPage,
+  searchPage: ProductSearchPage,
   rows: ProductRows,
-  blocks: {
-    spec: {
-      look: 'rows',
-      path: 'product/spec',
-      masterKey: 'productid',
-      detailRoute: '/Spec/view',
-    },
-    ...fileBlocks,
-  },
+  recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
+  mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && ____can_edit === true,
+  blocks: { attachment: fileBlocks.attachment, ...productBlocks },
 })

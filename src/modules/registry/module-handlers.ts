@@ -89,6 +89,12 @@ class BillModuleHandler extends ModuleEntryHandler {
     }
   }
 
+  override async openSearch() {
+    const { askForModuleSearch } = await import('@/bills/search/condition-panel')
+    const args = await askForModuleSearch(this.entry)
+    if (args) await openModulePage(this.entry.routes.search_result, args)
+  }
+
   override async openQuickSearch() {
     await openModulePage(this.entry.routes.quick_search)
   }

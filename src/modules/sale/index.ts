@@ -1,6 +1,14 @@
+import { currentTime, customerChoice, operatorFields, typedChoice } from '@/bills/edit/trade-rules'
 import { billSumBlock, costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
+import { passContractNoOn } from './contract-no'
+
+const customer = customerChoice({
+  customerImport: 170006,
+  contactImport: 170011,
+  contactFields: { linkemail: 'email' },
+})
 
 export default defineModule({
   ...billModuleEntry(1700),
@@ -27,6 +35,25 @@ export default defineModule({
     ['aotBreakToExec', 170007],
   ],
   amounts: { contractmoney: 'moneykindid' },
+  formulaKey: '{frmContractEdit.FTTable1}',
+  head: {
+    fields: { ...operatorFields, ...customer.fields },
+    presets: { signdate: { valueIfEmpty: currentTime } },
+    firstEntries: [
+      'pricetermid',
+      'paymodel',
+      'trademode',
+      'trafficmode',
+      'boxmodelid',
+      'batchmode',
+      'transfermode',
+    ],
+    rules: {
+      ...customer.rules,
+      moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
+      custcontractno: { run: passContractNoOn },
+    },
+  },
   blocks: {
     ...fileBlocks,
     ...costBlocks('{ContractCostInfo.FTblYSB}', '{ContractPayInfo.FTTable1}'),
@@ -35,6 +62,27 @@ export default defineModule({
       path: 'sale/product',
       masterKey: 'contractid',
       productImageKind: 170003,
+      formulaKey: '{ContractProductInfo.FTWriteProduct1}',
+      rows: {
+        fields: { goodsunit: typedChoice, color: typedChoice },
+        presets: {
+          procustcontractno: {
+            valueIfEmpty: ({ owner }) => owner?.findFormField('custcontractno')?.value,
+          },
+        },
+        rules: {
+          cdhsno: {
+            fill: {
+              cdhsno: 'hsno',
+              cdhsname: 'hsname',
+              cdhsename: 'hsename',
+              cdhsunit: 'hsunit',
+              addtaxrate: 'addrate',
+              drawbackrate: 'backrate',
+            },
+          },
+        },
+      },
     }),
   },
 })

@@ -16,6 +16,13 @@ export interface SocketConnection {
   onClose: (code: number) => void
 }
 
+/** The server has answered the opening with another status than that of a web socket. */
+export class SocketRefused extends HttpError {
+  constructor(readonly status: number) {
+    super('malformed', `refused with ${status}`)
+  }
+}
+
 const CONTINUATION = 0
 const TEXT = 1
 const BINARY = 2
@@ -51,7 +58,7 @@ export async function openWebSocket({
   try {
     await connection.write(head)
     const answer = await connection.readHead()
-    if (answer.status !== 101) throw new HttpError('malformed', `refused with ${answer.status}`)
+    if (answer.status !== 101) throw new SocketRefused(answer.status)
     if (answer.headers.get('sec-websocket-accept') !== (await acceptance(key))) {
       throw new HttpError('malformed', 'not a web socket')
     }

@@ -49,14 +49,15 @@ export function showAttachmentSourceSheet(options: AttachmentSourceOptions) {
   )
 }
 
-async function pickPictures(multiple = false) {
+export async function pickPictures(multiple = false) {
   const pictures = await pickFiles({ accept: 'image/*', multiple })
   if (pictures.length <= mostPictures) return pictures
   showWarningToast(translateKey('common.too_many_pictures', mostPictures))
   return []
 }
 
-async function handOver(
+/** Gives what the user has chosen to its place, as a job that tells how far it is. */
+export async function handOver(
   chooseFiles: AttachmentSourceOption['chooseFiles'],
   onEachFile: AttachmentSourceOptions['onEachFile'],
 ) {

@@ -1,0 +1,82 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { perSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { formatFieldValueForDisplay } from '@/forms/display/field-value'
+import type { FormField } from '@/forms/fields/form-field'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { BillBlock } from '../../model/bill'
+
+/** Which fields name a record in the operation log. */
+interface OperationLogSetting {
+  log_kind: number
+  func_id: number
+  keyFields: readonly string[]
+}
+
+/** What the log names records by. Nobody is kept from saving for want of it. */
+export const operationLogSettings = perSession((session) => {
+  let settings: readonly OperationLogSetting[] = []
+  let loading: Promise<void> | undefined
+  return {
+    load() {
+      loading ??= session
+        .loadDataList('log/main')
+        .then((rows) => {
+          settings = rows.filter(isJsonMap).map(parseSetting)
+        })
+        .catch((error: unknown) => {
+          debugLog('loadOperationLogSettings: ', error)
+          loading = undefined
+        })
+      return loading
+    },
+    find: (logKind: number, funcId: number) =>
+      settings.find(({ log_kind, func_id }) => log_kind === logKind && func_id === funcId),
+  }
+})
+
+function parseSetting({ log_kind, func_id, log_field_name }: JsonMap): OperationLogSetting {
+  return {
+    log_kind: Number(log_kind),
+    func_id: Number(func_id),
+    keyFields: textOf(log_field_name).toLowerCase().split(',').filter(Boolean),
+  }
+}
+
+const shown = ({ definition }: FormField, value: unknown) =>
+  formatFieldValueForDisplay(definition, value)
+
+/** The line of a field that was changed: what it held, and what it holds now. */
+export function changeLine(field: FormField) {
+  const { definition, loadedValue, value } = field
+  return `\r\n${definition.field_caption}:${shown(field, loadedValue)}=>${shown(field, value)}`
+}
+
+/** What the operation log tells of a row of a part. It is written in the language of the server's log. */
+export function rowLog(block: BillBlock, row: RecordRowModel) {
+  const { keyFields, caption } = headOf(block)
+  const names = keyFields.map((name) => {
+    const field = row.findFormField(name)
+    return field ? shown(field, row.isNew ? field.value : field.loadedValue) : ''
+  })
+  const title = `${row.isNew ? 'APP新增' : 'APP编辑'}${caption} ${names.join('||')}`
+  if (row.isNew) return title
+  const changed = row.fields.filter((field) => {
+    const { assigned, loadedValue, value } = field
+    return assigned && !equalsIgnoringCase(shown(field, loadedValue), shown(field, value))
+  })
+  return title + changed.map(changeLine).join('')
+}
+
+export function removalLog(block: BillBlock, row: RecordRowModel) {
+  const names = headOf(block).keyFields.map(
+    (name) => `${row.findFormField(name)?.definition.field_caption ?? name}:${textOf(row.data[name])}`,
+  )
+  return `APP删除: (${names.join(', ')})`
+}
+
+function headOf({ entry }: BillBlock) {
+  const setting = operationLogSettings().find(Number(entry.log_kind ?? 0), Number(entry.func_id ?? 0))
+  return { keyFields: setting?.keyFields ?? [], caption: textOf(entry.caption) }
+}

@@ -1,0 +1,127 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
+import { translateKey } from '@/core/translations'
+import type { FormField } from '@/forms/fields/form-field'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { Bill, BillBlock } from '../../model/bill'
+import { changeLine, removalLog, rowLog } from './change-log'
+import { getFieldTypedValue, toCustomField } from './saved-value'
+
+const editModes = { unchanged: -1, added: 1, changed: 2, removed: 3 }
+
+/** All that a save sends: the record with what has changed in its parts. */
+export function buildSaveBody(bill: Bill): JsonMap {
+  const data = buildEditPayload(bill)
+  const all = bill.blocks.flatMap((block) => [
+    block,
+    ...(block.origin === 'fixed' ? block.childBlocks : []),
+  ])
+  for (const block of bill.blocks) {
+    if (block.origin === 'fixed') Object.assign(data, buildBlockSavePayload(block))
+  }
+  const forms = all.filter(({ origin }) => origin === 'customForm')
+  if (forms.length) data.customize_form = groupCustomForms(forms)
+  data.customize_table = all
+    .filter(({ origin }) => origin === 'customTable')
+    .map((block) => buildCustomTablePayload(block))
+  return { bill_id: bill.id, data }
+}
+
+function buildEditPayload({ id, head, model }: Bill): JsonMap {
+  const row_id = newDatedGuid()
+  if (!head || !(head.isNew || head.isModified)) {
+    const none = { fields: {}, custom_fields: [], log_info: null }
+    return { edit_mode: editModes.unchanged, id, row_id, ...none }
+  }
+  const lines = head.fields
+    .filter(({ assigned, fieldType }) => assigned && fieldType !== 'ftImage')
+    .map((field) => `${changeLine(field)}; `)
+  return {
+    edit_mode: head.isNew ? editModes.added : editModes.changed,
+    row_id,
+    ...valuesOf(head),
+    log_info: `APP编辑${translateKey(model.module.title)} ${lines.join('')}`,
+  }
+}
+
+/** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
+export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
+  if (block.kind.look === 'layout') return {}
+  const { table, name, keyField, kind, childBlocks } = block
+  const isAsked = ({ data }: RecordRowModel) =>
+    !parent || !kind.link || textOf(data[kind.link.field]) === textOf(parent.data[kind.link.parentField])
+  const removed = [...table.removedRows].filter(([, row]) => isAsked(row)).map(([id, row]) => ({
+    edit_mode: editModes.removed,
+    id,
+    fields: {
+      [keyField]: id,
+      ...(kind.masterKey && { [kind.masterKey]: row.data[kind.masterKey] ?? null }),
+    },
+    log_info: removalLog(block, row),
+  }))
+  const children = childBlocks.filter(({ origin }) => origin === 'fixed')
+  const kept = [...table.rows].filter(([, row]) => isAsked(row)).flatMap(([id, row]) => {
+    const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
+    if (!row.isModified && !Object.keys(below).length) return []
+    return [{ id, row_id: newDatedGuid(), ...rowEntry(block, row), ...below }]
+  })
+  const data = [...removed, ...kept]
+  return data.length ? { [name]: { data } } : {}
+}
+
+function rowEntry(block: BillBlock, row: RecordRowModel) {
+  if (!row.isModified) {
+    return { edit_mode: editModes.unchanged, fields: {}, custom_fields: [], log_info: null }
+  }
+  return {
+    edit_mode: row.isNew ? editModes.added : editModes.changed,
+    ...valuesOf(row),
+    log_info: rowLog(block, row),
+  }
+}
+
+/** All fields, changed or not: the server writes the whole record. */
+function valuesOf({ fields }: RecordRowModel) {
+  const isCustom = ({ definition }: FormField) => definition.is_custom
+  const ordinary = fields.filter((field) => !isCustom(field))
+  return {
+    fields: Object.fromEntries(
+      ordinary.map((field) => [field.field_name, getFieldTypedValue(field)]),
+    ),
+    custom_fields: fields.filter(isCustom).map(toCustomField),
+  }
+}
+
+/** Forms of one name go together. */
+function groupCustomForms(blocks: readonly BillBlock[]) {
+  const names = new Set(blocks.map(({ name }) => name))
+  return [...names].map((name) => ({
+    name,
+    object: blocks
+      .filter((block) => block.name === name)
+      .flatMap((block) => buildBlockSavePayload(block)[name] ?? []),
+  }))
+}
+
+/** A table that the company has added takes only what has changed. */
+function buildCustomTablePayload({ entry, table }: BillBlock) {
+  const changed = [...table.rows].filter(([, row]) => row.isModified).map(([id, row]) => {
+    const fields = row.fields.filter(({ assigned }) => assigned || row.isUnsaved)
+    const lines = fields
+      .filter(({ fieldType }) => fieldType !== 'ftImage')
+      .map(({ field_name, loadedValue, value }) => `${field_name}:${textOf(loadedValue)}>${textOf(value)}; `)
+    return {
+      id,
+      edit_mode: row.isNew ? editModes.added : editModes.changed,
+      fields: fields.map(toCustomField),
+      log_Info: `APP编辑${textOf(entry.customize_table)} ${lines.join('')}`,
+    }
+  })
+  const removed = [...table.removedRows.keys()].map((id) => ({
+    id,
+    edit_mode: editModes.removed,
+    fields: [],
+    log_Info: '',
+  }))
+  return { table_id: Number(entry.id), data: [...changed, ...removed] }
+}

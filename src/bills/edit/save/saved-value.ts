@@ -1,0 +1,27 @@
+import { textOf } from '@/core/json'
+import type { FormField } from '@/forms/fields/form-field'
+import { toBase64 } from '@/platform/streams/base64'
+
+const flagText = (value: unknown) => (['', '0', 'false'].includes(textOf(value)) ? '0' : '1')
+
+/** What the server takes for the value of an ordinary field. */
+export function getFieldTypedValue({ fieldType, value }: FormField) {
+  switch (fieldType) {
+    case 'ftInt':
+    case 'ftFloat':
+      return Number(value) || 0
+    case 'ftDateTime':
+      return textOf(value) || null
+    case 'ftBool':
+      return flagText(value)
+    default:
+      return value instanceof Uint8Array ? toBase64(value) : textOf(value)
+  }
+}
+
+/** The fields that a company has added hold texts, whatever their types. */
+export function toCustomField({ field_name: name, fieldType, value }: FormField) {
+  if (value instanceof Uint8Array && value.length) return { name, value: toBase64(value) }
+  if (fieldType === 'ftBool') return { name, value: flagText(value) }
+  return { name, value: textOf(value) || (fieldType === 'ftImage' ? null : '') }
+}

@@ -1,0 +1,278 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
+import { serverList } from '@/core/servers'
+import { login, startSignedInSession } from '@/core/session'
+import { FieldDefinition } from '@/forms/fields/definition'
+import { preferences } from '@/platform/preferences'
+import type { OptionMenu } from '@/ui/filter-bar/option-menu'
+import customer from '@/modules/customer'
+import product from '@/modules/product'
+import sale from '@/modules/sale'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { parseListBox } from '../model/list-boxes'
+import type { BillModule } from '../model/module'
+import type { BillListRouteArgs } from '../model/route-args'
+import { BillListPage } from './bill-list-page'
+import { BoxMenu } from './box-menu'
+import { BoxFilter, DateRangeFilter } from './list-filter'
+import { OperatorFilter } from './operator-filter'
+import { SortFilterMenu } from './sort-filter-menu'
+import { buildStatusTags } from './status-tags'
+
+let server: SampleServer
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+})
+afterAll(() => server.close())
+
+const signIn = async (user = 'demo') => startSignedInSession(await login('demo123', user))
+
+async function openList(module: BillModule = sale, options: BillListRouteArgs['options'] = {}) {
+  const page = new (module.listPage ?? BillListPage)(module, options)
+  await page.start()
+  expect(page.loadError).toBe('')
+  await page.reload()
+  return page
+}
+
+function filterOf<Filter>(page: BillListPage, kind: abstract new (...args: never[]) => Filter) {
+  const filter = page.filters.find((other) => other instanceof kind)
+  if (filter instanceof kind) return filter
+  throw new Error(`no ${kind.name}`)
+}
+
+async function choose(menu: OptionMenu, name: string) {
+  const found = menu.shownOptions.find(({ option }) => option.name === name)
+  if (!found) throw new Error(name)
+  await menu.choose(found.option)
+}
+
+async function chooseBox(page: BillListPage, name: string) {
+  await choose(filterOf(page, BoxFilter).menu, name)
+  await page.reload()
+}
+
+const chooseSort = (page: BillListPage, caption: string) => {
+  const rows = page.menuSections.flatMap((section) => section.rows)
+  const row = rows.findLast((other) => other.caption === caption)
+  if (!row) throw new Error(caption)
+  return page.applySortChoice(row)
+}
+
+const lastRequest = (path: string) =>
+  server.requests.findLast((request) => request.path === path)?.body
+const columnOf = (page: BillListPage, name: string) => page.rows.list.rows.map((row) => row[name])
+
+describe('the list of contracts', () => {
+  beforeEach(async () => {
+    await Promise.all((await preferences.keys()).map((key) => preferences.remove(key)))
+    await signIn()
+  })
+
+  test('begins with the own ones, the newest first, and follows every choice', async () => {
+    const page = await openList()
+    expect(lastRequest('sale/batch-get')).toEqual({
+      module_id: 1700,
+      device: 0,
+      date_range: ['', ''],
+      box_id: 0,
+      op_codes: ['demo'],
+      sort: [{ field_name: 'id', order: 1 }],
+      date_field: 'createtime',
+      page_size: 50,
+      page_index: 1,
+    })
+    expect(new Set(columnOf(page, 'opcode'))).toEqual(new Set(['demo']))
+
+    filterOf(page, OperatorFilter).choose(['xuhan', 'yuhao'])
+    await choose(filterOf(page, DateRangeFilter).menu, 'common.latest_year')
+    await chooseBox(page, '完成箱')
+    await chooseSort(page, '合同金额')
+    expect(page.filters.map(({ title }) => title)).toEqual([
+      'common.latest_year',
+      '完成箱',
+      '徐涵 +1',
+    ])
+    const amounts = columnOf(page, 'contractmoney').map(Number)
+    expect(amounts).toHaveLength(50)
+    expect(amounts).toEqual(amounts.toSorted((a, b) => a - b))
+    expect(new Set(columnOf(page, 'opcode'))).toEqual(new Set(['xuhan', 'yuhao']))
+    expect(new Set(columnOf(page, 'execstatus'))).toEqual(new Set(['2']))
+
+    await chooseSort(page, '合同金额')
+    await chooseSort(page, '交货日期')
+    expect(lastRequest('sale/batch-get')).toMatchObject({
+      box_id: 14,
+      sort: [{ field_name: 'deliverydate', order: 1 }],
+    })
+    const asked = server.requests.length
+    await chooseSort(page, 'common.sort_default')
+    await chooseSort(page, 'common.sort_default')
+    expect(server.requests).toHaveLength(asked + 1)
+  })
+
+  test('the defaults that a user has made are his own', async () => {
+    const page = await openList()
+    const [boxes, dates] = [filterOf(page, BoxFilter).menu, filterOf(page, DateRangeFilter).menu]
+    boxes.toggleCustomising()
+    await choose(boxes, '执行箱')
+    dates.toggleCustomising()
+    await choose(dates, 'common.last_year')
+    await chooseSort(page, '合同号')
+
+    const again = await openList()
+    expect(again.filters.map(({ title }) => title)).toEqual([
+      'common.last_year',
+      '执行箱',
+      '沈嘉宁',
+    ])
+    expect(lastRequest('sale/batch-get')).toMatchObject({
+      box_id: 13,
+      sort: [{ field_name: 'contractno', order: 0 }],
+    })
+    await signIn('xuhan')
+    expect((await openList()).filters.map(({ title }) => title)).toEqual([
+      'common.show_all',
+      '全部单据',
+      '徐涵',
+    ])
+    // Whoever comes from what is to be approved wants to see that.
+    await signIn()
+    const pending = await openList(sale, { boxType: 'bmUnAudit' })
+    expect(new Set(columnOf(pending, 'approvestatus'))).toEqual(new Set(['1']))
+    expect(new Set(columnOf(pending, 'opcode')).size).toBeGreaterThan(1)
+  })
+
+  test('a draft goes to the trash, and from there for good', async () => {
+    const page = await openList()
+    const rows = page.rows
+    const titles = (row: JsonMap) => rows.rowActions(row).map(({ title }) => title)
+    const drafts = rows.list.rows.filter((row) => row.approvestatus === '0' && !row.chgno)
+    const [first = {}, second = {}] = drafts
+    expect(titles(first)).toEqual(['common.delete', 'common.operator'])
+    expect(await rows.deleteListRow(first)).toBe(true)
+    // Where all records are, it stays and shows what became of it.
+    const trashed = rows.list.findRow(Number(first.id)) ?? {}
+    expect(trashed).toMatchObject({ id: first.id, status: '1' })
+    expect(titles(trashed)).toEqual(['common.delete'])
+
+    await chooseBox(page, '草稿箱')
+    await rows.deleteListRow(second)
+    expect(columnOf(page, 'id')).not.toContain(second.id)
+
+    await chooseBox(page, '垃圾箱')
+    expect(columnOf(page, 'id')).toEqual(expect.arrayContaining([first.id, second.id]))
+    await rows.batchDeleteRowById(trashed)
+    expect(columnOf(page, 'id')).not.toContain(first.id)
+    // Somebody else was faster.
+    expect(await rows.batchDeleteRowById(trashed)).toBe(false)
+  })
+
+  test('who may only look things up neither sees nor asks for more', async () => {
+    await signIn('buyer')
+    const page = await openList()
+    expect(new Set(columnOf(page, 'opcode')).size).toBeGreaterThan(5)
+    const boxes = filterOf(page, BoxFilter).menu.shownOptions.map(({ option }) => option.name)
+    expect(boxes).not.toContain('草稿箱')
+    for (const row of page.rows.list.rows) {
+      expect(page.rows.rowActions(row).map(({ title }) => title)).toEqual(['common.operator'])
+    }
+  })
+})
+
+test('customers and products ask in their own ways', async () => {
+  await signIn()
+  const customers = await openList(customer)
+  expect(lastRequest('customer/batch-get')).toEqual({
+    op_code: 'demo',
+    list_type: 0,
+    contain_self_public: false,
+    group_type: 0,
+    date_range: ['', ''],
+    date_field: 'createdate',
+    sort: [{ field_name: 'id', order: 1 }],
+    page_size: 50,
+    page_index: 1,
+  })
+  await chooseSort(customers, 'customer.high_seas_customers')
+  expect(customers.title).toBe('customer.high_seas_customers')
+  expect(new Set(columnOf(customers, 'status'))).toEqual(new Set(['2']))
+
+  const products = await openList(product)
+  expect(lastRequest('product/batch-get')).toMatchObject({
+    product_type: 0,
+    type_kind: 0,
+    cust_id: 0,
+    op_code: 'demo',
+    sort: [{ field_name: 'productid', order: 1 }],
+  })
+  expect(products.rows.list.rows).toHaveLength(50)
+})
+
+test.each([
+  [{ status: '1', approvestatus: '2', execstatus: '1' }, ['cancel']],
+  [{ status: '0', approvestatus: '1' }, ['pending']],
+  [{ approvestatus: '2', execstatus: '' }, ['approved']],
+  [{ approvestatus: '3', execstatus: '2', chgno: 2 }, ['change', 'finish']],
+  [{ approvestatus: '2', execstatus: '3', chgno: '0' }, ['abort']],
+  [{ approvestatus: '2', execstatus: '4' }, []],
+  [{ approvestatus: '0' }, ['draft']],
+  [{ status: '0', approvestatus: '' }, []],
+])('a contract with %o is tagged %o', (row, tags) => {
+  const captions = buildStatusTags(sale, row).map(({ caption }) => caption.replace(/.*[._]/, ''))
+  expect(captions).toEqual(tags)
+})
+
+test('a list is sorted by what people read, and filtered by any date', () => {
+  const fields = [
+    { field_name: 'contractno', sys_type: 'varchar', length: 50 },
+    { field_name: 'custid', sys_type: 'int' },
+    { field_name: 'createtime', sys_type: 'datetime' },
+    { field_name: 'remark', sys_type: 'varchar(max)' },
+    { field_name: 'totalprice', sys_type: 'decimal' },
+    { field_name: 'moneykind', sys_type: 'varchar', length: 1 },
+    { field_name: 'memo', sys_type: '', data_type: 6 },
+    { field_name: 'note', sys_type: 'varchar', length: 257 },
+    { field_name: 'chgno', sys_type: 'int', is_visible: false },
+    { field_name: 'finish_date', sys_type: 'datetime' },
+  ].map((field) => new FieldDefinition({ ...field, field_caption: field.field_name }))
+  const menu = new SortFilterMenu({
+    listKey: 'payment',
+    idField: 'paymentreqid',
+    dateField: 'CreateTime',
+    fields: () => fields,
+  })
+  const [dates, order] = menu.sections.map(({ rows }) => rows.map(({ caption }) => caption))
+  expect(dates).toEqual(['createtime', 'finish_date'])
+  expect(order).toEqual(['common.sort_default', 'contractno', 'createtime', 'totalprice', 'memo'])
+  expect(menu.dateSection.rows.map(({ isChosen }) => isChosen)).toEqual([true, false])
+})
+
+test('boxes stand below each other as far as the user has a use for them', async () => {
+  const box = (box_id: number, box_type: number, parent_id: number, has_child = false) =>
+    parseListBox({ box_id, box_type, parent_id, has_child, box_name: `${box_id}` })
+  const menu = new BoxMenu(
+    [
+      box(1, 11, -1),
+      box(2, 9, 1),
+      box(3, 12, 1),
+      box(4, 10, -1),
+      box(5, 19, -1),
+      box(6, 12, 99, true),
+    ],
+    { preferenceKey: '', loadChildren: async () => [box(7, 12, 6)] },
+  )
+  const shown = () =>
+    menu.shownOptions.map(({ option, depth }) => `${' '.repeat(depth)}${option.name}`)
+  expect(shown()).toEqual(['1', ' 2', '6'])
+  expect(menu.current?.box_id).toBe(1)
+  const searches = menu.shownOptions.at(-1)?.option
+  expect(searches?.canSelect).toBe(false)
+  if (searches) await menu.toggle(searches)
+  expect(shown()).toEqual(['1', ' 2', '6', ' 7'])
+  await choose(menu, '7')
+  expect(menu.current?.box_id).toBe(7)
+})

@@ -1,0 +1,195 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { currentSession, login, signInSteps, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { loadDefinitions } from '@/forms/sign-in'
+import customers from '@/modules/customer/duplicates'
+import products from '@/modules/product'
+import sales from '@/modules/sale'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import type { BillModule } from '../model/module'
+import type { BillSearchRouteArgs } from '../model/route-args'
+import { BillSearchPage } from './bill-search-page'
+import { QueryScheme } from './query-scheme'
+
+const server = await connectSampleServer()
+const saleForm = { module_id: 1700, query_kind: 170001 }
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  signInSteps.push(loadDefinitions)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterEach(() => {
+  server.requests.length = 0
+  for (const path of ['sale/quick-query', 'query/fields']) server.disturb(path)
+})
+
+async function openSearch(module: BillModule, search?: BillSearchRouteArgs['search']) {
+  const page = new (module.searchPage ?? BillSearchPage)(module, search)
+  await page.start()
+  expect(page.loadError).toBe('')
+  return page
+}
+
+/** The rows have come, or the reason why they have not. */
+const settled = ({ rows: { list } }: BillSearchPage) =>
+  vi.waitFor(() => expect(list.loading).toBeUndefined(), { timeout: 10_000, interval: 5 })
+
+const sentTo = (path: string) =>
+  server.requests.filter((request) => request.path === path).map(({ body }) => body)
+
+function conditionOf(scheme: QueryScheme, name: string) {
+  const field = scheme.all.map(({ row }) => row.findFormField(name)).find(Boolean)
+  if (!field) throw new Error(`no condition ${name}`)
+  return field
+}
+
+describe('a search by text', () => {
+  it('asks page by page, beginning with 0', async () => {
+    const page = await openSearch(sales)
+    const { list } = page.rows
+    await list.loadMore()
+    expect([list.allLoaded, sentTo('sale/quick-query')]).toEqual([true, []])
+
+    page.searchByText([{ text: 'SC' }])
+    await settled(page)
+    await list.loadMore()
+    expect(list.rows).toHaveLength(100)
+    const query = { ...saleForm, value: 'SC', page_size: 50 }
+    expect(sentTo('sale/quick-query')).toEqual([
+      { ...query, page_index: 0 },
+      { ...query, page_index: 1 },
+    ])
+    expect(page.title).toMatch(/\(\d+\)$/)
+
+    page.searchByText([])
+    await settled(page)
+    expect([list.rows.length, page.search]).toEqual([0, undefined])
+    expect(sentTo('sale/quick-query')).toHaveLength(2)
+  })
+
+  it('names the fields that the user has chosen', async () => {
+    const page = await openSearch(sales)
+    const [number, customer] = page.box.fields
+    page.searchByText([
+      { field: number, text: 'SC' },
+      { field: customer, text: 'ltd' },
+    ])
+    await settled(page)
+    const data = [
+      { id: number?.id, value: 'SC' },
+      { id: customer?.id, value: 'ltd' },
+    ]
+    expect(sentTo('sale/quick-query')).toEqual([
+      { ...saleForm, data, page_size: 50, page_index: 0 },
+    ])
+    const names = page.rows.list.rows.map(({ custname }) => `${custname}`)
+    expect(names.length).toBeGreaterThan(0)
+    expect(names.every((name) => /ltd/i.test(name))).toBe(true)
+  })
+
+  it('shows only what was searched for last', async () => {
+    const page = await openSearch(sales)
+    server.disturb('sale/quick-query', { delay: 300 })
+    page.searchByText([{ text: 'SC' }])
+    await vi.waitFor(() => expect(sentTo('sale/quick-query')).toHaveLength(1))
+    server.disturb('sale/quick-query')
+    page.searchByText([{ text: 'nobody has this' }])
+    await settled(page)
+    await new Promise((resolve) => setTimeout(resolve, 400))
+    expect(page.rows.list.rows).toEqual([])
+  })
+})
+
+describe('a search form', () => {
+  it('sends what is filled in, each condition as a text', async () => {
+    const scheme = await QueryScheme.load(currentSession(), saleForm)
+    expect(sentTo('query/fields')).toEqual([{ ...saleForm, track_id: 0, scheme_id: 0 }])
+    const filled: [string, unknown][] = [
+      ['custname', 'Loraco'],
+      ['opcode', 'xuhan;linyue'],
+      ['signdate', '2026-01-01'],
+      ['signdate+', '2026-12-31'],
+      ['contractmoney', 2232.72],
+      ['goodscode', 'K1001'],
+    ]
+    for (const [name, value] of filled) conditionOf(scheme, name).enterValue(value as string)
+    const query = scheme.buildQuery()
+    expect(query).toMatchObject({ module_id: 1700, query_kind: 170001, scheme_id: 0 })
+    expect(query.fields.map(({ value }) => value)).toEqual([
+      'Loraco',
+      'xuhan;linyue',
+      '2026-01-01',
+      '2026-12-31',
+      '2232.72',
+    ])
+    expect(query.sub_detail).toMatchObject([{ query_kind: 170001, fields: [{ value: 'K1001' }] }])
+    expect(scheme.summary[2]).toMatch(/: 2026-01-01$/)
+
+    scheme.reset()
+    expect(scheme.buildQuery()).toMatchObject({ fields: [], sub_detail: [] })
+  })
+
+  it('finds records, and pages on with the conditions of that search', async () => {
+    const scheme = await QueryScheme.load(currentSession(), saleForm)
+    const customer = conditionOf(scheme, 'custname')
+    customer.enterValue('a')
+    const page = await openSearch(sales, { scheme })
+    await settled(page)
+    customer.enterValue('z')
+    await page.rows.list.loadMore()
+    const sent = sentTo('sale/query').filter(isJsonMap)
+    expect(sent.map(({ page_index }) => page_index)).toEqual([1, 2])
+    expect(sent[1]?.fields).toEqual(sent[0]?.fields)
+  })
+
+  it('begins with its defaults, which count until they are emptied', async () => {
+    await dictionaryCache().loadDictionaries(['DictBoolean'])
+    const condition = (id: number, more: JsonMap) => ({
+      id,
+      field_name: `f${id}`,
+      field_caption: `F${id}`,
+      field_type: 1,
+      is_hide: false,
+      ...more,
+    })
+    const fields = [
+      condition(1, { default_value: '是', input_mode: 2 }),
+      condition(2, { default_value: '1', field_type: 0 }),
+      condition(3, { field_type: 0 }),
+      condition(4, { value: '7', field_type: 2 }),
+      condition(5, { default_value: 'x', is_hide: true }),
+    ]
+    const body = JSON.stringify({ err_code: 0, result: { id: 9, fields } })
+    server.disturb('query/fields', { body })
+    const scheme = await QueryScheme.load(currentSession(), saleForm)
+    const values = () => scheme.buildQuery().fields.map(({ id, value }) => `${id}:${value}`)
+    expect(values()).toEqual(['1:1', '2:1', '4:7', '5:x'])
+    conditionOf(scheme, 'f2').enterValue(false)
+    conditionOf(scheme, 'f3').enterValue(false)
+    expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x'])
+  })
+})
+
+it.each([
+  [undefined, 'product/one-query', { condition: 'K10' }, 1],
+  ['barcode', 'product/bar-code', { bar_code: 'K10' }, 0],
+])('products are searched by a text or a bar code: %s', async (fieldName, path, query, count) => {
+  const page = await openSearch(products, { text: 'K10', fieldName })
+  page.searchByText([{ text: 'K10' }])
+  await settled(page)
+  await page.rows.list.loadMore()
+  expect(sentTo(path)).toEqual([{ ...query, page_size: 50, page_index: 1 }])
+  expect(page.rows.list.rows.length > 0).toBe(count > 0)
+})
+
+it('each contact of a customer is a duplicate of its own', async () => {
+  const page = await openSearch(customers)
+  page.searchByText([{ field: page.box.fields[3], text: '@' }])
+  await settled(page)
+  expect(sentTo('customer/repeat-check')).toEqual([{ contact_email: '@' }])
+  const { rows } = page.rows.list
+  expect(rows).toHaveLength(50)
+  expect(new Set(rows.map(({ custno }) => custno)).size).toBeLessThan(50)
+})

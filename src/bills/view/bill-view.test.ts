@@ -1,0 +1,175 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { login, startSignedInSession } from '@/core/session'
+import customer from '@/modules/customer'
+import product from '@/modules/product'
+import sale from '@/modules/sale'
+import {
+  longContractId,
+  sale as contractsOfServer,
+} from '../../../sample-server/data/modules/sale.ts'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import type { BillBlock } from '../model/bill'
+import type { BillModule } from '../model/module'
+import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
+import { listBlockRows } from '../row-sections/block-rows'
+import { BillViewPage } from './bill-view-page'
+
+let server: SampleServer
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+})
+afterAll(() => server.close())
+
+const signIn = async (user: string) => startSignedInSession(await login('demo123', user))
+
+/** The newest contract that fits, as the server knows it. */
+function findContract(fits: Record<string, string>) {
+  const contracts = server.store.recordsOf(contractsOfServer).all
+  const found = contracts.findLast((row) =>
+    Object.entries({ status: '0', ...fits }).every(([name, value]) => row[name] === value),
+  )
+  return Number(found?.id)
+}
+
+async function open(module: BillModule, id: number, opener?: RecordListener) {
+  const leave = vi.fn()
+  const page = new BillViewPage(module, new BillViewRouteArgs(id, opener), leave)
+  await page.start()
+  return { page, leave }
+}
+
+function blockOf({ blocks }: { blocks: readonly BillBlock[] }, name: string) {
+  const found = blocks.find((block) => block.name === name)
+  if (found) return found
+  throw new Error(`no ${name}`)
+}
+
+const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
+
+describe('loading', () => {
+  beforeAll(() => signIn('boss'))
+
+  test('the record comes first, each part when it is first seen', async () => {
+    const { page } = await open(sale, longContractId)
+    expect(page.blocks.map(({ name }) => name)).toEqual([
+      'product',
+      'bill_sum',
+      'cost',
+      'fee',
+      'attachment',
+      '验货安排',
+      'attachment',
+      'bank_info',
+    ])
+    expect(requestsTo('sale/product')).toEqual([])
+
+    const goods = blockOf(page, 'product')
+    await Promise.all([goods.load(), goods.load()])
+    expect(goods.recordsOf()).toHaveLength(200)
+    expect(requestsTo('sale/product')).toHaveLength(1)
+
+    const inspections = blockOf(page, '验货安排')
+    await inspections.load()
+    const labels = inspections.forms.list.definitions.map(({ field_name }) => field_name)
+    expect(labels).toContain('inspectdate')
+    expect(inspections.recordsOf()[0]?.place).toBe('宁波仓库')
+  })
+
+  test('a part that fails leaves the others alone, and can be asked for again', async () => {
+    const { page } = await open(sale, 2300)
+    server.disturb('common/fee', { status: 500, body: '' })
+    const list = listBlockRows(blockOf(page, 'fee'))
+    await list.loadMore()
+    expect(list.error).not.toBe('')
+    await blockOf(page, 'cost').load()
+    expect(blockOf(page, 'cost').recordsOf()).toHaveLength(1)
+
+    server.disturb('common/fee')
+    await list.loadMore()
+    expect(list).toMatchObject({ error: '', allLoaded: true })
+  })
+
+  test('tells what is gone, and what belongs to somebody else', async () => {
+    const id = findContract({ opcode: 'jiangnan' })
+    expect((await open(sale, 999_999)).page.loadError).toBe('common.bill_not_exist')
+    await signIn('xuhan')
+    expect((await open(sale, id)).page.loadError).toBe('没有查看这条记录的权限')
+    await signIn('warehouse')
+    expect((await open(sale, id)).page.loadState).toBe('failed')
+  })
+})
+
+test.each([
+  ['demo', { approvestatus: '0' }, ['edit', 'delete', 'operator']],
+  ['demo', { approvestatus: '2', execstatus: '1' }, ['edit', 'operator']],
+  ['demo', { approvestatus: '2', execstatus: '2' }, ['browse', 'operator']],
+  ['demo', { approvestatus: '0', status: '1' }, ['browse', 'delete']],
+  ['buyer', { approvestatus: '2', execstatus: '1' }, ['browse', 'operator']],
+])('%s is offered for %o: %j', async (user, state, titles) => {
+  await signIn(user)
+  const { page } = await open(sale, findContract(state))
+  expect(page.buildViewActions().map(({ title }) => title)).toEqual(
+    titles.map((title) => `common.${title}`),
+  )
+})
+
+test('who may not see costs finds none in the goods', async () => {
+  await signIn('linyue')
+  const { page } = await open(sale, findContract({ opcode: 'xuhan' }))
+  const goods = blockOf(page, 'product')
+  await goods.load()
+  const names = goods.forms.view.definitions.map(({ field_name }) => field_name)
+  expect([names.includes('price'), names.includes('costprice')]).toEqual([true, false])
+  expect(goods.recordsOf()[0]).not.toHaveProperty('costprice')
+})
+
+describe('changes', () => {
+  const opener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  beforeAll(() => signIn('demo'))
+  beforeEach(() => vi.clearAllMocks())
+
+  test('what the server has worked out after a save shows here and in the list', async () => {
+    const id = findContract({ approvestatus: '0' })
+    const { page } = await open(sale, id, opener)
+    const records = server.store.recordsOf(contractsOfServer)
+    records.put({ ...records.find(id), contractmoney: 77 })
+    await page.onRecordSaved(id, { remark: 'new' })
+    expect(page.record.contractmoney).toBe(77)
+    expect(opener.onRecordSaved.mock.calls).toEqual([
+      [id, { remark: 'new' }],
+      [id, expect.objectContaining({ contractmoney: 77 })],
+    ])
+  })
+
+  test('a deleted record leaves the screen and tells its list', async () => {
+    const id = findContract({ approvestatus: '0' })
+    const { page, leave } = await open(sale, id, opener)
+    await page.rows.deleteListRow(page.record)
+    expect(leave).toHaveBeenCalledOnce()
+    const rows = [expect.objectContaining({ id, status: '1' })]
+    expect(opener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([id], { rows })
+  })
+})
+
+test('what belongs to a row shows with that row only', async () => {
+  await signIn('boss')
+  const { page } = await open(product, 1)
+  const specifications = blockOf(page, 'spec')
+  await specifications.load()
+  const [first, second] = specifications.recordsOf()
+  const supply = specifications.childBlocks.find(({ name }) => name === 'supply')
+  await supply?.load(first)
+  expect(supply?.recordsOf(first)).not.toEqual([])
+  expect(supply?.recordsOf(second)).toEqual([])
+
+  const { page: view } = await open(customer, 1)
+  const contacts = blockOf(view, 'contact_info')
+  await contacts.load()
+  for (const record of contacts.recordsOf()) await contacts.childBlocks[0]?.load(record)
+  const asked = requestsTo('customer/get-contact-info-comment').map(({ body }) => body)
+  expect(asked).toEqual(contacts.recordsOf().map(({ id }) => ({ bill_id: id, module_id: 100 })))
+})

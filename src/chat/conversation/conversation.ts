@@ -1,0 +1,227 @@
+import { onAppEvent } from '@/core/events'
+import type { JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { uploadFile } from '@/core/transfers'
+import { compressImageForUpload } from '@/core/transfers/files'
+import { translateKey } from '@/core/translations'
+import { pickFiles } from '@/platform/pickers'
+import { handOver, pickPictures, type AttachmentSourceOptions } from '@/ui/attachments'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import { encodeEmojis } from '@/ui/mark-up/emoji'
+import { showErrorToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import { listIn, type ChatContact } from '../directory/contacts'
+import { recentConversations } from '../recent/recent-conversations'
+import { MessageSocketOpenEvent } from '../socket/message-socket'
+import { SocketMessage } from '../socket/socket-message'
+import { pause, times } from '../times'
+import { parseHistoryMessage, type ChatMessage } from './chat-message'
+import { outbox } from './outbox'
+
+const pageSize = 10
+
+/** What is said with one user or in one group, the newest first, and what the user is writing. */
+export class Conversation extends Page {
+  text = ''
+  readonly list = new PagedRows<ChatMessage>({
+    rowKey: ({ key }) => key,
+    pageSize,
+    fromEnd: true,
+    query: ({ rows }) => this.pullChatHistory(rows.length > 0),
+  })
+  private readonly session = currentSession()
+  private readonly outbox = outbox()
+  private readonly recent = recentConversations()
+  /** The oldest message that came as history; 0 before there was any. */
+  private lastId = 0
+  private readonly stops: (() => void)[]
+
+  constructor(readonly contact: ChatContact) {
+    super()
+    this.place(this.outbox.openConversation(contact))
+    this.stops = [
+      onAppEvent(SocketMessage, (message) => this.onConversationSocketMessage(message)),
+      onAppEvent(MessageSocketOpenEvent, () => void this.catchUp()),
+    ]
+  }
+
+  override close() {
+    super.close()
+    for (const stop of this.stops) stop()
+    this.outbox.closeConversation(this.contact)
+  }
+
+  async sendTextMessage() {
+    const { text } = this
+    if (!text) return
+    // What cannot leave stays in the input.
+    if (!this.outbox.canSend) return showErrorToast(translateKey('mail.failed_to_send'))
+    this.text = ''
+    const sent = await this.sendChatContent(encodeEmojis(text))
+    if (!sent) this.text ||= text
+  }
+
+  /** Several pictures are sent one after the other. */
+  pickAndSendPictures() {
+    return handOver(
+      () => pickPictures(true),
+      (...part) => this.sendChatImage(...part),
+    )
+  }
+
+  shootAndSendPicture() {
+    return handOver(
+      () => pickFiles({ camera: true }),
+      async (photo, ...part) => this.sendChatImage(await compressImageForUpload(photo), ...part),
+    )
+  }
+
+  private readonly sendChatImage: AttachmentSourceOptions['onEachFile'] = async (
+    file,
+    total,
+    index,
+    { signal, showProgress },
+  ) => {
+    const uploaded = await uploadFile(file, 0, {
+      signal,
+      onProgress: (sent, size) => showProgress((index + sent / size) / total),
+    })
+    if (uploaded && this.outbox.canSend) {
+      await this.sendChatContent(`[image]${uploaded.guid}|${uploaded.name}[/image]`)
+    } else showErrorToast(`${translateKey('mail.failed_to_send')}: ${file.name}`)
+  }
+
+  /** Shows a message at once and answers whether it has left this device. */
+  private async sendChatContent(content: string) {
+    const message = this.outbox.add(this.contact, content)
+    this.place([message])
+    this.recent.touchConversation(this.contact, message)
+    try {
+      await this.outbox.send(message)
+      return true
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error)
+      showErrorToast(`${translateKey('mail.failed_to_send')}：${reason}`)
+      return false
+    }
+  }
+
+  /** A full page, unless nothing older is left: the server may leave messages out of one. */
+  private async pullChatHistory(goOn: boolean) {
+    let lastId = goOn ? this.lastId : 0
+    const page: ChatMessage[] = []
+    while (page.length < pageSize) {
+      const older = await this.pull(lastId)
+      if (!older.length) break
+      page.push(...older)
+      lastId = older.at(-1)?.id ?? 0
+    }
+    this.lastId = lastId
+    // Among those that came over the socket meanwhile.
+    this.applyMessages(page)
+    return page
+  }
+
+  /** The newest messages before an id, the newest first. */
+  private async pull(lastId: number) {
+    const { contact } = this
+    const isGroup = contact.type === 'group'
+    const answer = await this.session.getPostData('chat/pull', {
+      data: {
+        message_type: isGroup ? 1 : 0,
+        count: pageSize,
+        ...(isGroup ? { group_id: contact.id } : { user_code: contact.code }),
+        last_id: lastId,
+      },
+      signal: this.signal,
+    })
+    return this.parseMessages(answer).filter(({ id = 0 }) => !lastId || id < lastId)
+  }
+
+  private parseMessages(answer: JsonMap | undefined) {
+    return listIn(answer, 'messages')
+      .flatMap((record) => {
+        const own = this.outbox.find(record.request_id)
+        // Its receipt may have got lost.
+        own?.confirm(record.id, record.created_at)
+        return own ?? parseHistoryMessage(record, this.session.userName) ?? []
+      })
+      .toSorted((a, b) => (b.id ?? 0) - (a.id ?? 0))
+  }
+
+  private onConversationSocketMessage({ kind, from_user, payload }: SocketMessage) {
+    const { contact } = this
+    const isHere =
+      contact.type === 'group'
+        ? kind === 'mt_Message_ChatGroup' &&
+          payload.message_type === 1 &&
+          payload.group_id === contact.id
+        : kind === 'mt_Message_Chat' && equalsIgnoringCase(from_user, contact.code)
+    if (isHere) this.applyMessages(this.parseMessages(payload))
+  }
+
+  /** Gets what was said while there was no connection. */
+  private async catchUp() {
+    const newest = this.list.rows.find(({ id }) => id)?.id ?? 0
+    while (!this.closed) {
+      try {
+        return this.applyMessages(await this.pullSince(newest))
+      } catch (error) {
+        debugLog(error)
+        await pause(times.reconnect)
+      }
+    }
+  }
+
+  private async pullSince(newest: number) {
+    const missed: ChatMessage[] = []
+    let page = await this.pull(0)
+    while (page.length) {
+      missed.push(...page)
+      const lastId = page.at(-1)?.id ?? 0
+      if (!newest || lastId <= newest) break
+      page = await this.pull(lastId)
+    }
+    return missed
+  }
+
+  private applyMessages(messages: readonly ChatMessage[]) {
+    if (this.closed || !messages.length) return
+    this.place(messages)
+    const newest = this.list.rows[0]
+    if (newest) this.recent.touchConversation(this.contact, newest)
+    const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
+    if (unread.length) void this.markMessagesRead(unread)
+  }
+
+  /** Puts each message once where it belongs. */
+  private place(messages: readonly ChatMessage[]) {
+    for (const message of messages) this.list.putRow(message, this.placeOf(message))
+  }
+
+  /** The server's ids tell the order; what it doesn't know yet is the newest. */
+  private placeOf({ id, sentAt = new Date() }: ChatMessage) {
+    const { rows } = this.list
+    if (!id) return 0
+    const older = rows.findIndex((row) => row.id && row.id <= id)
+    let place = older < 0 ? rows.length : older
+    // A message that never arrived stays behind when the talk goes on.
+    const hasFailedBefore = (row = rows[place - 1]) =>
+      row?.sendStatus === 'Failed' && row.sentAt && row.sentAt < sentAt
+    while (hasFailedBefore()) place -= 1
+    return place
+  }
+
+  private async markMessagesRead(messages: readonly ChatMessage[]) {
+    await pause(times.read)
+    const read = messages.map(({ id, message_id }) => ({
+      id,
+      message_id,
+      message_type: 3,
+      is_read: true,
+    }))
+    await this.session.postForResult('message/read-status', { messages: read }).catch(debugLog)
+  }
+}

@@ -1,0 +1,86 @@
+import { markRaw } from 'vue'
+import { onAppEvent } from '@/core/events'
+import { textOf } from '@/core/json'
+import { perSession, type UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { showErrorToast } from '@/ui/overlay'
+import { contactKey, contactName, type ChatContact } from '../directory/contacts'
+import { messageSocket, type MessageSocketService } from '../socket/message-socket'
+import { encodeChatEnvelopeJson, SocketMessage } from '../socket/socket-message'
+import { pause, times } from '../times'
+import { SentMessage } from './chat-message'
+
+/** The messages on their way. They outlive their page, so that none gets lost without a word. */
+export class Outbox {
+  private readonly messages = new Map<string, SentMessage>()
+  /** The conversations that the user looks at. */
+  private readonly shown = new Set<string>()
+
+  constructor(
+    private readonly session: UserSession,
+    private readonly socket: MessageSocketService,
+  ) {
+    const stop = onAppEvent(SocketMessage, ({ kind, payload }) => {
+      if (kind !== 'mt_Save_Chat') return
+      this.find(payload.request_id)?.confirm(payload.id, payload.sent_at)
+    })
+    session.signal.addEventListener('abort', stop)
+  }
+
+  get canSend() {
+    return this.socket.isOpen
+  }
+
+  find(requestId: unknown) {
+    return this.messages.get(textOf(requestId))
+  }
+
+  add(contact: ChatContact, content: string) {
+    const message = new SentMessage(contact, content, this.session.userName)
+    this.messages.set(message.requestId, message)
+    return message
+  }
+
+  /** Ends when the message has left this device; the server's receipt comes later. */
+  async send(message: SentMessage) {
+    const { contact, requestId, content } = message
+    void this.markMessageFailedAfterTimeout(message)
+    const frame = encodeChatEnvelopeJson({
+      from_user: message.send_from,
+      to: contact.type === 'group' ? { group_id: contact.id } : { user_code: contact.code },
+      request_id: requestId,
+      message: content,
+    })
+    await this.socket.send(frame)
+  }
+
+  /** Answers what has not reached the server yet; the page shows it, so the user needs no other word. */
+  openConversation(contact: ChatContact) {
+    this.shown.add(contactKey(contact))
+    return this.messagesTo(contact).filter(({ id }) => !id)
+  }
+
+  /** What has failed was seen. */
+  closeConversation(contact: ChatContact) {
+    this.shown.delete(contactKey(contact))
+    for (const { sendStatus, requestId } of this.messagesTo(contact)) {
+      if (sendStatus === 'Failed') this.messages.delete(requestId)
+    }
+  }
+
+  private messagesTo(contact: ChatContact) {
+    const key = contactKey(contact)
+    return [...this.messages.values()].filter((message) => contactKey(message.contact) === key)
+  }
+
+  private async markMessageFailedAfterTimeout(message: SentMessage) {
+    await pause(times.receipt)
+    if (message.sendStatus !== 'Sending' || this.session.ended) return
+    message.sendStatus = 'Failed'
+    this.socket.closeChannel()
+    if (this.shown.has(contactKey(message.contact))) return
+    showErrorToast(`${contactName(message.contact)}: ${translateKey('mail.failed_to_send')}!`)
+  }
+}
+
+export const outbox = perSession((session) => markRaw(new Outbox(session, messageSocket(session))))

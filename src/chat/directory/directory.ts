@@ -1,0 +1,122 @@
+import { markRaw } from 'vue'
+import { onAppEvent } from '@/core/events'
+import type { JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { perSession, type UserSession } from '@/core/session'
+import { MessageSocketOpenEvent } from '../socket/message-socket'
+import { SocketMessage } from '../socket/socket-message'
+import {
+  listIn,
+  parseChatGroup,
+  parseChatUser,
+  parseGroupMember,
+  parseOrganizationNode,
+  type ChatContact,
+  type ChatGroup,
+  type ChatOrganizationNode,
+  type ChatUser,
+} from './contacts'
+
+/** Everybody and every group that the user can write to, and who is there. */
+export class ChatDirectory extends Model {
+  organizations: readonly ChatOrganizationNode[] = []
+  users: readonly ChatUser[] = []
+  groups: readonly ChatGroup[] = []
+  /** The codes of those who are online, in lower case. */
+  private online = new Set<string>()
+  private loading: Promise<void> | undefined
+  private loaded = false
+
+  constructor(private readonly session: UserSession) {
+    super()
+    const stops = [
+      onAppEvent(SocketMessage, (message) => this.followPresence(message)),
+      // Logins and logouts in between were told to nobody.
+      onAppEvent(MessageSocketOpenEvent, () =>
+        this.loadChatDirectory({ force: true }).catch(debugLog),
+      ),
+    ]
+    session.signal.addEventListener('abort', () => stops.forEach((stop) => stop()))
+  }
+
+  /** Whoever asks while it is being loaded waits for the same answer. */
+  async loadChatDirectory({ force = false } = {}) {
+    if (this.loaded && !force) return
+    this.loading ??= this.load().finally(() => (this.loading = undefined))
+    await this.loading
+  }
+
+  async loadGroupProfile({ id }: ChatGroup) {
+    const data = { group_id: id }
+    const answer = await this.session.getPostData('chat/group-profile', { data })
+    const members = listIn(answer, 'members')
+    for (const member of members) this.notePresence(member)
+    return members.map(parseGroupMember)
+  }
+
+  isOnline(code: string) {
+    return this.online.has(code.toLowerCase())
+  }
+
+  findChatUserByCode(code: string) {
+    const wanted = code.toLowerCase()
+    return wanted ? this.users.find((user) => user.code.toLowerCase() === wanted) : undefined
+  }
+
+  findChatGroupById(id: number) {
+    return this.groups.find((group) => group.id === id)
+  }
+
+  /** Whom an entry of the server is about: also somebody who has left since, or a group that is gone. */
+  findConversationContact(entry: JsonMap): ChatContact | undefined {
+    if (entry.contact_type === 1) {
+      return this.findChatGroupById(Number(entry.id)) ?? parseChatGroup(entry)
+    }
+    const user = parseChatUser(entry)
+    return user.code ? (this.findChatUserByCode(user.code) ?? user) : undefined
+  }
+
+  /** The department with all above it. */
+  organizationPath(nodeId: number): string {
+    const path: string[] = []
+    const nodes = new Map(this.organizations.map((node) => [node.id, node]))
+    let node = nodes.get(nodeId)
+    // Each node once: a wrong parent must not lead in a circle.
+    while (node && node.organize_type !== 'none') {
+      path.unshift(node.organize_name)
+      nodes.delete(node.id)
+      node = nodes.get(node.parent_id)
+    }
+    return path.join('\\')
+  }
+
+  private async load() {
+    const ask = (contact_type: number) =>
+      this.session.getPostData('chat/contacts', { data: { contact_type } })
+    const [people, talks] = await Promise.all([ask(0), ask(1)])
+    const contacts = listIn(people, 'contacts')
+    this.organizations = markRaw(listIn(people, 'organizes').map(parseOrganizationNode))
+    this.users = markRaw(contacts.map(parseChatUser))
+    this.groups = markRaw(listIn(talks, 'groups').map(parseChatGroup))
+    this.online.clear()
+    for (const contact of contacts) this.notePresence(contact)
+    this.loaded = true
+  }
+
+  private notePresence({ code, online_status }: JsonMap) {
+    this.setOnline(String(code), online_status === true)
+  }
+
+  private setOnline(code: string, isOnline: boolean) {
+    if (isOnline) this.online.add(code.toLowerCase())
+    else this.online.delete(code.toLowerCase())
+  }
+
+  private followPresence({ kind, from_user }: SocketMessage) {
+    if (kind !== 'mt_Message_Login' && kind !== 'mt_Message_Logout') return
+    for (const code of from_user.split(',')) this.setOnline(code, kind === 'mt_Message_Login')
+  }
+}
+
+export const chatDirectory = perSession((session) => new ChatDirectory(session))

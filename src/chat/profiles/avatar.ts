@@ -1,0 +1,13 @@
+import type { ChatContact } from '../directory/contacts'
+
+/** What stands for somebody without a picture: the last two characters of the name, for a group the first one. */
+export function avatarLetters({ type, name }: { type?: ChatContact['type']; name: string }) {
+  const characters = [...new Intl.Segmenter().segment(name.replaceAll(' ', ''))]
+  const chosen = type === 'group' ? characters.slice(0, 1) : characters.slice(-2)
+  return chosen.map(({ segment }) => segment).join('')
+}
+
+/** One of the seven colours for series, always the same one for a name. */
+export function pickAvatarColor(name: string) {
+  return `var(--series-${((name.charCodeAt(0) || 0) % 7) + 1})`
+}

@@ -1,0 +1,159 @@
+import { markRaw } from 'vue'
+import { parseDateTimeValue } from '@/core/dates'
+import { onAppEvent } from '@/core/events'
+import { inTurn } from '@/core/in-turn'
+import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { perSession, type UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { chatPreviewText } from '@/ui/mark-up/mark-up'
+import { showErrorToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { contactKey, listIn, type ChatContact } from '../directory/contacts'
+import { chatDirectory, type ChatDirectory } from '../directory/directory'
+import { MessageSocketOpenEvent } from '../socket/message-socket'
+import { SocketMessage } from '../socket/socket-message'
+import { pause, times } from '../times'
+
+export interface ChatConversation {
+  contact: ChatContact
+  preview: string
+  time: Date | undefined
+  /** The latest message is still unread. */
+  latest_unread: boolean
+  unread_count: number
+}
+
+/** The conversations in which something was said, the newest first. */
+export class RecentConversations {
+  readonly list = new PagedRows<ChatConversation>({
+    rowKey: ({ contact }) => contactKey(contact),
+    pageSize: Infinity,
+    query: () => this.loadRecentChatContacts(),
+    open: ({ contact }) => openConversation(contact),
+    rowActions: (conversation) => this.actionsOf(conversation),
+  })
+  private following = false
+
+  constructor(
+    private readonly session: UserSession,
+    private readonly directory: ChatDirectory,
+  ) {
+    const stops = [
+      onAppEvent(MessageSocketOpenEvent, () => this.follow()),
+      onAppEvent(SocketMessage, ({ kind }) => {
+        if (kind === 'mt_Message_Chat' || kind === 'mt_Message_ChatGroup') void this.follow()
+      }),
+    ]
+    session.signal.addEventListener('abort', () => stops.forEach((stop) => stop()))
+  }
+
+  get totalUnreadCount() {
+    return this.list.rows.reduce((sum, { unread_count }) => sum + unread_count, 0)
+  }
+
+  /** After the user has written or read: the conversation has nothing unread any more. */
+  touchConversation(contact: ChatContact, { content, sentAt }: { content: string; sentAt?: Date }) {
+    const key = contactKey(contact)
+    const touched: ChatConversation = {
+      contact,
+      preview: chatPreviewText(content),
+      time: sentAt,
+      latest_unread: false,
+      unread_count: 0,
+    }
+    const others = this.list.rows.filter((row) => contactKey(row.contact) !== key)
+    const timeOf = ({ time }: ChatConversation) => time?.getTime() ?? 0
+    this.show([touched, ...others].toSorted((a, b) => timeOf(b) - timeOf(a)))
+  }
+
+  private async loadRecentChatContacts() {
+    await this.directory.loadChatDirectory()
+    const answer = await this.session.getPostData('chat/recently')
+    return listIn(answer, 'contacts').flatMap((entry) => this.parseChatConversation(entry))
+  }
+
+  private parseChatConversation(entry: JsonMap): ChatConversation[] {
+    const contact = this.directory.findConversationContact(entry)
+    if (!contact) return []
+    return [
+      {
+        contact,
+        preview: chatPreviewText(textOf(entry.latest_message)),
+        time: parseDateTimeValue(entry.latest_message_time),
+        latest_unread: entry.latest_message_unread === true,
+        unread_count: Number(entry.unread_count ?? 0),
+      },
+    ]
+  }
+
+  /** Shows what others have written since; of several messages at once the server is asked once. */
+  private async follow() {
+    if (this.following || !this.list.allLoaded) return
+    this.following = true
+    // An open conversation first tells the server what was read.
+    await pause(2 * times.read)
+    this.following = false
+    await this.reload().catch(debugLog)
+  }
+
+  private readonly reload = inTurn(async () => this.show(await this.loadRecentChatContacts()))
+
+  private show(conversations: ChatConversation[]) {
+    this.list.rows.splice(0, Infinity, ...conversations)
+  }
+
+  private actionsOf(conversation: ChatConversation): SwipeAction[] {
+    const { latest_unread } = conversation
+    return [
+      {
+        title: translateKey('public.delete'),
+        dangerous: true,
+        confirmText: translateKey('public.confirm_deletion'),
+        action: (removeSwipeRow) => this.deleteRecentConversation(conversation, removeSwipeRow),
+      },
+      {
+        title: translateKey('chat.do_not_show'),
+        confirmText: translateKey('chat.dont_show_this_chat'),
+        action: async (removeSwipeRow) => {
+          await removeSwipeRow()
+          this.remove(conversation)
+        },
+      },
+      {
+        title: translateKey(latest_unread ? 'chat.mark_as_read' : 'chat.mark_as_unread'),
+        action: () => this.list.putRow({ ...conversation, latest_unread: !latest_unread }),
+      },
+    ]
+  }
+
+  private async deleteRecentConversation(
+    conversation: ChatConversation,
+    removeSwipeRow: () => Promise<void>,
+  ) {
+    const { contact } = conversation
+    const data = contact.type === 'group' ? { group_id: contact.id } : { code: contact.code }
+    try {
+      await this.session.getPostData('chat/recently-delete', { data })
+    } catch (error) {
+      showErrorToast(error instanceof Error ? error.message : String(error))
+      return
+    }
+    await removeSwipeRow()
+    this.remove(conversation)
+  }
+
+  private remove({ contact }: ChatConversation) {
+    this.list.removeRows([contactKey(contact)])
+  }
+}
+
+export const recentConversations = perSession((session) =>
+  markRaw(new RecentConversations(session, chatDirectory(session))),
+)
+
+export function openConversation(contact: ChatContact) {
+  return pages.push('/chat/conversation', contact)
+}

@@ -1,0 +1,65 @@
+import { parseDateTimeValue } from '@/core/dates'
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import { chatPreviewText } from '@/ui/mark-up/mark-up'
+import { Page } from '@/ui/page'
+import { listIn, type ChatContact } from '../directory/contacts'
+import { chatDirectory } from '../directory/directory'
+import { openConversation } from '../recent/recent-conversations'
+
+interface FoundMessage {
+  id: number
+  name: string
+  preview: string
+  sentAt: Date | undefined
+  /** Undefined for somebody who has left since. */
+  contact: ChatContact | undefined
+}
+
+/** Finds messages by their text, the newest first. */
+export class ChatSearchPage extends Page {
+  searchText = ''
+  private readonly session = currentSession()
+  private readonly directory = chatDirectory()
+
+  readonly list = new PagedRows<FoundMessage>({
+    rowKey: ({ id }) => id,
+    pageSize: 10,
+    query: ({ rows, signal }) => this.searchChatMessages(rows.at(-1)?.id ?? 0, signal),
+    open: ({ contact }) => contact && openConversation(contact),
+  })
+
+  submitChatSearch(text: string) {
+    this.searchText = text
+    return this.list.restart()
+  }
+
+  protected override load() {
+    return this.directory.loadChatDirectory()
+  }
+
+  private async searchChatMessages(last_id: number, signal: AbortSignal) {
+    if (!this.searchText) return []
+    const data = { filter: this.searchText, count: 10, user_code: null, last_id }
+    const answer = await this.session.getPostData('chat/search', { data, signal })
+    return listIn(answer, 'messages').map((record) => this.parseChatSearchItem(record))
+  }
+
+  private parseChatSearchItem(record: JsonMap): FoundMessage {
+    const group_id = Number(record.group_id ?? 0)
+    const isOwn = equalsIgnoringCase(textOf(record.send_from), this.session.userName)
+    const partner = isOwn ? 'send_to' : 'send_from'
+    return {
+      id: Number(record.id),
+      name: textOf(record[group_id > 0 ? 'group_name' : `${partner}_name`]),
+      preview: chatPreviewText(textOf(record.content)).replaceAll('\n', ''),
+      sentAt: parseDateTimeValue(record.created_at),
+      contact:
+        group_id > 0
+          ? this.directory.findChatGroupById(group_id)
+          : this.directory.findChatUserByCode(textOf(record[partner])),
+    }
+  }
+}

@@ -1,0 +1,95 @@
+import { fireAppEvent } from '@/core/events'
+import { debugLog } from '@/core/log'
+import { buildServerBaseUrl } from '@/core/requests'
+import { perSession, type UserSession } from '@/core/session'
+import { openWebSocket, SocketRefused, type SocketConnection } from '@/platform/web-socket'
+import { showErrorToast } from '@/ui/overlay'
+import { pause, times } from '../times'
+import { parseSocketMessage } from './socket-message'
+
+/** There is a new connection; what was said before it may have been missed. */
+export class MessageSocketOpenEvent {}
+
+/** The user's one connection over which the server tells what happens; each message is fired as an app event. */
+export class MessageSocketService {
+  private channel: SocketConnection | undefined
+  private running = false
+  private endChannel = () => {}
+
+  constructor(private readonly session: UserSession) {}
+
+  get isOpen() {
+    return !!this.channel
+  }
+
+  /** Connects, and connects again whenever the connection ends, until the user signs out. */
+  async connectMessageSocket() {
+    if (this.running) return
+    this.running = true
+    while (!this.session.ended) {
+      try {
+        await this.stayConnected()
+        debugLog('ws channel closed')
+      } catch (error) {
+        debugLog('ws error ', error)
+      }
+      await pause(times.reconnect)
+    }
+  }
+
+  async send(text: string) {
+    if (!this.channel) throw new Error('not connected')
+    await this.channel.send(text)
+  }
+
+  /** For a connection over which nothing comes any more; a new one follows. */
+  closeChannel() {
+    this.channel?.close()
+    this.endChannel()
+  }
+
+  private async stayConnected() {
+    const channel = await this.open()
+    if (!channel) return
+    const ended = new Promise<void>((resolve) => {
+      channel.onClose = () => resolve()
+      this.endChannel = resolve
+    })
+    channel.onMessage = (text) => this.receive(text)
+    this.channel = channel
+    fireAppEvent(new MessageSocketOpenEvent())
+    await ended
+    this.channel = undefined
+  }
+
+  private async open() {
+    const { session } = this
+    const url = buildMessageSocketAddress(session)
+    if (!url) return undefined
+    await session.refreshTokenIfNeeded()
+    debugLog('ws connecting...: ', url)
+    const { token, signal } = session
+    try {
+      return await openWebSocket({ url, headers: { token }, signal })
+    } catch (error) {
+      // The server's clock may be ahead: with the next attempt goes a new token.
+      if (error instanceof SocketRefused && error.status === 401) await session.renewToken(token)
+      throw error
+    }
+  }
+
+  private receive(text: string) {
+    const message = parseSocketMessage(text)
+    if (!message) return
+    if (message.err_code === 0 || !message.concernsChat) fireAppEvent(message)
+    else showErrorToast(message.err_msg)
+  }
+}
+
+export const messageSocket = perSession((session) => new MessageSocketService(session))
+
+/** Nothing without a server, and for an address that is none of the web. */
+export function buildMessageSocketAddress({ server }: Pick<UserSession, 'server'>) {
+  const [, secure, rest] = /^http(s?)(:.*)/i.exec(server ? buildServerBaseUrl(server) : '') ?? []
+  return rest && `ws${secure}${rest}/app/v1/ws/message`
+}

@@ -1,0 +1,53 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
+import { serverList } from '@/core/servers'
+import { login, startSignedInSession } from '@/core/session'
+import { panels } from '@/ui/dialogs/panels'
+import { overlay } from '@/ui/overlay'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { CustomerActions } from './customer-actions'
+
+let server: SampleServer
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterAll(() => server.close())
+
+const told: unknown[] = []
+const listener = { onRowsChanged: (...change: unknown[]) => void told.push(change) }
+
+const titlesOf = async (customer: JsonMap) =>
+  (await new CustomerActions(customer, listener).load()).map(({ title }) => title)
+
+/** Chooses an entry of the customer's menu and says yes to its question. */
+async function run(customer: JsonMap, title: string) {
+  const entries = await new CustomerActions(customer, listener).load()
+  entries.find((entry) => entry.title === title)?.action?.()
+  await vi.waitFor(() => expect(panels.top).toBeDefined())
+  panels.top?.close('yes')
+  const before = overlay.count
+  await vi.waitFor(() => expect(overlay.count).toBeGreaterThan(before))
+}
+
+const customer = { id: 3, custno: 'C3', status: '0', opcode: 'demo' }
+
+it('marks a customer, gives him away and claims him back', async () => {
+  await run(customer, 'customer.set_to_follow')
+  expect(await titlesOf(customer)).toContain('customer.unsubscribe')
+  expect(await titlesOf({ ...customer, id: 4 })).toContain('customer.set_to_follow')
+
+  await run(customer, 'customer.into_the_open_sea')
+  expect(told.pop()).toEqual([[3], { rows: [{ ...customer, status: '2' }] }])
+  const lost = { ...customer, status: '2' }
+  expect(await titlesOf(lost)).not.toContain('customer.unsubscribe')
+
+  await run(lost, 'customer.set_as_own_client')
+  expect(told.pop()).toEqual([[3], { removed: true }])
+  // Somebody was faster.
+  await run(lost, 'customer.set_as_own_client')
+  expect(overlay.content?.text).toContain('已被其他人领取')
+  expect(told).toEqual([])
+})

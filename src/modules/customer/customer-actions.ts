@@ -1,0 +1,196 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { runOperation } from '@/bills/actions/run-operation'
+import type { RecordListener } from '@/bills/model/route-args'
+import { hasUserRight } from '@/bills/rights'
+import { pickManagedUser } from '@/dict/users/managed-users'
+import { showConfirmDialog } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
+import { openSelectionSheet } from '@/ui/sheets'
+import { openModulePage } from '../registry/module-handlers'
+import { customerMarks, type MarkKind } from './customer-marks'
+
+export const IN_PUBLIC_POOL = '2'
+
+const SHARE_RIGHT = 10006
+const TRANSFER_RIGHT = 10013
+const REVIEW_RIGHT = 10033
+/** Who holds it may not give customers away. */
+const KEEP_RIGHT = 10043
+
+/** How a claim on a customer of the public pool is answered. */
+const reviews = [
+  { type: 4, title: 'examination_passed', done: 'approval_success', failed: 'approval_fail' },
+  { type: 5, title: 'review_return', done: 'approved_and_returned', failed: 'review_return_error' },
+] as const
+
+type ChangeListener = Pick<RecordListener, 'onRowsChanged'>
+
+/** What can be done with one customer, in his list and on his page. */
+export class CustomerActions {
+  private readonly session = currentSession()
+  private readonly marks = customerMarks(this.session)
+  private readonly id: number
+
+  constructor(
+    private readonly customer: JsonMap,
+    private readonly listener: ChangeListener,
+  ) {
+    this.id = Number(customer.id)
+  }
+
+  /** Those that the user may use. */
+  async load(): Promise<ActionMenuEntry[]> {
+    await this.marks.load()
+    const { status, opcode, custname } = this.customer
+    const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
+    const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
+    return [
+      entry('send_email', 'email', () => this.mailCustomerContact()),
+      entry('customer_contact', 'contacts', () => openPage('/customer/contact')),
+      entry('mail_exchange', 'mark_email_unread', () => openPage('/mail')),
+      ...(textOf(status) === IN_PUBLIC_POOL ? this.poolEntries : this.ownEntries),
+      entry('view_files', 'folder', () => openPage('/file')),
+      entry('view_products', 'category', () => openPage('/product')),
+      ...(mayShare ? [entry('share', 'share', () => openPage('/customer/share'))] : []),
+    ]
+  }
+
+  private get poolEntries() {
+    const isClaimed = textOf(this.customer.renlingopcode) !== ''
+    return [
+      this.asked('set_as_own_client', 'how_to_reg', 'confirm_set_as_own_client', () =>
+        this.claimCustomer(),
+      ),
+      ...(isClaimed && hasUserRight(REVIEW_RIGHT) ? reviews : []).map((review) =>
+        this.asked(review.title, 'fact_check', 'are_you_sure_to_review', () =>
+          this.reviewCustomerClaim(review),
+        ),
+      ),
+    ]
+  }
+
+  private get ownEntries() {
+    return [
+      this.marks.has(this.id, 'attention')
+        ? this.mark('attention', false, 'unsubscribe', 'confirm_unfollow_customer')
+        : this.mark('attention', true, 'set_to_follow', 'confirm_following_customers'),
+      this.marks.has(this.id, 'common')
+        ? this.mark('common', false, 'cancel_frequently_used', 'confirm_cancel_settings_common')
+        : this.mark('common', true, 'set_as_common', 'confirm_settings_are_common'),
+      ...(hasUserRight(KEEP_RIGHT)
+        ? []
+        : [
+            this.asked('into_the_open_sea', 'waves', 'confirmed_into_the_open_sea', () =>
+              this.moveCustomerToPublicPool(),
+            ),
+          ]),
+      ...(hasUserRight(TRANSFER_RIGHT)
+        ? [entry('transfer_clerk', 'person_add', () => this.transferCustomer())]
+        : []),
+    ]
+  }
+
+  private mark(kind: MarkKind, isMarked: boolean, title: string, question: string) {
+    const icon = { attention: 'favorite', common: 'star' }[kind]
+    return this.asked(title, isMarked ? `${icon}_border` : icon, question, () =>
+      runOperation(() => this.marks.set(this.id, kind, isMarked), 'public.operation_success'),
+    )
+  }
+
+  private asked(title: string, icon: string, question: string, action: () => Promise<unknown>) {
+    return entry(title, icon, async () => {
+      if ((await showConfirmDialog(textOfKey(question))) === 'yes') await action()
+    })
+  }
+
+  private async mailCustomerContact() {
+    const data = { bill_id: this.id }
+    const contacts = await this.session.getPostDataList('customer/contact', { data })
+    if (!contacts?.length) {
+      showWarningToast(textOfKey('please_create_a_contact'))
+      return
+    }
+    const options = contacts.filter(isJsonMap).map(({ linkid, linkname, linkemail }) => ({
+      key: textOf(linkid),
+      text: textOf(linkname),
+      extra: { linkemail },
+    }))
+    const title = textOfKey('please_select_a_contact')
+    const chosen = await openSelectionSheet(options, { title })
+    if (!chosen) return
+    await openModulePage('/mail/compose', {
+      customer_id: this.id,
+      contact_id: Number(chosen.key),
+      to: textOf(chosen.extra?.linkemail),
+    })
+  }
+
+  private async transferCustomer() {
+    const user = await pickManagedUser({ title: textOfKey('select_transfer_personnel') })
+    if (!user) return
+    const { opcode } = this.customer
+    const data = { bill_id: this.id, old_op_code: textOf(opcode), target_op_code: user.key }
+    await runOperation(async () => {
+      await this.session.getPostData('customer/transfer', { data })
+      this.tellChange({ opcode: user.key, opname: user.text })
+    }, 'public.operation_success')
+  }
+
+  private moveCustomerToPublicPool() {
+    const reason = `${textOfKey('reason')}：${textOfKey('transfer_to_public_pool')}`
+    return runOperation(async () => {
+      await this.session.getPostData('customer/public', { data: { bill_id: this.id, reason } })
+      this.tellChange({ status: IN_PUBLIC_POOL })
+    }, 'public.operation_success')
+  }
+
+  private claimCustomer() {
+    const claim = { ...this.claimData, inpub_date: this.customer.inpubdate }
+    return runOperation(async () => {
+      const answer = await this.session.getPostData('customer/claim', { data: { data: [claim] } })
+      const [failed] = rowsOf(answer?.failed)
+      if (failed) {
+        showInfoToast(textOf(failed.log_info))
+        return false
+      }
+      this.listener.onRowsChanged([this.id], { removed: true })
+      return true
+    }, 'public.operation_success')
+  }
+
+  private reviewCustomerClaim({ type, done, failed }: (typeof reviews)[number]) {
+    const claim = { ...this.claimData, claim_op_code: this.customer.renlingopcode }
+    return runOperation(async () => {
+      const data = { review_type: type, data: [claim] }
+      const answer = await this.session.getPostData('customer/review-claim', { data })
+      if (answer?.succeed === undefined) {
+        showErrorToast(textOfKey(failed))
+        return false
+      }
+      this.listener.onRowsChanged([this.id], { removed: true })
+      return true
+    }, `customer.${done}`)
+  }
+
+  private get claimData() {
+    const { custno, grouptype, status, opcode } = this.customer
+    return { bill_id: this.id, cust_no: custno, group_type: grouptype, status, op_code: opcode }
+  }
+
+  private tellChange(values: JsonMap) {
+    this.listener.onRowsChanged([this.id], { rows: [{ ...this.customer, ...values }] })
+  }
+}
+
+const textOfKey = (key: string) => translateKey(`customer.${key}`)
+
+const entry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
+  title: textOfKey(title),
+  icon,
+  action: () => void action(),
+})
+
+const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMap) : [])

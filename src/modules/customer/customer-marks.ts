@@ -1,0 +1,45 @@
+import { isJsonMap, textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { perSession, type UserSession } from '@/core/session'
+
+/** As the server numbers them: often needed, or followed. */
+const markKinds = { common: '0', attention: '1' }
+export type MarkKind = keyof typeof markKinds
+
+/** Which customers the signed-in user has marked for himself. */
+class CustomerMarks {
+  private readonly marks = new Set<string>()
+  private loading: Promise<void> | undefined
+
+  constructor(private readonly session: UserSession) {}
+
+  load() {
+    this.loading ??= this.fetch().catch((error: unknown) => {
+      this.loading = undefined
+      // The menus then offer to set what is set.
+      debugLog('CustomerMarks: ', error)
+    })
+    return this.loading
+  }
+
+  has(id: number, kind: MarkKind) {
+    return this.marks.has(keyOf(id, kind))
+  }
+
+  async set(id: number, kind: MarkKind, isMarked: boolean) {
+    const data = { bill_id: id, operator_type: isMarked ? 1 : 0 }
+    await this.session.getPostData(`customer/${kind}`, { data })
+    if (isMarked) this.marks.add(keyOf(id, kind))
+    else this.marks.delete(keyOf(id, kind))
+  }
+
+  private async fetch() {
+    const rows = await this.session.loadDataList('customer/get-common', { data: { cust_id: 0 } })
+    for (const row of rows.filter(isJsonMap))
+      this.marks.add(`${textOf(row.cust_id)}|${textOf(row.kind)}`)
+  }
+}
+
+const keyOf = (id: number, kind: MarkKind) => `${id}|${markKinds[kind]}`
+
+export const customerMarks = perSession((session) => new CustomerMarks(session))

@@ -1,0 +1,55 @@
+import type { JsonMap } from '@/core/json'
+import type { BillBlock } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { hasUserRight } from '@/bills/rights'
+
+/** The rights to see prices. */
+const priceRights: Record<string, number> = {
+  costprice: 100242,
+  buyprice: 100242,
+  fobprice: 100244,
+}
+
+const ofProduct = ({ bill }: BillBlock) => ({ product_id: bill.id })
+/** What belongs to a specification is kept below the product. */
+const ofSpecification = { field: 'recguid', parentField: 'recguid' }
+
+const pictures = (of: 'product' | 'specification'): BlockKind => ({
+  look: 'pictures',
+  path: 'product/image',
+  query: ({ bill }) => ({ product_id: bill.id, is_third: of === 'product' ? 0 : 1 }),
+})
+
+export const productBlocks: Readonly<Record<string, BlockKind>> = {
+  spec: {
+    look: 'rows',
+    path: 'product/spec',
+    masterKey: 'productid',
+    detailRoute: '/Spec/view',
+    query: ({ bill }) => ({ spec_id: bill.id }),
+    rewrite: (text: string, fieldName: string, _data: JsonMap) => {
+      const right = priceRights[fieldName]
+      return right && !hasUserRight(right) ? '******' : text
+    },
+    blocks: {
+      supply: {
+        look: 'rows',
+        path: 'product/supply',
+        masterKey: 'productid',
+        detailRoute: '/Spec/view',
+        query: ofProduct,
+        link: ofSpecification,
+      },
+      parts: {
+        look: 'rows',
+        path: 'product/parts',
+        masterKey: 'productid',
+        detailRoute: '/Spec/view',
+        query: ofProduct,
+        link: ofSpecification,
+      },
+      image_spec: pictures('specification'),
+    },
+  },
+  image_info: pictures('product'),
+}

@@ -1,0 +1,49 @@
+import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { BillSearchRouteArgs } from '@/bills/model/route-args'
+import {
+  BillSearchPage,
+  type BillSearch,
+  type SearchBoxOptions,
+} from '@/bills/search/bill-search-page'
+import { scanCodeText } from '@/scan/open'
+import type { PageRequest } from '@/ui/lists/paged-rows'
+import { pages } from '@/ui/page-stack/pages'
+import type { SearchChip } from '@/ui/search-boxes/field-search'
+
+const BAR_CODE = 'barcode'
+const ONE_QUERY = 'product/one-query'
+
+/** Products are searched by one text that the server looks for everywhere, or by a bar code. */
+export class ProductSearchPage extends BillSearchPage {
+  private readonly isByBarCode = this.opening.fieldName === BAR_CODE
+
+  override get box(): SearchBoxOptions {
+    const { advanced } = super.box
+    const hint = translateKey('product.enter_product_information')
+    return { fields: [], hint, ...(this.isByBarCode ? { scan: scanCodeText } : { advanced }) }
+  }
+
+  protected override async loadQuickSearchFields() {
+    return []
+  }
+
+  protected override buildTextSearch(_chips: readonly SearchChip[], text: string): BillSearch {
+    return this.isByBarCode
+      ? { path: 'product/bar-code', query: { bar_code: text } }
+      : { path: ONE_QUERY, query: { condition: text } }
+  }
+
+  /** A text finds one page of products, never more. */
+  protected override async queryBillList(request: PageRequest<JsonMap>) {
+    const isOver = request.index > 1 && this.search?.path === ONE_QUERY
+    return isOver ? [] : super.queryBillList(request)
+  }
+}
+
+/** Reads a bar code and shows the products that have it. */
+export async function scanCodeAndOpenResult() {
+  const text = await scanCodeText()
+  if (!text) return
+  await pages.push('/product/quick_search', new BillSearchRouteArgs({ text, fieldName: BAR_CODE }))
+}
