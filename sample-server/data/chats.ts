@@ -81,7 +81,7 @@ function longConversation(now: number): PastMessage[] {
   const messages = Array.from({ length: 10_000 }, (_, index) => {
     const remark = random.pick(remarks)
     const { name } = random.pick(products)
-    const text = index % 5 ? remark : `${name}：${remark}`
+    const text = index % 5 ? remark : `${name.zh}：${remark}`
     const message = { between, from: random.pick(between), text, time }
     time -= random.next() < 0.8 ? random.between(1, 6) * minute : random.between(2, 16) * hour
     return message

@@ -94,10 +94,16 @@ export function modulesOf(role: RoleName): number[] {
   return [...full, ...view].map((name: RightGroup) => rightGroups[name])
 }
 
+/** Who has it may not put customers into the public pool. */
+const keepsCustomers = 10043
+
 /** The right codes by group: a code is its group's number followed by two digits. */
 export function authorityOf(role: RoleName): Record<string, number[]> {
   const groups = roles[role].full.map((name: RightGroup) => rightGroups[name])
   return Object.fromEntries(
-    groups.map((group) => [group, Array.from({ length: 100 }, (_, index) => group * 100 + index)]),
+    groups.map((group) => {
+      const codes = Array.from({ length: 100 }, (_, index) => group * 100 + index)
+      return [group, codes.filter((code) => code !== keepsCustomers)]
+    }),
   )
 }

@@ -54,8 +54,8 @@ export class MailService extends Model {
     const isKnown = equalsIgnoringCase(this.receiveAccountsOf, operatorCode)
     if (isKnown && this.receiveAccounts.length && !force) return this.receiveAccounts
     const data = { op_code: operatorCode }
-    const rows = await this.session.getPostDataList('mail/get-pop3', { data })
-    this.receiveAccounts = (rows ?? []).filter(isJsonMap).map(parseReceiveAccount)
+    const rows = await this.session.loadDataList('mail/get-pop3', { data })
+    this.receiveAccounts = rows.filter(isJsonMap).map(parseReceiveAccount)
     this.receiveAccountsOf = operatorCode
     return this.receiveAccounts
   }
@@ -75,8 +75,8 @@ export class MailService extends Model {
   /** Those of any user. */
   async fetchSmtpAccounts(operatorCode: string): Promise<readonly SmtpAccount[]> {
     const data = { op_code: operatorCode }
-    const rows = await this.session.getPostDataList('mail/get-smtp', { data })
-    return (rows ?? []).filter(isJsonMap).map(parseSmtpAccount)
+    const rows = await this.session.loadDataList('mail/get-smtp', { data })
+    return rows.filter(isJsonMap).map(parseSmtpAccount)
   }
 
   async findDefaultSmtpAccount() {
@@ -89,7 +89,7 @@ export class MailService extends Model {
     addresses: readonly string[],
   ): Promise<MailSendCheckItem[]> {
     const { send_limit, cust_type_range, send_exists_cust, exists_cust_check_type } = rules
-    const rows = await this.session.getPostDataList('mail/send-check', {
+    const rows = await this.session.loadDataList('mail/send-check', {
       data: {
         email: addresses.join(','),
         send_limit,
@@ -98,7 +98,7 @@ export class MailService extends Model {
         exists_cust_check_type,
       },
     })
-    return (rows ?? [])
+    return rows
       .filter(isJsonMap)
       .map(({ email, check_type }) => ({ email: `${email ?? ''}`, check_type: Number(check_type) }))
   }

@@ -47,9 +47,7 @@ async function openSlowPage() {
   return { context, page, takeScriptSize }
 }
 
-/** Both roads of somebody who uses the app every day: start to login page, login to home page. */
-async function measureRoads() {
-  const { context, page, takeScriptSize } = await openSlowPage()
+async function startApp(page: Page) {
   await page.addInitScript(() => {
     localStorage.setItem('CapacitorStorage.agreePrivacy', 'true')
     localStorage.setItem(
@@ -57,17 +55,27 @@ async function measureRoads() {
       JSON.stringify({ loadVersion: '1', locale: 'zh_CN', theme: 'light' }),
     )
   })
-  const started = Date.now()
   await page.goto(`http://127.0.0.1:${app.port}`, { waitUntil: 'commit' })
+}
+
+async function fillLogin(page: Page) {
+  await page.getByRole('textbox', { name: '用户名' }).fill('demo')
+  await page.getByRole('textbox', { name: '密码' }).fill('demo123')
+  await page.getByRole('checkbox').check()
+}
+
+/** Both roads of somebody who uses the app every day: start to login page, login to home page. */
+async function measureRoads() {
+  const { context, page, takeScriptSize } = await openSlowPage()
+  const started = Date.now()
+  await startApp(page)
   const login = page.getByRole('button', { name: '登录', exact: true })
   await login.click({ trial: true })
   const toLogin = Date.now() - started
   await page.waitForLoadState('networkidle')
   const loginSize = takeScriptSize()
 
-  await page.getByRole('textbox', { name: '用户名' }).fill('demo')
-  await page.getByRole('textbox', { name: '密码' }).fill('demo123')
-  await page.getByRole('checkbox').check()
+  await fillLogin(page)
   const signedIn = Date.now()
   await login.click()
   await page.getByRole('tab', { name: '我的' }).click({ trial: true })
@@ -76,6 +84,32 @@ async function measureRoads() {
   const homeSize = takeScriptSize()
   await context.close()
   return { toLogin, toHome, loginSize, homeSize }
+}
+
+/** Opens the contracts, and then goes to the end again and again. */
+async function measureList(pages: number) {
+  const { context, page } = await openSlowPage()
+  await startApp(page)
+  await fillLogin(page)
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.getByRole('tab', { name: '模块' }).click()
+  const started = Date.now()
+  await page.getByRole('button', { name: '外销合同', exact: true }).click()
+  await page.locator('.bill-row-card').first().waitFor()
+  const opened = Date.now() - started
+  const turns = await page.locator('.scroller').evaluate(async (list, count) => {
+    const times: number[] = []
+    while (times.length < count) {
+      const { scrollHeight } = list
+      const start = performance.now()
+      list.scrollTo(0, scrollHeight)
+      while (list.scrollHeight < scrollHeight + 1000) await new Promise(requestAnimationFrame)
+      times.push(performance.now() - start)
+    }
+    return times
+  }, pages - 1)
+  await context.close()
+  return { opened, turns }
 }
 
 async function measure<Result>(work: (page: Page) => Promise<Result>) {
@@ -135,6 +169,11 @@ const frames = await measure((page) =>
 )
 report('5,000 rows scrolled through: longest frame', ms(Math.max(...frames)))
 report('  frames that came late', `${frames.filter((time) => time > 20).length} / ${frames.length}`)
+
+const { opened, turns } = await measureList(19)
+report('Contracts opened for the first time', ms(opened))
+report('  a further page of 50, when one is at the end', ms(median(turns)))
+report('  the slowest of 18', ms(Math.max(...turns)))
 
 await browser.close()
 await Promise.all([app.close(), bench.close(), erp.close()])

@@ -1,4 +1,4 @@
-import { markRaw } from 'vue'
+import { markRaw, shallowReactive } from 'vue'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
@@ -6,6 +6,7 @@ import { translateKey, localizeServerText } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
+import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { customFormBlocks, customTableBlock, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
@@ -22,6 +23,8 @@ export class BillBlock extends Model implements FormulaBlock {
   /** What belongs to each of its records. */
   readonly childBlocks: readonly BillBlock[]
   readonly table: RowModels
+  /** What an edit page has loaded and added, in a part that consists of files. */
+  readonly files: AttachmentFile[] = shallowReactive([])
   /** The record that a page edits right now. */
   currentRowModel: RecordRowModel | undefined
   /** By what they asked for. */
@@ -81,7 +84,11 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Whether there is something to save. */
   get isModified(): boolean {
-    return this.table.isModified || this.childBlocks.some((block) => block.isModified)
+    return (
+      this.table.isModified ||
+      this.files.some(({ editState }) => ['added', 'changed', 'removed'].includes(editState)) ||
+      this.childBlocks.some((block) => block.isModified)
+    )
   }
 
   /** Its records as they are now, or those that belong to one of the part above. */
@@ -123,10 +130,10 @@ export class BillBlock extends Model implements FormulaBlock {
     const { bill, kind, table } = this
     if (!kind.path) return
     const [answer] = await Promise.all([
-      bill.id > 0 ? bill.session.loadDataList(kind.path, { data }) : [],
+      bill.id > 0 ? bill.session.loadDataList(kind.path, { data }) : undefined,
       this.forms.load(),
     ])
-    const records = answer.filter(isJsonMap)
+    const records = answer?.filter(isJsonMap) ?? []
     if (this.loads.size > 1) for (const record of records) table.putRowFromMap(record)
     else table.loadRows(records)
   }

@@ -26,6 +26,8 @@ interface ModuleFieldNames {
   kind?: string
   /** How often the record was changed after its approval. */
   change_count?: string
+  /** Grows with each save. */
+  edit_no: string
 }
 
 /**
@@ -81,6 +83,8 @@ export interface BillModule {
   log_catalog_id?: number
   fields: ModuleFieldNames
   rights: ModuleRights
+  /** To make a new record; missing where none is made. */
+  add_right: number | undefined
   approval: readonly ApprovalRow[]
   routes: ModuleRoutes
   /** By the names that the server gives to the parts of a record. A part that isn't here does not show. */
@@ -153,6 +157,7 @@ export function defineModule(
       approve_status: 'approvestatus',
       exec_status: 'execstatus',
       auto_no: 'isautono',
+      edit_no: 'editno',
       ...module.fields,
     },
   }

@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import type { BillEditPage } from '../edit/bill-edit-page'
 import type { QueryScheme } from '../search/query-scheme'
 import type { BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
@@ -35,8 +36,22 @@ export class BillViewRouteArgs {
 /** Opens a record to edit it, or to look at all of its fields if the user may not edit it. */
 export class BillEditRouteArgs {
   constructor(
+    /** Below 1 for a new one. */
     readonly billId: number,
     readonly opener?: RecordListener,
+    /** `copy`: a new record begins with what this one holds. */
+    readonly options: { copy?: boolean } = {},
+  ) {}
+}
+
+/** Opens a row of a part while the bill is edited. */
+export class RowEditRouteArgs {
+  constructor(
+    readonly page: BillEditPage,
+    readonly block: BillBlock,
+    readonly rowId: number,
+    /** `fieldName`: where the user has to mend something. `isAdded`: gone again if he leaves it as it is. */
+    readonly options: { fieldName?: string; isAdded?: boolean } = {},
   ) {}
 }
 

@@ -38,8 +38,8 @@ export async function buildMailMessage(
 
   const mail_id = mail.origin_id && mail.origin_id > 0 ? mail.origin_id : mail.id
   const data = { mail_id, include_image: true }
-  const rows = await session.getPostDataList('mail/get-attachments', { data, signal })
-  for (const row of (rows ?? []).filter(isJsonMap)) {
+  const rows = await session.loadDataList('mail/get-attachments', { data, signal })
+  for (const row of rows.filter(isJsonMap)) {
     message.attachments.push(await fetchAttachment(parseMailAttachment(row), signal))
   }
   return message

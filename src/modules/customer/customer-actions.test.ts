@@ -2,10 +2,12 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
-import { panels } from '@/ui/dialogs/panels'
+import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import { CustomerActions } from './customer-actions'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
 let server: SampleServer
 beforeAll(async () => {
@@ -25,10 +27,9 @@ const titlesOf = async (customer: JsonMap) =>
 /** Chooses an entry of the customer's menu and says yes to its question. */
 async function run(customer: JsonMap, title: string) {
   const entries = await new CustomerActions(customer, listener).load()
-  entries.find((entry) => entry.title === title)?.action?.()
-  await vi.waitFor(() => expect(panels.top).toBeDefined())
-  panels.top?.close('yes')
   const before = overlay.count
+  entries.find((entry) => entry.title === title)?.action?.()
+  expect(showConfirmDialog).toHaveBeenCalled()
   await vi.waitFor(() => expect(overlay.count).toBeGreaterThan(before))
 }
 

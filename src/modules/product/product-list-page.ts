@@ -2,6 +2,7 @@ import { h } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
+import type { createBillRows } from '@/bills/list/bill-rows'
 import { DateRangeFilter, type ListFilter } from '@/bills/list/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
@@ -10,11 +11,16 @@ import { productTypeToMap } from '@/dict/product-types/product-type'
 import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
 import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { ProductRows } from './product-rows'
 import { scanCodeAndOpenResult } from './product-search-page'
 
 /** In which folder the products lie. */
 class FolderFilter implements ListFilter {
   private readonly tree: ProductTypeTree
+
+  get folder() {
+    return this.tree.selected?.type
+  }
 
   constructor(preferenceKey: string, boxType: BoxType | undefined) {
     this.tree = new ProductTypeTree({ mode: 'smAll', stacked: true, preferenceKey })
@@ -23,7 +29,7 @@ class FolderFilter implements ListFilter {
   }
 
   get title() {
-    return this.tree.selected?.type.typeName ?? ''
+    return this.folder?.typeName ?? ''
   }
 
   restore() {
@@ -31,10 +37,10 @@ class FolderFilter implements ListFilter {
   }
 
   toQuery() {
-    const type = this.tree.selected?.type
+    const { folder } = this
     return {
-      product_type: type?.productTypeId ?? 0,
-      type_kind: type ? productTypeToMap(type).typeKind : 0,
+      product_type: folder?.productTypeId ?? 0,
+      type_kind: folder ? productTypeToMap(folder).typeKind : 0,
     }
   }
 
@@ -44,6 +50,11 @@ class FolderFilter implements ListFilter {
 }
 
 export class ProductListPage extends BillListPage {
+  private readonly folders = new FolderFilter(
+    this.session.preferenceKey(this.module.module_id, 'box_select'),
+    this.options.boxType,
+  )
+
   override get menuSections(): readonly SortMenuSection[] {
     return [this.sort.sortSection]
   }
@@ -57,11 +68,17 @@ export class ProductListPage extends BillListPage {
     return [...super.buildListAddMenu(), scan]
   }
 
+  protected override async createRows(...options: Parameters<typeof createBillRows>) {
+    const rows = await super.createRows(...options)
+    if (rows instanceof ProductRows) rows.folder = () => this.folders.folder
+    return rows
+  }
+
   protected override createFilters(): ListFilter[] {
     const { module_id } = this.module
     return [
       new DateRangeFilter(module_id, () => !!this.sort.dateField),
-      new FolderFilter(this.session.preferenceKey(module_id, 'box_select'), this.options.boxType),
+      this.folders,
       new OperatorFilter(module_id, { single: true }),
     ]
   }

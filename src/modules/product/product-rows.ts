@@ -1,11 +1,15 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { BillRows } from '@/bills/list/bill-rows'
+import type { ProductType } from '@/dict/product-types/product-type'
 import { readSystemOption } from '@/dict/system-options'
+import { ProductActions } from './product-actions'
 
 const APPROVAL_OPTION = 50116
 
 export class ProductRows extends BillRows {
   override readonly picture = {}
+  /** The folder or box that the list shows. */
+  folder: () => ProductType | undefined = () => undefined
   private hasApproval = false
 
   override async load() {
@@ -16,7 +20,16 @@ export class ProductRows extends BillRows {
     return this.hasApproval ? super.buildStatusTags(row) : []
   }
 
-  override deleteListRow(row: JsonMap) {
+  protected override buildFurtherActionItems(row: JsonMap) {
+    return this.actionsOf(row).load()
+  }
+
+  private actionsOf(row: JsonMap) {
+    return new ProductActions(row, this.folder(), this)
+  }
+
+  override async deleteListRow(row: JsonMap) {
+    if (await this.actionsOf(row).removeFromBox()) return true
     const id = this.idOf(row)
     const data = { data: [id], status: textOf(row.status) || '0' }
     return this.runDelete(

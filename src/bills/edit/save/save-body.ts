@@ -46,8 +46,8 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
 
 /** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
 export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
-  if (block.kind.look === 'layout') return {}
   const { table, name, keyField, kind, childBlocks } = block
+  if (kind.look === 'files' || kind.look === 'pictures') return buildFilesPayload(block)
   const isAsked = ({ data }: RecordRowModel) =>
     !parent || !kind.link || textOf(data[kind.link.field]) === textOf(parent.data[kind.link.parentField])
   const removed = [...table.removedRows].filter(([, row]) => isAsked(row)).map(([id, row]) => ({
@@ -90,6 +90,20 @@ function valuesOf({ fields }: RecordRowModel) {
     ),
     custom_fields: fields.filter(isCustom).map(toCustomField),
   }
+}
+
+/** Pictures with a path of their own belong to a product, and are no files of the record. */
+function buildFilesPayload({ name, catalog_id, files, kind }: BillBlock): JsonMap {
+  if (kind.path) return {}
+  const changed = files.filter(({ editState }) => editState === 'added' || editState === 'removed')
+  const data = changed.map((file) => ({
+    edit_mode: editModes[file.editState === 'added' ? 'added' : 'removed'],
+    file_type: file.uploadKind,
+    row_id: newDatedGuid(),
+    fields: file.attachmentToMap(),
+    log_Info: '',
+  }))
+  return { [name]: { file_id: catalog_id, data, directory: [] } }
 }
 
 /** Forms of one name go together. */

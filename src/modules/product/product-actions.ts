@@ -1,0 +1,151 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { runOperation } from '@/bills/actions/run-operation'
+import type { RecordListener } from '@/bills/model/route-args'
+import { hasUserRight } from '@/bills/rights'
+import { readSystemOption } from '@/dict/system-options'
+import { pickProductType } from '@/dict/product-types'
+import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { openModulePage } from '../registry/module-handlers'
+
+const FOLDER_RIGHT_OPTION = 50143
+const BOXES_OPTION = 501141
+
+const rights = { mail: 50108, activate: 50134, file: 50174 }
+/** What one must hold to change what a folder holds. */
+const folderRights: Partial<Record<TypeKind, number>> = {
+  tkCompany: 50145,
+  tkOwner: 50146,
+  tkCustomer: 50147,
+  tkTask: 0,
+  tkShop: 0,
+}
+const realFolders: readonly (TypeKind | undefined)[] = ['tkCompany', 'tkOwner', 'tkShare']
+
+export const mayChangeFolder = (folder: ProductType | undefined) =>
+  hasUserRight(folder && folderRights[folder.typeKind])
+
+/** What can be done with one product, in a list and on its page. */
+export class ProductActions {
+  private readonly session = currentSession()
+  private readonly id: number
+
+  constructor(
+    private readonly product: JsonMap,
+    /** The folder or box in which the user has found it. */
+    private readonly folder: ProductType | undefined,
+    private readonly listener: RecordListener,
+  ) {
+    this.id = Number(product.productid)
+  }
+
+  /** Those that the user may use. */
+  async load(): Promise<ActionMenuEntry[]> {
+    if (textOf(this.product.status) !== '0') {
+      return [entry('file.reduction', 'restore_from_trash', () => this.restoreProduct())]
+    }
+    const [folderRight, boxes] = await Promise.all(
+      [FOLDER_RIGHT_OPTION, BOXES_OPTION].map(readSystemOption),
+    )
+    const isFiled = realFolders.includes(this.folder?.typeKind)
+    const mayFile =
+      folderRight === 1 ? hasUserRight(rights.file) : isFiled && mayChangeFolder(this.folder)
+    const isActive = ['', '0'].includes(textOf(this.product.productactive))
+    const offered: [boolean, ActionMenuEntry][] = [
+      [hasUserRight(rights.mail), entry('customer.send_email', 'email', () => this.sendByMail())],
+      [
+        isFiled && (boxes === 2 || boxes === 3),
+        entry('product.add_to_task_box', 'playlist_add', () => this.addToTaskBox()),
+      ],
+      [
+        isFiled && (boxes === 1 || boxes === 3),
+        entry('product.add_to_cart', 'add_shopping_cart', () => this.putIntoBox('shop', 1)),
+      ],
+      [
+        isFiled && hasUserRight(rights.activate),
+        isActive
+          ? entry('product.disable_product', 'block', () => this.setProductActive(false))
+          : entry('product.activate_the_product', 'check_circle', () =>
+              this.setProductActive(true),
+            ),
+      ],
+      [
+        mayFile,
+        entry('file.transfer_directory', 'drive_file_move', () => this.moveProductToType()),
+      ],
+    ]
+    return offered.flatMap(([isOffered, action]) => (isOffered ? action : []))
+  }
+
+  /** Takes it out of the task box or the shopping box that shows it; false where it lies in a folder. */
+  async removeFromBox() {
+    const box = this.folder?.typeKind
+    if (box === 'tkShop') await this.putIntoBox('shop', 3)
+    else if (box === 'tkTask') await this.putIntoBox('task', 3, this.folder?.productTypeId)
+    else return false
+    return true
+  }
+
+  private sendByMail() {
+    return openModulePage('/mail/compose', { spec_id: Number(this.product.productspecid ?? 0) })
+  }
+
+  private async addToTaskBox() {
+    const box = await pickProductType({ mode: 'smTask' })
+    if (box) await this.putIntoBox('task', 1, box.productTypeId)
+  }
+
+  /** `editMode`: 1 puts it in, 3 takes it out. */
+  private putIntoBox(box: 'shop' | 'task', editMode: 1 | 3, taskBox?: number) {
+    const place = box === 'shop' ? { op_code: this.session.userName } : { itype_id: taskBox }
+    const data = { edit_mode: editMode, product_id: [this.id], ...place }
+    return this.run(`product/${box}`, data, () => {
+      if (editMode === 3) this.leaveList()
+    })
+  }
+
+  private setProductActive(isActive: boolean) {
+    const active = isActive ? '0' : '1'
+    return this.run('product/active', { product_id: this.id, active }, () =>
+      this.listener.onRecordSaved(this.id, { productactive: active }),
+    )
+  }
+
+  private async moveProductToType() {
+    const target = await pickProductType({ mode: 'smOrdinary' })
+    if (!target) return
+    const { userName, personal_name } = this.session
+    const data = {
+      productids: `${this.id}`,
+      oldtypeid: this.folder?.productTypeId ?? 0,
+      newtypeid: target.productTypeId,
+      opcode: userName,
+      opname: personal_name,
+    }
+    await this.run('product/trans-product', data, () => this.leaveList())
+  }
+
+  private restoreProduct() {
+    return this.run('product/restore', { product_id: [this.id] }, () => this.leaveList())
+  }
+
+  private leaveList() {
+    this.listener.onRowsChanged([this.id], { removed: true })
+  }
+
+  private run(path: string, data: JsonMap, done: () => void) {
+    return runOperation(async () => {
+      const isDone = await this.session.postForResult(path, data)
+      if (isDone) done()
+      return isDone
+    })
+  }
+}
+
+const entry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
+  title: translateKey(title),
+  icon,
+  action: () => void action(),
+})
