@@ -40,6 +40,8 @@ export interface Disturbance {
   delay?: number
   /** The request is never answered. */
   hang?: boolean
+  /** What is asked for is done, but the connection breaks before anybody hears of it. */
+  loseAnswer?: boolean
   /** With a status or a body, this is the answer. */
   status?: number
   body?: string
@@ -114,13 +116,14 @@ export class SampleServer {
     if (!content) return
     received.body = parseLoggedBody(request, content)
 
-    const { delay, hang, status, body } = this.disturbances.get(received.path) ?? {}
+    const { delay, hang, status, body, loseAnswer } = this.disturbances.get(received.path) ?? {}
     if (hang) return
     if (delay) await pause(delay, undefined, { ref: false })
     const reply =
       status === undefined && body === undefined
         ? await this.answer(received.path, request, content)
         : { status, type: 'application/json', content: body ?? '' }
+    if (loseAnswer) return void response.destroy()
     response
       .writeHead(reply.status ?? 200, {
         'content-type': reply.type,

@@ -5,6 +5,7 @@ interface ImportMetaEnv {
   readonly VITE_SERVICE_HOTLINE: string
   readonly VITE_APP_STORE_URL: string
   readonly VITE_CRASH_REPORT_DSN: string
+  readonly VITE_TRANSLATION_URL: string
 }
 
 /** Name, identifier, version and build number of this build. */

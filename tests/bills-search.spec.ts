@@ -31,9 +31,10 @@ test('contracts are found by a text, by a field and by conditions', async ({
   await row.scrollIntoViewIfNeeded()
   const place = await row.boundingBox()
   await row.tap()
-  await expect(heading).toBeHidden()
+  const details = page.getByRole('heading', { name: 'Sales contract details' })
+  await expect(details).toBeVisible()
   await page.goBack()
-  await expect(heading).toBeVisible()
+  await expect(details).toHaveCount(0)
   expect(await row.boundingBox()).toEqual(place)
 
   await page.getByRole('button', { name: 'Advanced' }).tap()

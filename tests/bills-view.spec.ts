@@ -67,12 +67,12 @@ test('a draft that is deleted leaves its page and shows so in the list', async (
     .getByRole('button', { name: /Yes|OK/ })
     .click()
   const row = page.locator('.bill-row-card').filter({ hasText: number })
-  await expect(row).toContainText('Voided')
+  await expect(row).toContainText('Void')
 })
 
 test('who only looks contracts up may change nothing', async ({ page, address }) => {
   await openContracts(page, address, 'buyer')
-  await openFirst(page, 'Approved')
+  await openFirst(page, 'Pending')
   await expect(button(page, 'View')).toBeVisible()
   await expect(button(page, 'Edit')).toHaveCount(0)
   await expect(button(page, 'Delete')).toHaveCount(0)

@@ -19,6 +19,7 @@ import {
   Refusal,
   type Area,
 } from '../calls.ts'
+import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
@@ -77,11 +78,18 @@ export default (store: Store): Area => {
         track_id: 'integer?',
         scheme_id: 'integer',
       },
-      ({ body }) => toWireScheme(findModule(body.module_id), body.query_kind),
+      ({ body }) =>
+        toWireScheme(
+          mailSearchForms[body.query_kind] ?? findModule(body.module_id),
+          body.query_kind,
+        ),
     ),
 
     'query/quick-fields': call({ module_id: 'integer', query_kind: 'integer' }, ({ body }) =>
-      quickFieldsOf(findModule(body.module_id)).map(({ id, field }) => ({
+      (mailSearchForms[body.query_kind]
+        ? mailQuickFields
+        : quickFieldsOf(findModule(body.module_id))
+      ).map(({ id, field }) => ({
         id,
         field_name: field.name,
         field_caption: field.caption.zh,

@@ -48,7 +48,43 @@ export default (store: Store): Area => {
     }
   }
 
+  /** Another customer who is called the same. */
+  function findNamesake(id: number, cust: Record<string, unknown>) {
+    const columns = Array.isArray(cust.columns) ? cust.columns.filter(isMap) : []
+    const name = columns.find(({ field_name }) => field_name === 'custname')?.value
+    return records.all.find((row) => row.id !== id && row.custname === name)
+  }
+
   return {
+    'customer/check-field': call({}, () => [
+      { id: 1, field_name: 'custname', kind: '0' },
+      { id: 2, field_name: 'linkemail', kind: '1' },
+    ]),
+
+    // The first time it asks; whoever insists gets his way.
+    'customer/check': call(
+      {
+        bill_id: 'integer',
+        op_code: 'text?',
+        confirm: 'map',
+        cust: 'map',
+        contact: 'list',
+        customize_table: 'list',
+      },
+      ({ body }) => {
+        const namesake = findNamesake(body.bill_id, body.cust)
+        if (!namesake || body.confirm.call_point === 1) return { is_end: true, result: false }
+        const { custno } = namesake
+        return {
+          is_end: false,
+          is_email_suf: false,
+          result: false,
+          call_point: 1,
+          confirm_info: `客户 ${custno} 同名，是否继续保存？`,
+        }
+      },
+    ),
+
     'customer/get-common': call({ cust_id: 'integer' }, ({ account: { user } }) =>
       marksOf(store, user).map(({ cust_id, kind }) => ({ cust_id, kind })),
     ),

@@ -89,7 +89,8 @@ export default (store: Store): Area => {
       answer({ query }) {
         const key = query.get('image_str') ?? ''
         const product = products.find(({ id }) => key === `product-${id}`)
-        if (product) return svgReply(productPicture(product))
+        // The app gets nothing but bytes, by which a browser knows a bitmap and no drawing.
+        if (product) return { type: 'image/bmp', content: drawBrand(product.id) }
         throw new Refusal(404, { zh: '没有这张图片', en: 'There is no such picture' })
       },
     },

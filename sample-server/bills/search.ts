@@ -25,8 +25,10 @@ interface Scheme {
   conditions: Condition[]
 }
 
+type Searched = Pick<BillModule, 'moduleId' | 'main' | 'searchFields' | 'searchTables'>
+
 /** The search forms of a module: the first searches the records themselves. */
-export function schemesOf(module: BillModule): Scheme[] {
+export function schemesOf(module: Searched): Scheme[] {
   const { moduleId, main, searchFields, searchTables = {} } = module
   const tables = Object.entries(searchTables)
   return [['', searchFields] as const, ...tables].map(([table, names], index) => {
@@ -66,11 +68,11 @@ function captionOf({
 }
 
 /** What the search forms of a module call their conditions. */
-export const searchCaptions = (module: BillModule) =>
+export const searchCaptions = (module: Searched) =>
   schemesOf(module).flatMap(({ conditions }) => conditions.map(captionOf))
 
 /** As the wire has a search form and those below it. */
-export function toWireScheme(module: BillModule, queryKind: number) {
+export function toWireScheme(module: Searched, queryKind: number) {
   const toScheme = ({ id, table, conditions }: Scheme) => ({
     id,
     query_detail_id: table ? id : 0,
@@ -124,6 +126,10 @@ export function searchRecords(records: ModuleRecords, rows: Row[], query: Scheme
       fitsMain(row) && below.every(({ table, fits }) => records.rowsOf(table, row).some(fits)),
   )
 }
+
+/** Whether a record itself meets the conditions. */
+export const recordTest = (module: Searched, conditions: unknown[]) =>
+  testOf(schemesOf(module)[0], conditions)
 
 export interface SchemeQuery {
   /** `{ id, value }` each. */

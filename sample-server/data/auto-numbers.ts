@@ -52,6 +52,11 @@ export const autoNumberConfigs = [
     rule(6, 'datetime', 'yymm'),
     rule(7, 'code', '', { length: 4, related: '6' }),
   ]),
+  config(4, [1600, 0], onSave, [
+    rule(14, 'fixed', 'QT'),
+    rule(15, 'datetime', 'yymm'),
+    rule(16, 'code', '', { length: 4, related: '15' }),
+  ]),
   config(12, [0, 12], onRequest, [
     rule(8, 'fixed', 'YH-'),
     rule(9, 'field', 'contractno'),

@@ -5,6 +5,8 @@ import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
 import { groupNames } from './forms/form.ts'
 import { groupsOf, makeForms } from './forms/index.ts'
+import { boxesOfCustomer, mailBoxes } from './mail-boxes.ts'
+import { mailSearchForms } from './mail-search.ts'
 import { billModules } from './modules/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
@@ -18,7 +20,8 @@ export const languagePack: Text[] = [
     ...groupsOf(main).map(({ caption }) => caption),
     ...boxes.map(({ name }) => name),
   ]),
-  ...billModules.flatMap(searchCaptions),
+  ...[...billModules, ...Object.values(mailSearchForms)].flatMap(searchCaptions),
+  ...[...mailBoxes, ...boxesOfCustomer].map(({ name }) => name),
   ...[
     departments,
     Object.values(positions),

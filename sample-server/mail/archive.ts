@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { customers } from '../data/customers.ts'
-import type { User } from '../data/users.ts'
+import { manages, users, type User } from '../data/users.ts'
 import type { StoredFile } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findReceiveAccount, receiveAccountsOf } from './accounts.ts'
@@ -22,6 +22,9 @@ export type AttachmentRow = Record<string, unknown> & { guid: string; name: stri
 const receivedKind = '-200'
 const bodyKind = '200'
 const attachmentKind = '201'
+
+/** The box of the deleted mails; what is gone for good lies below. */
+const deleted = -4
 
 /** So many of the newest mails are still to be received when the company's day begins. */
 const waiting = 20
@@ -49,12 +52,23 @@ export class MailArchive {
       .toSorted((a, b) => `${b.received_at}`.localeCompare(`${a.received_at}`))
   }
 
-  /** Undefined also for a mail of somebody else. */
+  /** The mails of all that wait for the user's approval, the newest first. */
+  async waitingFor(user: User) {
+    const mails = await this.seenBy(user)
+    return mails.filter((mail) => mail.approve_op_code === user.code && mail.approve_status === '1')
+  }
+
+  /** What a user finds: his mails and, as far as they have been opened, those of whom he manages, the newest first. */
+  async seenBy(user: User): Promise<MailRow[]> {
+    await this.open(user)
+    return [...this.mails.values()].filter((mail) => isSeenBy(user, mail)).toReversed()
+  }
+
+  /** Undefined also for a mail that the user may not see. */
   async find(id: number, user: User) {
     await this.open(user)
     const mail = this.mails.get(id)
-    const isHis = mail?.op_code === user.code || mail?.approve_op_code === user.code
-    return isHis ? mail : undefined
+    return mail && isSeenBy(user, mail) ? mail : undefined
   }
 
   findAny(id: number) {
@@ -83,7 +97,8 @@ export class MailArchive {
     id = this.nextId++,
   ) {
     const created_at = formatDateTime(new Date())
-    const row = { ...mail, id, op_code: user.code, created_at, received_at: created_at }
+    const op_code = this.mails.get(id)?.op_code ?? user.code
+    const row = { ...mail, id, op_code, created_at, received_at: created_at }
     this.mails.set(id, row as unknown as MailRow)
     this.attachments.set(
       id,
@@ -97,8 +112,22 @@ export class MailArchive {
     return id
   }
 
+  /** The first time it only goes to the deleted ones. */
   remove(id: number) {
-    this.mails.delete(id)
+    const mail = this.mails.get(id)
+    if (!mail || mail.group_id <= deleted) this.mails.delete(id)
+    else mail.group_id = deleted
+  }
+
+  /** Gives a colleague a mail of his own, with the same files. */
+  passOn(mail: MailRow, colleague: string) {
+    const id = this.nextId++
+    const state = { group_id: 0, read: '0', replied: '0', in_out: '0', inner_op_code: mail.op_code }
+    this.mails.set(id, { ...mail, ...state, id, op_code: colleague })
+    this.attachments.set(
+      id,
+      this.attachmentsOf(mail.id).map((file) => ({ ...file, mail_id: id })),
+    )
   }
 
   /** The text of a mail's body, its own pictures with the addresses at which they are found here. */
@@ -159,6 +188,7 @@ export class MailArchive {
       reply_addr: writeAddresses(mail.replyTo),
       to_addr: writeAddresses(mail.to),
       cc_addr: writeAddresses(mail.cc),
+      inner_op_code: users.find(({ email }) => email === mail.from?.address)?.code ?? '',
       message_id: mail.messageId,
       received_at: date,
       sent_at: date,
@@ -208,6 +238,11 @@ export class MailArchive {
     this.files.set(file.guid, file)
     return file
   }
+}
+
+function isSeenBy(user: User, { op_code, approve_op_code }: MailRow) {
+  const owner = users.find(({ code }) => code === op_code)
+  return owner === user || approve_op_code === user.code || (!!owner && manages(user, owner))
 }
 
 /** The customer whose contact has an address, in the fields of a mail. */

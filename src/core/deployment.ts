@@ -1,5 +1,11 @@
-const { BASE_URL, VITE_WEB_HOST, VITE_SERVICE_HOTLINE, VITE_APP_STORE_URL, VITE_CRASH_REPORT_DSN } =
-  import.meta.env
+const {
+  BASE_URL,
+  VITE_WEB_HOST,
+  VITE_SERVICE_HOTLINE,
+  VITE_APP_STORE_URL,
+  VITE_CRASH_REPORT_DSN,
+  VITE_TRANSLATION_URL,
+} = import.meta.env
 
 // Without a web host of the company's own, the pages are those that come with the app.
 const webPages = (VITE_WEB_HOST || BASE_URL).replace(/\/*$/, '/')
@@ -13,4 +19,5 @@ export const deployment = {
   serviceHotline: VITE_SERVICE_HOTLINE,
   appStorePageUrl: VITE_APP_STORE_URL,
   crashReportDsn: VITE_CRASH_REPORT_DSN,
+  translationUrl: VITE_TRANSLATION_URL,
 }

@@ -111,6 +111,14 @@ describe('the dictionaries on the device', () => {
     expect(requestsTo('dictionary/list')).toEqual([{ dict_name: names }])
   })
 
+  it('are asked for again after the next sign-in where the server has told no entries', async () => {
+    server.disturb('dictionary/get', { body: '{"err_code":0,"result":null}' })
+    expect((await dictionaryCache().loadDictionary('DictHaven'))?.items).toEqual([])
+    server.disturb('dictionary/get')
+    await signIn()
+    expect((await dictionaryCache().loadDictionary('DictHaven'))?.items).not.toEqual([])
+  })
+
   it.each([
     ['the list', 'dictionary/list'],
     ['the entries', 'dictionary/get'],

@@ -189,8 +189,10 @@ class DictionaryCache {
     const answer = await this.session.getPostData('dictionary/get', { data })
     for (const { row, definition } of changed) {
       const rows = answer?.[definition.dict_name]
-      definition.setItems(Array.isArray(rows) ? rows.filter(isJsonMap).map(parseItem) : [])
       this.definitions.set(definition.dict_name.toLowerCase(), definition)
+      // What the server has not told is asked for again after the next sign-in.
+      if (!Array.isArray(rows)) continue
+      definition.setItems(rows.filter(isJsonMap).map(parseItem))
       writeInBackground(() => this.store.storeDictionary(row, definition.items))
     }
   }

@@ -300,6 +300,29 @@ describe('a form', () => {
     expect([await keyOfOther({}), await keyOfOther({ country: 'DE' })]).toEqual(['Other', 'Other'])
   })
 
+  it('reads a choice after the one that it depends on, wherever that stands', () => {
+    const entry = (key: string, value: string, filter: string) => ({ key, value, filter })
+    dictionaryCache()
+      .getCachedDictionary('DictHaven')
+      ?.setItems([
+        entry('P1', 'North', 'CN'),
+        entry('P2', 'North', 'US'),
+        entry('C1', 'Centre', 'P1'),
+        entry('C2', 'Centre', 'P2'),
+      ])
+    const choice = { sys_type: 'nvarchar', dict_name: 'DictHaven' }
+    const row = new RecordRowModel(1, 1)
+    row.rebuildFormFields({
+      definitions: parseFieldDefinitions([
+        { ...choice, field_name: 'city', parent_field_name: 'region' },
+        { ...choice, field_name: 'region', parent_field_name: 'country' },
+        { ...choice, field_name: 'country', dict_name: 'DictCountry' },
+      ]),
+      data: { city: 'Centre', region: 'North', country: 'US' },
+    })
+    expect(row.data).toEqual({ city: 'C2', region: 'P2', country: 'US' })
+  })
+
   it('takes 0 for no choice, unless there is such an entry', async () => {
     const rowOf = (dict_name: string) => {
       const row = new RecordRowModel(1, 1)

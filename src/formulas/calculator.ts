@@ -148,7 +148,8 @@ export class FormulaCalculator implements Calculation {
       const evaluate = compileExpression(parseFormula(text), scope)
       const { inputs } = scope
       const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
-      return { targetReference, target, inputs, evaluate, readsItself, prerequisites: [] }
+      const divides = text.includes('/')
+      return { targetReference, target, inputs, divides, evaluate, readsItself, prerequisites: [] }
     } catch (error) {
       this.logFailure(targetReference, error)
       return undefined

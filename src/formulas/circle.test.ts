@@ -72,6 +72,36 @@ describe('of a price and an amount that follow from each other', () => {
       },
     ))
 
+  it('so it does where the price has no more decimals than the amount', () =>
+    inEachOrder(
+      { goods, rows: [{ qty: 1, price: 10, amount: 10 }], formulas: pair },
+      ({ type, column }) => {
+        type('g.qty', '3')
+        expect([...column('g.price'), ...column('g.amount')]).toEqual([10, 30])
+      },
+    ))
+
+  it('a new quantity leaves it alone also where the way back is longer', () =>
+    inEachOrder(
+      {
+        head: decimals('rate'),
+        goods: { ...goods, rmb: 'decimal 2' },
+        data: { rate: 7 },
+        rows: [{ qty: 1, price: 10, amount: 10, rmb: 70 }],
+        formulas: {
+          'g.amount': 'g.qty * g.price',
+          'g.rmb': 'g.amount * h.rate',
+          'g.price': 'g.rmb / h.rate / g.qty',
+        },
+      },
+      ({ type, column }) => {
+        type('g.qty', '2')
+        expect([...column('g.price'), ...column('g.amount'), ...column('g.rmb')]).toEqual([
+          10, 20, 140,
+        ])
+      },
+    ))
+
   it('a price reaches the amount although its own formula reads it', () =>
     inEachOrder(
       {

@@ -1,6 +1,6 @@
 import { toRaw } from 'vue'
 import type { FormulaInput } from './bill-scope'
-import type { Changes, FieldRows } from './changes'
+import { Changes, type FieldRows } from './changes'
 import type { FormulaField, FormulaRow } from './page'
 import type { FormulaParameter } from './table-cursor'
 
@@ -8,6 +8,8 @@ export interface DependentField {
   /** The field that a formula fills. */
   target: FormulaParameter
   inputs: readonly FormulaInput[]
+  /** Whether there is a division in it. */
+  divides: boolean
 }
 
 /** What a calculation leaves as it is. */
@@ -36,9 +38,10 @@ export function* walkCircle<Formula extends DependentField>(
   fixed: FixedFields,
   wasEntered: (field: FormulaField) => boolean,
 ): Generator<[Formula, ReadonlySet<FormulaRow>]> {
-  // Rounding goes one way: the amount of two decimals follows the price of four, if the user has said nothing else.
+  // Rounding goes one way: the amount of two decimals follows the price of four, if the user has said nothing else. Of
+  // two equals the product follows, for the quotient only leads back.
   const members = formulas
-    .toSorted((a, b) => decimalsOf(a) - decimalsOf(b))
+    .toSorted((a, b) => decimalsOf(a) - decimalsOf(b) || Number(a.divides) - Number(b.divides))
     .map((formula): Member<Formula> => ({ formula, calculated: new Set(), waiting: new Set() }))
   const harmOf = ({ target, inputs }: Formula, row: FormulaRow) => {
     const field = findFilledField(row, target)
@@ -54,7 +57,7 @@ export function* walkCircle<Formula extends DependentField>(
 
   for (;;) {
     for (const member of members) member.waiting = findWaitingRows(member, changes, fixed)
-    const next = findFree(members) ?? findLeastHarmful(members, harmOf)
+    const next = findFree(members, fixed) ?? findLeastHarmful(members, harmOf)
     if (!next) return
     const [{ formula, calculated }, rows] = next
     for (const row of rows) calculated.add(row)
@@ -106,20 +109,34 @@ function findWaitingRows<Formula extends DependentField>(
   return new Set(rows)
 }
 
-function findFree<Formula extends DependentField>(members: readonly Member<Formula>[]) {
+function findFree<Formula extends DependentField>(
+  members: readonly Member<Formula>[],
+  fixed: FixedFields,
+) {
   for (const member of members) {
-    const { target, inputs } = member.formula
-    const free = new Set(member.waiting)
-    for (const { parameter, counted } of inputs) {
-      for (const other of members) {
-        if (other === member || other.formula.target !== parameter || !other.waiting.size) continue
-        const rows = target.cursor.rowsAffectedBy(parameter.cursor, other.waiting, { counted })
-        for (const row of rows) free.delete(row)
-      }
-    }
-    if (free.size) return [member, free] as const
+    if (!member.waiting.size) continue
+    const others = members.filter((other) => other !== member)
+    const blocked = findAffectedRows(member.formula, findComingChanges(others, fixed))
+    const free = [...member.waiting].filter((row) => !blocked.has(row))
+    if (free.length) return [member, new Set(free)] as const
   }
   return undefined
+}
+
+/** What the waiting formulas will change, and what these changes lead to. */
+function findComingChanges<Formula extends DependentField>(
+  members: readonly Member<Formula>[],
+  fixed: FixedFields,
+) {
+  const coming = new Changes()
+  for (const { formula, waiting } of members) coming.values.add(formula.target, waiting)
+  // With each round a change gets at least one formula further.
+  for (const _ of members) {
+    for (const member of members) {
+      coming.values.add(member.formula.target, findWaitingRows(member, coming, fixed))
+    }
+  }
+  return coming
 }
 
 function findLeastHarmful<Formula>(

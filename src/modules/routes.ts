@@ -1,5 +1,5 @@
 import type { BillModule, ModuleRoutes } from '@/bills/model/module'
-import { BillViewRouteArgs } from '@/bills/model/route-args'
+import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import type { PageRoute, PageRoutes } from '@/ui/page-stack/pages'
 import { billModuleEntry } from './registry/catalogue'
 import { modulePage } from './registry/module-pages'
@@ -18,6 +18,7 @@ const searchPage = () => import('@/bills/search/BillSearchPage.vue')
 const modulePages: readonly (PageRoute & { kind: keyof ModuleRoutes })[] = [
   { kind: 'list', page: () => import('@/bills/list/BillListPage.vue') },
   { kind: 'view', page: () => import('@/bills/view/BillViewPage.vue'), args: BillViewRouteArgs },
+  { kind: 'edit', page: () => import('@/bills/edit/BillEditPage.vue'), args: BillEditRouteArgs },
   { kind: 'quick_search', page: searchPage },
   { kind: 'search_result', page: searchPage },
 ]

@@ -86,8 +86,8 @@ async function measureRoads() {
   return { toLogin, toHome, loginSize, homeSize }
 }
 
-/** Opens the contracts, and then goes to the end again and again. */
-async function measureList(pages: number) {
+/** Opens the contracts and scrolls through them, four screens a second. */
+async function measureList() {
   const { context, page } = await openSlowPage()
   await startApp(page)
   await fillLogin(page)
@@ -97,19 +97,22 @@ async function measureList(pages: number) {
   await page.getByRole('button', { name: '外销合同', exact: true }).click()
   await page.locator('.bill-row-card').first().waitFor()
   const opened = Date.now() - started
-  const turns = await page.locator('.scroller').evaluate(async (list, count) => {
-    const times: number[] = []
-    while (times.length < count) {
-      const { scrollHeight } = list
-      const start = performance.now()
-      list.scrollTo(0, scrollHeight)
-      while (list.scrollHeight < scrollHeight + 1000) await new Promise(requestAnimationFrame)
-      times.push(performance.now() - start)
+  const { waited, frames } = await page.locator('.scroller').evaluate(async (list) => {
+    const frames: number[] = []
+    let waited = 0
+    let last = performance.now()
+    while (!list.querySelector('.list-footer.ended')) {
+      const now = await new Promise<number>(requestAnimationFrame)
+      const time = now - last
+      last = now
+      frames.push(time)
+      if (list.scrollTop + list.clientHeight >= list.scrollHeight - 1) waited += time
+      list.scrollBy(0, (4 * list.clientHeight * time) / 1000)
     }
-    return times
-  }, pages - 1)
+    return { waited, frames }
+  })
   await context.close()
-  return { opened, turns }
+  return { opened, waited, longest: Math.max(...frames) }
 }
 
 async function measure<Result>(work: (page: Page) => Promise<Result>) {
@@ -170,10 +173,10 @@ const frames = await measure((page) =>
 report('5,000 rows scrolled through: longest frame', ms(Math.max(...frames)))
 report('  frames that came late', `${frames.filter((time) => time > 20).length} / ${frames.length}`)
 
-const { opened, turns } = await measureList(19)
-report('Contracts opened for the first time', ms(opened))
-report('  a further page of 50, when one is at the end', ms(median(turns)))
-report('  the slowest of 18', ms(Math.max(...turns)))
+const list = await measureList()
+report('Contracts opened for the first time', ms(list.opened))
+report('  20 pages scrolled through: waited for rows', ms(list.waited))
+report('  longest frame', ms(list.longest))
 
 await browser.close()
 await Promise.all([app.close(), bench.close(), erp.close()])

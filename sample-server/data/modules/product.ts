@@ -146,6 +146,18 @@ export const product: BillModule = {
         formGroup('spec', { zh: '规格', en: 'Specifications' }, 50111, specification, {
           master: 'productid',
           styles: [0, 1, 2, 3],
+          list: {
+            card: [['specno'], ['goodsspec', 'color'], ['barcode'], ['fobprice', 'isdefault']],
+            columns: [
+              'specno',
+              'goodsspec',
+              'color',
+              'barcode',
+              'fobprice',
+              'goodsunit',
+              'isdefault',
+            ],
+          },
           structure: { catalog_id: 5005809, id_field_name: 'ProductSpecID', func_id: 50102 },
           sub: [
             formGroup('supply', { zh: '供应商', en: 'Suppliers' }, 50121, supply, {

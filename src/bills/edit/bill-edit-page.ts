@@ -29,6 +29,7 @@ import { mayEditRecord } from '../rights'
 import { carryChanges, copyBill } from './carry-changes'
 import { findMistake, type Mistake } from './checks'
 import { lockFields, prepareRecord } from './edited-record'
+import { rulesOfRows } from './row-sections/product-rules'
 import { operationLogSettings } from './save/change-log'
 import { buildSaveBody } from './save/save-body'
 
@@ -102,7 +103,7 @@ export class BillEditPage extends Page {
 
   protected override async load() {
     const { billId, options } = this.args
-    if (!options.copy) return this.openBill(billId)
+    if (!options.copy) return this.openBill(billId, options.fill)
     const source = await this.loadBill(billId)
     await this.openBill(NEW_BILL, (bill) => copyBill(source, bill))
   }
@@ -118,7 +119,7 @@ export class BillEditPage extends Page {
     this.preparedRows.add(row)
     if (this.isReadOnly) return lockFields(row)
     row.attachRowToOwner(this.head)
-    await prepareRecord(row, kind.rows)
+    await prepareRecord(row, rulesOfRows(kind))
     if (row.isNew) await row.applyDefaultValues()
   }
 
@@ -192,7 +193,8 @@ export class BillEditPage extends Page {
       return this.applySaveResult(answer)
     } catch (error) {
       this.isUnanswered = error instanceof RequestError && error.cause instanceof HttpError
-      const isOutdated = !this.isUnanswered && bill.id > 0 && (await this.takeUpNewerRecord().catch(() => false))
+      const isOutdated =
+        !this.isUnanswered && bill.id > 0 && (await this.takeUpNewerRecord().catch(() => false))
       if (!isOutdated) throw error
       showWarningToast(translateKey('common.changed_by_others'))
       return 0
@@ -215,7 +217,8 @@ export class BillEditPage extends Page {
     showSuccessToast(translateKey('common.save_success'))
     this.leave()
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
-    if (!isShownBelow && id > 0) void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
+    if (!isShownBelow && id > 0)
+      void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
   }
 
   /**

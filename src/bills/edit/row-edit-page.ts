@@ -1,5 +1,7 @@
 import { nextTick } from 'vue'
 import { translateKey } from '@/core/translations'
+import { editorKindOf } from '@/forms/editors/editor-kind'
+import type { FormField } from '@/forms/fields/form-field'
 import type { FieldValue } from '@/forms/fields/types'
 import { revealField } from '@/forms/form-view/reveal-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -9,7 +11,7 @@ import { showErrorSnackBar } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { RowEditRouteArgs } from '../model/route-args'
 import { findRowMistake } from './checks'
-import { productRules } from './row-sections/product-rules'
+import { rulesOfRows } from './row-sections/product-rules'
 
 /**
  * One row of a part. What is changed here counts at once, also for the sums of the bill; the server hears of it when the
@@ -49,13 +51,15 @@ export class RowEditPage extends Page {
   }
 
   protected override async load() {
-    const { page, block, options } = this.args
-    await page.prepareRow(block, this.row)
+    await this.args.page.prepareRow(this.block, this.row)
     this.begin()
-    const field = this.row.findFormField(options.fieldName)
-    if (!field) return
-    this.row.showsMessages = true
-    void nextTick(() => revealField(field))
+  }
+
+  override async start() {
+    await super.start()
+    const mistaken = this.row.findFormField(this.args.options.fieldName)
+    if (mistaken) this.row.showsMessages = true
+    this.showPlaceToFill(mistaken)
   }
 
   override close() {
@@ -66,7 +70,9 @@ export class RowEditPage extends Page {
   /** Answers whether the row may be left: what is wrong in it is mended or given up. */
   async confirmLeave() {
     if (this.isReadOnly) return true
-    const isChanged = this.row.fields.some((field) => field.value !== this.before.get(field.field_name))
+    const isChanged = this.row.fields.some(
+      (field) => field.value !== this.before.get(field.field_name),
+    )
     if (!isChanged) {
       this.giveUp()
       return true
@@ -93,15 +99,23 @@ export class RowEditPage extends Page {
     this.isAdded = false
     await this.args.page.prepareRow(this.block, nextRow)
     this.begin()
+    this.showPlaceToFill()
+  }
+
+  /** In a new row the user begins where only he knows what to write. */
+  private showPlaceToFill(mistaken?: FormField) {
+    const { row } = this
+    const isOpen = (field: FormField) =>
+      field.required && !field.is_readonly && !field.value && !!editorKindOf(field)
+    const place = mistaken ?? (row.isNew ? row.fields.find(isOpen) : undefined)
+    if (place) void nextTick(() => revealField(place))
   }
 
   private begin() {
-    const { kind } = this.block
     this.before = new Map(this.row.fields.map(({ field_name, value }) => [field_name, value]))
     this.block.currentRowModel = this.row
     if (this.isReadOnly) return
-    const rules = { ...(kind.productImageKind && productRules), ...kind.rows?.rules }
-    this.rules = new FieldRuleRunner(this.row, rules)
+    this.rules = new FieldRuleRunner(this.row, rulesOfRows(this.block.kind).rules ?? {})
   }
 
   private end() {
@@ -109,8 +123,18 @@ export class RowEditPage extends Page {
     this.block.currentRowModel = undefined
   }
 
+  /** An added row goes again, another one is as it was. */
   private giveUp() {
-    if (this.isAdded) this.block.table.removeListRow(this.row.recordId)
-    else for (const field of this.row.fields) restoreFieldValue(field, this.before.get(field.field_name))
+    const { row, before, block } = this
+    this.rules?.dispose()
+    if (this.isAdded) block.table.removeListRow(row.recordId)
+    else for (const field of row.fields) restoreFieldValue(field, before.get(field.field_name))
   }
+}
+
+/** The sums of the bill hear of it. */
+function restoreFieldValue(field: FormField, value: FieldValue) {
+  if (field.value === value) return
+  field.setFormFieldValue(value)
+  if (field.loadedValue === value) field.setFieldValue(value)
 }

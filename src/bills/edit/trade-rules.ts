@@ -49,3 +49,27 @@ export function customerChoice({ customerImport, contactImport, contactFields }:
     },
   }
 }
+
+/** What the customs tariff says of a chosen code, by the field that takes it. */
+export interface CustomsFields {
+  code: string
+  name: string
+  englishName: string
+  unit: string
+  tax: string
+  drawback: string
+}
+
+/** Goods take up all that belongs to the customs code that is chosen for them. */
+export function customsCodeChoice(fields: CustomsFields): FieldRules {
+  const { code, name, englishName, unit, tax, drawback } = fields
+  const fill = {
+    [code]: 'hsno',
+    [name]: 'hsname',
+    [englishName]: 'hsename',
+    [unit]: 'hsunit',
+    [tax]: 'addrate',
+    [drawback]: 'backrate',
+  }
+  return { [code]: { fill } }
+}

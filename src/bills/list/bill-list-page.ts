@@ -11,7 +11,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { loadListBoxes } from '../model/list-boxes'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
-import type { BillListRouteArgs } from '../model/route-args'
+import { BillEditRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
 import { createBillRows, type BillRows } from './bill-rows'
 import { BoxMenu } from './box-menu'
@@ -136,7 +136,8 @@ export class BillListPage extends Page {
   /** What the add button offers. */
   buildListAddMenu(): ActionMenuEntry[] {
     const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
-    if (!showsTrash || !hasUserRight(this.rows.model.garbage_right)) return []
+    if (!showsTrash) return this.buildNewRecordMenu()
+    if (!hasUserRight(this.rows.model.garbage_right)) return []
     return [
       {
         title: translateKey('common.clear_garbage'),
@@ -145,6 +146,14 @@ export class BillListPage extends Page {
         action: () => void this.clearAllRows(),
       },
     ]
+  }
+
+  private buildNewRecordMenu(): ActionMenuEntry[] {
+    const { routes, add_right } = this.module
+    const { edit } = routes
+    if (!edit || !hasUserRight(add_right)) return []
+    const action = () => void pages.push(edit, new BillEditRouteArgs(-1, this.rows))
+    return [{ title: translateKey('common.add') + this.title, icon: 'add', action }]
   }
 
   /** Deletes for good all that the trash holds, as far as the filters show it. */

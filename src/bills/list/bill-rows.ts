@@ -3,16 +3,17 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
-import { showConfirmDialog } from '@/ui/dialogs'
 import { PagedRows, type PagedRowsOptions } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import type { ModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
 import { hasUserRight } from '../rights'
+import { toRowMenu } from './row-menu'
 import { buildStatusTags, type BillTag } from './status-tags'
 
 const IN_TRASH = '1'
@@ -87,16 +88,7 @@ export class BillRows extends Model implements RecordListener {
 
   /** The same in a menu, for tables. */
   buildRowMenuEntries(row: JsonMap): ActionMenuEntry[] {
-    return this.rowActions(row)
-      .toReversed()
-      .map(({ title, dangerous = false, confirmText, action }) => ({
-        title,
-        dangerous,
-        async action() {
-          if (!confirmText || (await showConfirmDialog(confirmText)) === 'yes')
-            await action?.(async () => {})
-        },
-      }))
+    return toRowMenu(this.rowActions(row))
   }
 
   /** Further operations on a record: its approval, reports and what else its module has. */
@@ -104,9 +96,9 @@ export class BillRows extends Model implements RecordListener {
     return this.buildFurtherActionItems(row)
   }
 
-  /** What only this module does with its records. */
-  protected async buildFurtherActionItems(_row: JsonMap): Promise<ActionMenuEntry[]> {
-    return []
+  /** What this module does with its records besides. */
+  protected async buildFurtherActionItems(row: JsonMap): Promise<ActionMenuEntry[]> {
+    return buildFollowOnMenu(this.model.module, row)
   }
 
   async showRowActionSheet(row: JsonMap) {

@@ -30,7 +30,7 @@ export interface BlockKind {
   /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */
   readonly choices?: Readonly<Record<string, readonly string[]>>
   /** Changes what is shown of its values, to hide a part of them for example. */
-  readonly rewrite?: TextRewriter
+  readonly rewrite?: (...value: [...Parameters<TextRewriter>, BillBlock]) => string | undefined
   /** Whether the company plans its costs, so that the part has a budget, too. */
   readonly hasBudget?: () => Promise<boolean>
   /** What belongs to each of its records. */

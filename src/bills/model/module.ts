@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import type { FollowOnBill } from '../actions/follow-on-bills'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import type { BillListPage } from '../list/bill-list-page'
 import type { BillRows } from '../list/bill-rows'
@@ -95,6 +96,8 @@ export interface BillModule {
   mayEdit?: (record: JsonMap) => boolean
   /** Fields with an amount, and the one that holds its currency. */
   amounts?: Readonly<Record<string, string>>
+  /** Bills of other modules that are made from its records. */
+  followOns?: readonly FollowOnBill[]
   /** How its records are edited; a part's rows have the same in `BlockKind.rows`. */
   head?: EditRules
   /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under. */

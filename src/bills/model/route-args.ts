@@ -1,7 +1,7 @@
 import type { JsonMap } from '@/core/json'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import type { QueryScheme } from '../search/query-scheme'
-import type { BillBlock } from './bill'
+import type { Bill, BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
 
 /**
@@ -33,14 +33,27 @@ export class BillViewRouteArgs {
   ) {}
 }
 
+/** What a new record is made from: an import that the server knows, and the records that it takes. */
+export interface SourceBillSpec {
+  importKind: number
+  ids: readonly number[]
+}
+
 /** Opens a record to edit it, or to look at all of its fields if the user may not edit it. */
 export class BillEditRouteArgs {
   constructor(
     /** Below 1 for a new one. */
     readonly billId: number,
     readonly opener?: RecordListener,
-    /** `copy`: a new record begins with what this one holds. */
-    readonly options: { copy?: boolean } = {},
+    /**
+     * `copy`: a new record begins with what this one holds; `source`: with what an import makes of other records; `fill`
+     * puts in what the opener knows.
+     */
+    readonly options: {
+      copy?: boolean
+      source?: SourceBillSpec
+      fill?: (bill: Bill) => void
+    } = {},
   ) {}
 }
 
@@ -73,8 +86,17 @@ export class ApprovalLogRouteArgs {
 
 /** Opens a module's list other than by its name alone. */
 export class BillListRouteArgs {
-  /** `boxType`: begins with the first box of that kind. `warningId`: shows what a warning of the home page counts. */
-  constructor(readonly options: { boxType?: BoxType; warningId?: number }) {}
+  /**
+   * `boxType`: begins with the first box of that kind. `warningId`: shows what a warning of the home page counts.
+   * `customer`: shows what was made for him.
+   */
+  constructor(
+    readonly options: {
+      boxType?: BoxType
+      warningId?: number
+      customer?: { id: number; name: string }
+    },
+  ) {}
 }
 
 /** Opens a module's search with what it is to look for. */

@@ -18,9 +18,6 @@ export interface QuerySchemeSource {
   track_id?: number
 }
 
-/** What a search by conditions sends beside its page. */
-export type SchemeQuery = ReturnType<QueryScheme['buildQuery']>
-
 /** By the server's numbers: what a condition asks for, whatever its type. */
 const inputModes: Record<number, { dict_name: string } | { data_type: number }> = {
   1: { dict_name: 'DictUser' },
@@ -43,14 +40,14 @@ const flagWords: Record<string, string> = { 是: '1', 否: '0' }
 
 /** The conditions by which records can be searched, as the user has filled them in. */
 export class QueryScheme extends Model {
+  readonly id: number
+  readonly query_detail_id: number
   readonly module_id: number
   readonly query_kind: number
   /** The conditions are its fields. */
   readonly row: RecordRowModel
   /** The conditions for the tables below the records. */
   readonly sub_detail: readonly QueryScheme[]
-  private readonly id: number
-  private readonly query_detail_id: number
   /** Of the conditions, in their order. */
   private readonly ids: readonly number[]
 
@@ -86,15 +83,15 @@ export class QueryScheme extends Model {
     return [this, ...this.sub_detail.flatMap((below) => below.all)]
   }
 
-  get isEmpty() {
-    return !this.all.some(({ ids }) => ids.length)
+  get isShown() {
+    return this.row.fields.some(({ is_visible }) => is_visible)
   }
 
   /** What the user searches for, to be read. */
   get summary() {
     return this.all.flatMap(({ row }) =>
       row.fields
-        .filter((field) => toSentText(field))
+        .filter((field) => field.is_visible && toSentText(field))
         .map((field) => (field.value === true ? field.label : `${field.label}: ${field.text}`)),
     )
   }

@@ -2,11 +2,13 @@ import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, signInSteps, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { FieldValue } from '@/forms/fields/types'
 import { loadDefinitions } from '@/forms/sign-in'
 import customers from '@/modules/customer/duplicates'
 import products from '@/modules/product'
 import sales from '@/modules/sale'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { product } from '../../../sample-server/data/modules/product.ts'
 import type { BillModule } from '../model/module'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { BillSearchPage } from './bill-search-page'
@@ -106,7 +108,7 @@ describe('a search form', () => {
   it('sends what is filled in, each condition as a text', async () => {
     const scheme = await QueryScheme.load(currentSession(), saleForm)
     expect(sentTo('query/fields')).toEqual([{ ...saleForm, track_id: 0, scheme_id: 0 }])
-    const filled: [string, unknown][] = [
+    const filled: [string, FieldValue][] = [
       ['custname', 'Loraco'],
       ['opcode', 'xuhan;linyue'],
       ['signdate', '2026-01-01'],
@@ -114,7 +116,7 @@ describe('a search form', () => {
       ['contractmoney', 2232.72],
       ['goodscode', 'K1001'],
     ]
-    for (const [name, value] of filled) conditionOf(scheme, name).enterValue(value as string)
+    for (const [name, value] of filled) conditionOf(scheme, name).enterValue(value)
     const query = scheme.buildQuery()
     expect(query).toMatchObject({ module_id: 1700, query_kind: 170001, scheme_id: 0 })
     expect(query.fields.map(({ value }) => value)).toEqual([
@@ -172,16 +174,22 @@ describe('a search form', () => {
   })
 })
 
-it.each([
-  [undefined, 'product/one-query', { condition: 'K10' }, 1],
-  ['barcode', 'product/bar-code', { bar_code: 'K10' }, 0],
-])('products are searched by a text or a bar code: %s', async (fieldName, path, query, count) => {
-  const page = await openSearch(products, { text: 'K10', fieldName })
-  page.searchByText([{ text: 'K10' }])
-  await settled(page)
-  await page.rows.list.loadMore()
-  expect(sentTo(path)).toEqual([{ ...query, page_size: 50, page_index: 1 }])
-  expect(page.rows.list.rows.length > 0).toBe(count > 0)
+it('products are searched by one text or by a bar code', async () => {
+  const records = server.store.recordsOf(product)
+  const [first] = records.all
+  const [spec] = first ? records.rowsOf('spec', first) : []
+  const byText = await openSearch(products)
+  byText.searchByText([{ text: 'a' }])
+  await settled(byText)
+  await byText.rows.list.loadMore()
+  const byBarCode = await openSearch(products, { text: '', fieldName: 'barcode' })
+  byBarCode.searchByText([{ text: `${spec?.barcode}` }])
+  await settled(byBarCode)
+  const page = { page_size: 50, page_index: 1 }
+  expect(sentTo('product/one-query')).toEqual([{ condition: 'a', ...page }])
+  expect(sentTo('product/bar-code')).toEqual([{ bar_code: spec?.barcode, ...page }])
+  expect(byText.rows.list.rows).toHaveLength(50)
+  expect(byBarCode.rows.list.rows).toMatchObject([{ goodscode: first?.goodscode }])
 })
 
 it('each contact of a customer is a duplicate of its own', async () => {

@@ -12,6 +12,8 @@ export interface ChatMessage {
   direction: 'sent' | 'received'
   /** The server's; undefined as long as it has not confirmed the message. */
   id: number | undefined
+  /** The higher, the newer. */
+  readonly place: number
   message_id: number
   content: string
   sentAt: Date | undefined
@@ -36,8 +38,15 @@ export class SentMessage extends Model implements ChatMessage {
     readonly contact: ChatContact,
     readonly content: string,
     readonly send_from: string,
+    /** The id of the newest message when it was written. */
+    private readonly after: number,
   ) {
     super()
+  }
+
+  /** One that never arrived stays behind when the talk goes on. */
+  get place() {
+    return this.id ?? (this.sendStatus === 'Failed' ? this.after + 0.5 : Infinity)
   }
 
   /** The server has it, however late it says so. */
@@ -57,6 +66,7 @@ export function parseHistoryMessage(record: JsonMap, ownCode: string): ChatMessa
     key: id,
     direction: send_from.toLowerCase() === ownCode.toLowerCase() ? 'sent' : 'received',
     id,
+    place: id,
     message_id: Number(record.message_id ?? id),
     content: textOf(record.content),
     sentAt: parseDateTimeValue(record.created_at),

@@ -47,6 +47,11 @@ export class Conversation extends Page {
     ]
   }
 
+  /** 0 when the server has told of none. */
+  private get newestId() {
+    return this.list.rows.find(({ id }) => id)?.id ?? 0
+  }
+
   override close() {
     super.close()
     for (const stop of this.stops) stop()
@@ -95,7 +100,7 @@ export class Conversation extends Page {
 
   /** Shows a message at once and answers whether it has left this device. */
   private async sendChatContent(content: string) {
-    const message = this.outbox.add(this.contact, content)
+    const message = this.outbox.add(this.contact, content, this.newestId)
     this.place([message])
     this.recent.touchConversation(this.contact, message)
     try {
@@ -164,7 +169,7 @@ export class Conversation extends Page {
 
   /** Gets what was said while there was no connection. */
   private async catchUp() {
-    const newest = this.list.rows.find(({ id }) => id)?.id ?? 0
+    const newest = this.newestId
     while (!this.closed) {
       try {
         return this.applyMessages(await this.pullSince(newest))
@@ -198,20 +203,11 @@ export class Conversation extends Page {
 
   /** Puts each message once where it belongs. */
   private place(messages: readonly ChatMessage[]) {
-    for (const message of messages) this.list.putRow(message, this.placeOf(message))
-  }
-
-  /** The server's ids tell the order; what it doesn't know yet is the newest. */
-  private placeOf({ id, sentAt = new Date() }: ChatMessage) {
-    const { rows } = this.list
-    if (!id) return 0
-    const older = rows.findIndex((row) => row.id && row.id <= id)
-    let place = older < 0 ? rows.length : older
-    // A message that never arrived stays behind when the talk goes on.
-    const hasFailedBefore = (row = rows[place - 1]) =>
-      row?.sendStatus === 'Failed' && row.sentAt && row.sentAt < sentAt
-    while (hasFailedBefore()) place -= 1
-    return place
+    const { list } = this
+    for (const message of messages) {
+      const index = list.rows.findIndex(({ place }) => place <= message.place)
+      list.putRow(message, index < 0 ? list.rows.length : index)
+    }
   }
 
   private async markMessagesRead(messages: readonly ChatMessage[]) {

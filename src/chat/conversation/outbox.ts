@@ -35,8 +35,8 @@ export class Outbox {
     return this.messages.get(textOf(requestId))
   }
 
-  add(contact: ChatContact, content: string) {
-    const message = new SentMessage(contact, content, this.session.userName)
+  add(contact: ChatContact, content: string, after: number) {
+    const message = new SentMessage(contact, content, this.session.userName, after)
     this.messages.set(message.requestId, message)
     return message
   }

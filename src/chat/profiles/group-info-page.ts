@@ -1,7 +1,7 @@
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { Page } from '@/ui/page'
-import type { ChatGroup, ChatGroupMember } from '../directory/contacts'
+import { contactName, type ChatGroup, type ChatGroupMember } from '../directory/contacts'
 import { chatDirectory } from '../directory/directory'
 import { openConversation } from '../recent/recent-conversations'
 
@@ -19,6 +19,10 @@ export class ChatGroupInfoPage extends Page {
 
   isOnline({ code }: ChatGroupMember) {
     return this.directory.isOnline(code)
+  }
+
+  nameOf(member: ChatGroupMember) {
+    return contactName(this.directory.findChatUserByCode(member.code) ?? member)
   }
 
   /** Somebody who has left the company since cannot be written to. */

@@ -118,8 +118,10 @@ describe('a failure gives one message:', () => {
   })
 
   it('none for an unknown path that the caller reckons with', async () => {
-    const call = session.getPostData('any', { notFoundIsError: false })
-    expect(await outcome(call)).toEqual({ value: undefined, shown: [] })
+    const options = { notFoundIsError: false }
+    const expected = { value: undefined, shown: [] }
+    expect(await outcome(session.getPostData('any', options))).toEqual(expected)
+    expect(await outcome(session.loadDataList('any', options))).toEqual({ ...expected, value: [] })
   })
 })
 
@@ -207,6 +209,14 @@ describe('the token', () => {
     server.disturb('token/refresh', { body: '{"err_code":0,"result":{}}' })
     await loadProfile()
     expect(session.token).toBe(token)
+  })
+
+  it('serves while it is good, also when no new one comes', async () => {
+    server.disturb('token/refresh', { status: 500 })
+    signIn({ expiresIn: HOUR })
+    expect(await loadProfile()).toBeDefined()
+    signIn({ expiresIn: -HOUR })
+    await expect(loadProfile()).rejects.toThrow('500')
   })
 
   it('that the server refuses is exchanged once, and the request repeated', async () => {

@@ -9,6 +9,7 @@ it.each([
   ['{"Secret" : {"a":[1,{"b":2}]}, "id":1}', '{"Secret" : ***, "id":1}'],
   ['[{"old_pwd":12},{"new_pwd":null}]', '[{"old_pwd":***},{"new_pwd":***}]'],
   [nested, String.raw`{"body":"{\"token\":***,\"user\":\"demo\"}"}`],
+  ['{"pwd":"a\\\\","token":"b"}', '{"pwd":***,"token":***}'],
   ['{"id":1,"access_token":"cut o', '{"id":1,"access_token":***'],
   ['the token is missing', 'the token is missing'],
 ])('shows of %s only %s', (text, shown) => {

@@ -18,15 +18,18 @@ export function withoutSecrets(value: unknown) {
 }
 
 /** Where a text, a list, a map or a plain value ends; the text may be cut off. */
-function endOfValue(text: string, start: number, escape: string | undefined) {
+function endOfValue(text: string, start: number, escape = '') {
+  // A backslash of the value itself is written as so many.
+  const backslash = 2 * (escape.length + 1)
   const marks = /(?<!\\)(\\*)"|[[\]{},]/g
   marks.lastIndex = start
   let inText = false
   let depth = 0
   for (let mark = marks.exec(text); mark; mark = marks.exec(text)) {
     const [sign, escaped] = mark
-    if (escaped !== undefined) inText = escaped === escape ? !inText : inText
-    else if (inText) continue
+    if (escaped !== undefined) {
+      if (escaped.length % backslash === escape.length) inText = !inText
+    } else if (inText) continue
     else if ('[{'.includes(sign)) depth += 1
     else if (depth === 0) return mark.index
     else if (sign !== ',') depth -= 1

@@ -119,6 +119,7 @@ export class ServerRequests extends Model {
   /** Posts and answers a list, which may be empty; a refusal is an error like any other. */
   async loadDataList(path: string, options?: PostDataOptions): Promise<unknown[]> {
     const answer = await this.postForEnvelope('loadDataList', path, options)
+    if (!answer && options?.notFoundIsError === false) return []
     if (answer?.code) throw refusal(answer.message)
     const list = answer?.data ? answer.data.data : []
     if (!answer || !Array.isArray(list)) throw refusal('')
@@ -180,8 +181,14 @@ export class ServerRequests extends Model {
   /** Exchanges a token that is about to expire. Requests that wait for it share one exchange. */
   async refreshTokenIfNeeded() {
     if (!this.expiredAt) return
-    const hoursLeft = Math.trunc((this.expiredAt.getTime() - Date.now()) / HOUR)
-    if (hoursLeft >= -360 && hoursLeft < 2) await this.refreshToken()
+    const timeLeft = this.expiredAt.getTime() - Date.now()
+    const hoursLeft = Math.trunc(timeLeft / HOUR)
+    if (hoursLeft < -360 || hoursLeft >= 2) return
+    await this.refreshToken().catch((error: unknown) => {
+      // As long as the old one is good, the next request may try again.
+      if (timeLeft <= 0) throw error
+      debugLog('refreshToken: ', error)
+    })
   }
 
   /** Told of a new token, so that it can be kept. */

@@ -61,6 +61,14 @@ describe('the stored session', () => {
     expect(restored?.isSessionTokenValid).toBe(true)
   })
 
+  it('goes on with the token that it was exchanged for', async () => {
+    const { token } = session
+    server.store.expireTokens()
+    await session.getPostData('system/login-user', { data: { size: 1 } })
+    expect(session.token).not.toBe(token)
+    expect(await restart()).toMatchObject({ token: session.token, expiredAt: session.expiredAt })
+  })
+
   it('ends with the sign-out, which remembers the user', async () => {
     const tokens: string[] = []
     const { token, cache } = session
@@ -79,7 +87,7 @@ describe('the stored session', () => {
 
   it('stays ended when the database could not be written', async () => {
     vi.spyOn(session, 'saveSessionToUserInfo').mockRejectedValue(new Error('disk full'))
-    await expect(signOut(session)).rejects.toThrow('disk full')
+    await signOut(session)
     expect(currentSession().signedIn).toBe(false)
     expect(await restart()).toBeUndefined()
   })

@@ -111,12 +111,10 @@ export async function signOut(session: UserSession) {
   settings.user = undefined
   settings.storedUser = undefined
   await saveAppSettings()
-  try {
-    await session.saveSessionToUserInfo()
-  } finally {
-    setCurrentSession(new UserSession(undefined))
-    await closeLocalDatabase()
-  }
+  // The settings alone tell the next start that nobody is signed in.
+  await session.saveSessionToUserInfo().catch(debugLog)
+  setCurrentSession(new UserSession(undefined))
+  await closeLocalDatabase()
 }
 
 async function notifySignOutListeners(session: UserSession) {

@@ -8,6 +8,7 @@ import { debugLog } from '@/core/log'
 import { ServerRequests, type ServerAddress } from '@/core/requests'
 import { protectText, revealText } from '@/platform/key-store'
 import { insertion } from '@/platform/sqlite'
+import { saveAppSettings } from './app-settings'
 
 /** Whose records the user may see besides his own, in the order of the server's numbers. */
 export const manageTypes = ['umtNone', 'umtAll', 'umtDepart', 'umtRange', 'umtCustom'] as const
@@ -148,6 +149,12 @@ export class UserSession extends ServerRequests {
   override end() {
     super.end()
     this.cache.clearExpiringCache()
+  }
+
+  /** The next start goes on with the new token. */
+  protected override async keepToken() {
+    await saveAppSettings()
+    await this.saveSessionToUserInfo()
   }
 
   private openUserInfo() {

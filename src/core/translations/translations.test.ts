@@ -113,12 +113,8 @@ test("captions of the server are shown in English, the server's own words first"
 })
 
 test('without a server the packaged captions serve, and a broken file is tried again', async () => {
-  const {
-    isTranslationPackListEmpty,
-    loadLocalization,
-    loadTranslationPacks,
-    localizeServerText,
-  } = translations
+  const { isTranslationPackListEmpty, loadLocalization, loadTranslationPacks, localizeServerText } =
+    translations
   await loadLocalization(english)
   const file = 'packages/zarn_common/locale/i18n.json'
   packagedFiles[file] = 'broken'

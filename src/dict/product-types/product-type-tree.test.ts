@@ -59,9 +59,11 @@ it('loads a folder once, when it is first opened', async () => {
 it('tells whose a shared folder is, and asks again after a failure', async () => {
   const tree = await openTree()
   const shared = find(tree, 'file.shared_directory')
-  server.disturb('product/type', { status: 500 })
-  await expect(tree.open(shared)).rejects.toThrow()
-  expect(shared.expanded).toBe(false)
+  for (const failure of [{ status: 500 }, { body: '{"err_code":3,"result":null}' }]) {
+    server.disturb('product/type', failure)
+    await expect(tree.open(shared)).rejects.toThrow()
+    expect(shared.expanded).toBe(false)
+  }
   server.disturb('product/type')
   await tree.open(shared)
   expect(namesOf(shared.children)).toEqual(['圣诞礼品(林悦)'])

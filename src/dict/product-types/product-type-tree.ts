@@ -184,9 +184,8 @@ export class ProductTypeTree extends Model {
       ]
     }
     const parse = typeKind === 'tkQuery' ? parseQueryBoxRow : parseProductTypeRow
-    return listOf(await currentSession().getPostDataList('product/type', { data })).map((row) =>
-      parse(row, place),
-    )
+    const rows = await currentSession().loadDataList('product/type', { data })
+    return listOf(rows).map((row) => parse(row, place))
   }
 }
 

@@ -8,7 +8,7 @@ export interface FormFields {
   definitions: readonly FieldDefinition[]
   /** Where each field stands, by its name in lower case. */
   places: ReadonlyMap<string, number>
-  /** The keys of those whose choices depend on another field. */
+  /** The keys of those whose choices depend on another field, behind that one if it is such a field itself. */
   dependents: readonly string[]
 }
 
@@ -24,17 +24,27 @@ export function arrangeFields(
   const ordered = layout?.length ? layOut(definitions, layout) : definitions
   const names = ordered.map(({ dataKey }, place) => [dataKey, place] as const)
   // Of several fields with one name the first counts, and so it is put in last.
+  const places = new Map(names.toReversed())
   const fields = markRaw({
     definitions: ordered,
-    places: new Map(names.toReversed()),
-    dependents: ordered.filter(dependsOnField).map(({ dataKey }) => dataKey),
+    places,
+    dependents: findDependents(ordered, places),
   })
   arranged.set(definitions, { layout, fields })
   return fields
 }
 
-function dependsOnField({ parent_field_name, parent_dict_field_name }: FieldDefinition) {
-  return !!parent_field_name || !!parent_dict_field_name
+function findDependents(definitions: readonly FieldDefinition[], places: FormFields['places']) {
+  const found = new Set<FieldDefinition>()
+  const visit = (definition: FieldDefinition | undefined): string[] => {
+    if (!definition || found.has(definition)) return []
+    const { dataKey, parent_field_name, parent_dict_field_name } = definition
+    const parents = [parent_field_name, parent_dict_field_name].filter(Boolean)
+    if (!parents.length) return []
+    found.add(definition)
+    return [...parents.flatMap((name) => visit(definitions[places.get(name) ?? -1])), dataKey]
+  }
+  return definitions.flatMap((definition) => visit(definition))
 }
 
 function layOut(definitions: readonly FieldDefinition[], layout: readonly FormSetField[]) {

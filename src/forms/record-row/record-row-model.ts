@@ -96,7 +96,7 @@ export class RecordRowModel extends Model {
     const record = this.readRecord(data)
     this.data = shallowReactive(record)
     if (this.isModified) this.forgetChanges()
-    for (const key of this.form.dependents) this.findFormField(key)?.findKeysOfCaptions()
+    this.findKeysOfCaptions()
   }
 
   /** In any letter case. */
@@ -143,7 +143,7 @@ export class RecordRowModel extends Model {
       debugLog('loadRowDictionaries: ', error)
       return false
     }
-    for (const field of late) if (!field.assigned) field.findKeysOfCaptions()
+    this.findKeysOfCaptions(late)
     return true
   }
 
@@ -195,6 +195,14 @@ export class RecordRowModel extends Model {
     const definition = this.form.definitions[place]
     if (!definition) throw new RangeError(`no field ${place}`)
     return (this.madeFields[place] = new FormField(reactive(this) as this, definition))
+  }
+
+  /** The `others` are those whose choices a page has made depend on another field. */
+  private findKeysOfCaptions(others: readonly FormField[] = []) {
+    const dependents = this.form.dependents.map((key) => this.findFormField(key))
+    for (const field of new Set([...dependents, ...others])) {
+      if (!field?.assigned) field?.findKeysOfCaptions()
+    }
   }
 
   private forgetChanges() {

@@ -2,7 +2,7 @@ import { textOf, isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { findModuleEntry, type ModuleEntry } from '@/modules/registry/catalogue'
+import { findModuleEntry, type ModuleMenuEntry } from '@/modules/registry/catalogue'
 import {
   getPermittedModuleHandler,
   hasModuleRight,
@@ -20,7 +20,7 @@ import {
   placeFollowUps,
   readGroups,
   writeGroups,
-  type ModuleGroup,
+  type WorkspaceModuleGroup,
 } from './module-groups'
 
 const FOLLOW_UPS = 3900
@@ -29,9 +29,9 @@ const AGENDA = 12
 
 /** The user's modules, in groups that he arranges. */
 export class ModuleGridPage extends Page {
-  groups: ModuleGroup[] = []
+  groups: WorkspaceModuleGroup[] = []
   editing = false
-  private followUps: readonly ModuleEntry[] = []
+  private followUps: readonly ModuleMenuEntry[] = []
   private savedText = ''
   private readonly session = currentSession()
 
@@ -90,7 +90,7 @@ export class ModuleGridPage extends Page {
   }
 
   /** The modules of a group that the user may use. */
-  modulesOf(group: ModuleGroup): ModuleEntry[] {
+  modulesOf(group: WorkspaceModuleGroup): ModuleMenuEntry[] {
     return group.modules.flatMap((id) => {
       const followUp = this.followUps.find(({ module_id }) => module_id === id)
       if (followUp) return followUp
@@ -98,13 +98,13 @@ export class ModuleGridPage extends Page {
     })
   }
 
-  openModule({ module_id, title, route }: ModuleEntry) {
+  openModule({ module_id, title, route }: ModuleMenuEntry) {
     const isFollowUp = module_id > FOLLOW_UP_MODULE
     return openModulePage(route, isFollowUp ? [module_id - FOLLOW_UP_MODULE, title] : undefined)
   }
 
   /** What a long press on a module offers. */
-  menuOf({ module_id }: ModuleEntry): ActionMenuEntry[] {
+  menuOf({ module_id }: ModuleMenuEntry): ActionMenuEntry[] {
     if (this.editing) return []
     const handler = getPermittedModuleHandler(module_id === AGENDA_TILE ? AGENDA : module_id)
     const menu: ActionMenuEntry[] = []
@@ -123,16 +123,16 @@ export class ModuleGridPage extends Page {
   }
 
   /** Puts a module into the place of another one of its group. */
-  moveModule({ modules }: ModuleGroup, from: ModuleEntry, to: ModuleEntry) {
+  moveModule({ modules }: WorkspaceModuleGroup, from: ModuleMenuEntry, to: ModuleMenuEntry) {
     moveTo(modules, from.module_id, to.module_id)
   }
 
-  moveGroup(from: ModuleGroup, to: ModuleGroup) {
+  moveGroup(from: WorkspaceModuleGroup, to: WorkspaceModuleGroup) {
     moveTo(this.groups, from, to)
   }
 
   /** A module without a group waits among the unclassified ones. */
-  removeModuleFromGroup(group: ModuleGroup, { module_id }: ModuleEntry) {
+  removeModuleFromGroup(group: WorkspaceModuleGroup, { module_id }: ModuleMenuEntry) {
     group.modules = group.modules.filter((id) => id !== module_id)
     this.unclassified?.modules.push(module_id)
   }
@@ -141,7 +141,7 @@ export class ModuleGridPage extends Page {
     return this.groups.find(({ isAllowDelete }) => !isAllowDelete)
   }
 
-  async openAddModulesSheet(group: ModuleGroup) {
+  async openAddModulesSheet(group: WorkspaceModuleGroup) {
     const offered = this.unclassified ? this.modulesOf(this.unclassified) : []
     const items = offered.map(({ module_id, title }) => ({
       key: `${module_id}`,
@@ -155,13 +155,13 @@ export class ModuleGridPage extends Page {
     group.modules.push(...ids)
   }
 
-  async renameGroup(group: ModuleGroup) {
+  async renameGroup(group: WorkspaceModuleGroup) {
     const caption = groupCaption(group)
     const name = await askGroupName(caption)
     if (name && name !== caption) group.title = name
   }
 
-  async deleteModuleGroup(group: ModuleGroup) {
+  async deleteModuleGroup(group: WorkspaceModuleGroup) {
     const answer = await showConfirmDialog(translateKey('public.whether_delete_this_group'))
     if (answer !== 'yes') return
     this.unclassified?.modules.push(...group.modules)

@@ -1,8 +1,8 @@
-import { isJsonMap, textOf } from '@/core/json'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 
 /** Modules that stand together under a name. */
-export interface ModuleGroup {
+export interface WorkspaceModuleGroup {
   /** A typed name; behind "t." a translation key. */
   title: string
   modules: number[]
@@ -12,7 +12,10 @@ export interface ModuleGroup {
   isTrack: boolean
 }
 
-export const makeGroup = (title: string, modules: readonly number[] = []): ModuleGroup => ({
+export const makeGroup = (
+  title: string,
+  modules: readonly number[] = [],
+): WorkspaceModuleGroup => ({
   title,
   modules: [...modules],
   isAllowDelete: true,
@@ -52,12 +55,12 @@ const formerTitles: Record<string, string> = {
   未分组: 't.home.unclassified',
 }
 
-export function groupCaption({ title }: ModuleGroup) {
+export function groupCaption({ title }: WorkspaceModuleGroup) {
   return title.startsWith('t.') ? translateKey(title.slice(2)) : title
 }
 
 /** The saved groups; the usual ones when nothing, or nothing readable, is saved. */
-export function readGroups(text: string): ModuleGroup[] {
+export function readGroups(text: string): WorkspaceModuleGroup[] {
   const groups = parseGroups(text)
   if (!groups.length) groups.push(...defaultGroups.map((group) => makeGroup(group.title)))
   if (!groups.some(({ isAllowDelete }) => !isAllowDelete)) {
@@ -67,7 +70,7 @@ export function readGroups(text: string): ModuleGroup[] {
   return groups
 }
 
-function parseGroups(text: string): ModuleGroup[] {
+function parseGroups(text: string): WorkspaceModuleGroup[] {
   let maps: unknown
   try {
     maps = JSON.parse(text)
@@ -77,25 +80,30 @@ function parseGroups(text: string): ModuleGroup[] {
   if (!Array.isArray(maps)) return []
   const placed = new Set<number>()
   return maps.filter(isJsonMap).map((map) => {
-    const children = Array.isArray(map.children) ? map.children.filter(isJsonMap) : []
-    const isAllowDelete = map.isAllowDelete !== false
-    const modules = children
-      // What was taken out of a group is still listed there, and shown among those without a group.
-      .filter(({ isShow }) => !isAllowDelete || isShow !== false)
-      .map(({ moduleId }) => Number(moduleId))
-      .filter((id) => !isFollowUp(id) && !placed.has(id) && placed.add(id))
-    const title = textOf(map.title)
-    return {
-      title: formerTitles[title] ?? title,
-      modules,
-      isAllowDelete,
-      isTrack: map.isTrack === true,
-    }
+    const group = moduleGroupFromMap(map)
+    // Each module has one place.
+    group.modules = group.modules.filter((id) => !placed.has(id) && placed.add(id))
+    return group
   })
 }
 
+function moduleGroupFromMap({ title, children, isAllowDelete, isTrack }: JsonMap) {
+  const name = textOf(title)
+  const modules = (Array.isArray(children) ? children.filter(isJsonMap) : [])
+    // What was taken out of a group is still listed there, and shown among those without a group.
+    .filter(({ isShow }) => isAllowDelete === false || isShow !== false)
+    .map(({ moduleId }) => Number(moduleId))
+    .filter((id) => !isFollowUp(id))
+  return {
+    title: formerTitles[name] ?? name,
+    modules,
+    isAllowDelete: isAllowDelete !== false,
+    isTrack: isTrack === true,
+  }
+}
+
 /** What a new version of the app brings joins the group that it belongs to, behind its neighbour. */
-function addMissingModules(groups: ModuleGroup[]) {
+function addMissingModules(groups: WorkspaceModuleGroup[]) {
   const placed = new Set(groups.flatMap(({ modules }) => modules))
   for (const { title, modules } of defaultGroups) {
     const home = groups.find((group) => group.title === title)
@@ -110,22 +118,23 @@ function addMissingModules(groups: ModuleGroup[]) {
   }
 }
 
+export function writeGroups(groups: readonly WorkspaceModuleGroup[]) {
+  return JSON.stringify(groups.map(moduleGroupToMap))
+}
+
 /** The follow-ups are the server's and are not kept. */
-export function writeGroups(groups: readonly ModuleGroup[]) {
-  return JSON.stringify(
-    groups.map(({ title, modules, isAllowDelete, isTrack }) => ({
-      title,
-      children: modules
-        .filter((id) => !isFollowUp(id))
-        .map((moduleId) => ({ moduleId, isShow: true })),
-      isAllowDelete,
-      isTrack,
-    })),
-  )
+function moduleGroupToMap({ title, modules, isAllowDelete, isTrack }: WorkspaceModuleGroup) {
+  const kept = modules.filter((id) => !isFollowUp(id))
+  return {
+    title,
+    children: kept.map((moduleId) => ({ moduleId, isShow: true })),
+    isAllowDelete,
+    isTrack,
+  }
 }
 
 /** All follow-ups stand in their own group, in the server's order. */
-export function placeFollowUps(groups: ModuleGroup[], followUps: readonly number[]) {
+export function placeFollowUps(groups: WorkspaceModuleGroup[], followUps: readonly number[]) {
   for (const group of groups) group.modules = group.modules.filter((id) => !isFollowUp(id))
   if (!followUps.length) return
   let home = groups.find(({ isTrack }) => isTrack)

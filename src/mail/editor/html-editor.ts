@@ -38,6 +38,8 @@ export class HtmlEditor extends Model {
   page = ''
   /** The styles of the text at the cursor. */
   active: readonly string[] = []
+  /** Counts them. */
+  changes = 0
   private content = ''
   private root: HTMLElement | undefined
 
@@ -50,10 +52,8 @@ export class HtmlEditor extends Model {
   setEditorContent(html: string) {
     this.content = sanitizeMailHtml(html)
     this.root = undefined
-    this.page = mailPage({
-      style: mailStyle + pageStyle(),
-      body: `<div id="editor">${this.content}</div>`,
-    })
+    this.changes += 1
+    this.page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })
   }
 
   getEditorInnerHtml() {
@@ -101,6 +101,7 @@ export class HtmlEditor extends Model {
       if (event.inputType !== 'insertParagraph') return
       if (leaveQuotation(page.getSelection(), root)) event.preventDefault()
     })
+    root.addEventListener('input', () => (this.changes += 1))
     root.addEventListener('paste', (event) => this.paste(event))
     root.addEventListener('drop', (event) => event.preventDefault())
   }
@@ -162,17 +163,8 @@ const keptStyles = [
   'width',
 ]
 
-/** The colours of the app's theme, which stay out of the mail. */
-function pageStyle() {
-  const app = getComputedStyle(document.documentElement)
-  return `
-:root { color-scheme: ${app.colorScheme}; }
-html { color: ${app.getPropertyValue('--main-text')}; font: 16px/1.5 system-ui, sans-serif; }
-body { margin: 0; background: transparent; }
-#editor { min-height: 300px; padding: 8px 16px; outline: 0; overflow-wrap: anywhere; }
-img { max-width: 100%; }
-table { max-width: 100%; }`
-}
+/** Stays out of the mail. */
+const editorStyle = '#editor { min-height: 300px; outline: 0; }'
 
 function dataUrlOf(file: File) {
   return new Promise<string>((resolve, reject) => {

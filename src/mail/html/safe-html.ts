@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { currentSession } from '@/core/session'
+import { theme } from '@/ui/theme'
 
 /** What a mail has no use for: it sends the reader's words elsewhere, or leads the page away. */
 const FORBIDDEN = [
@@ -19,13 +20,37 @@ export function sanitizeMailHtml(html: string): string {
   return DOMPurify.sanitize(html, { FORBID_TAGS: FORBIDDEN, FORCE_BODY: true })
 }
 
-/**
- * A page for the body of a mail. Whatever the body still holds, nothing runs in it, and it loads nothing but pictures of
- * the company's server.
- */
-export function mailPage({ style, body }: { style: string; body: string }) {
-  const server = currentSession().resolveServerUrl('/')
-  const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data: blob: ${server}`
-  return `<!DOCTYPE html><html><head><meta http-equiv="Content-Security-Policy" content="${policy}">
-<meta name="viewport" content="width=device-width, initial-scale=1.0"><style>${style}</style></head><body>${body}</body></html>`
+interface MailPageOptions {
+  /** Its content is the mail. */
+  id: string
+  body: string
+  style?: string
+  /** Pictures of other servers, too, which then know when the mail is read. */
+  withForeignPictures?: boolean
 }
+
+/**
+ * A page for the body of a mail. Whatever the body still holds, nothing runs in it, and unless asked for it loads nothing
+ * but pictures of the company's server.
+ */
+export function mailPage({ id, body, style = '', withForeignPictures }: MailPageOptions) {
+  const pictures = withForeignPictures ? 'http: https:' : currentSession().resolveServerUrl('/')
+  const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data: blob: ${pictures}`
+  return `<!DOCTYPE html><html><head><meta http-equiv="Content-Security-Policy" content="${policy}">
+<meta name="referrer" content="no-referrer">
+<meta name="viewport" content="width=device-width, initial-scale=1.0"><style>${style}
+${theme.brightness === 'dark' ? paper + night : paper}</style></head><body><div id="${id}">${body}</div></body></html>`
+}
+
+/** Wide tables and pictures become as narrow as the screen. */
+const paper = `
+html { overflow: auto hidden; color: #1f2329; font: 16px/1.5 system-ui, sans-serif; }
+body { margin: 0; }
+body > div { padding: 8px 16px; overflow-wrap: anywhere; }
+body > div * { max-width: 100%; }
+img { height: auto; }
+pre { white-space: pre-wrap; }`
+
+/** Mails bring colours that were chosen for white paper: in the dark each turns into its opposite, except in pictures. */
+const night = `
+html, img { filter: invert(1) hue-rotate(180deg); }`

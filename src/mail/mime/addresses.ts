@@ -27,3 +27,8 @@ export function parseNamedMailAddress(text: string, defaultName = ''): MailAddre
 export function bareAddresses(text: string | null | undefined): string[] {
   return splitMailAddressList(text).map((item) => extractAngleBracketAddress(item).trim())
 }
+
+/** What stands for somebody where there is room for one text: a name that poses as an address would hide the real one. */
+export function nameOrAddress({ name, address }: MailAddress): string {
+  return name.trim() && !name.includes('@') ? name.trim() : address
+}

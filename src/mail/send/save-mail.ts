@@ -101,11 +101,6 @@ function fillRecord(composed: ComposedMail): MailRecord {
     note_content: composed.note ?? '',
     inner_op_code: composed.innerOperator ?? '',
     handle_at_server: composed.handleAtServer ?? false,
-    from_addr: account.from_name
-      ? `${account.from_name} <${account.email_addr}>`
-      : account.email_addr,
-    account: account.email_addr,
-    reply_addr: account.reply_addr,
     from_type: base.from_type ?? 0,
     approve_level: base.approve_level ?? 0,
     priority: base.priority ?? 3,
@@ -114,10 +109,18 @@ function fillRecord(composed: ComposedMail): MailRecord {
     content_type: '0',
     charset: 'utf-8',
     attached: composed.files.length ? '1' : '0',
-    sent: '0',
-    sent_at: new Date(),
     traced: followUpDate ? '1' : '0',
     trace_date: followUpDate ?? null,
+    // A received mail keeps its sender, whoever edits it.
+    ...(base.in_out !== '0' && {
+      from_addr: account.from_name
+        ? `${account.from_name} <${account.email_addr}>`
+        : account.email_addr,
+      account: account.email_addr,
+      reply_addr: account.reply_addr,
+      sent: '0',
+      sent_at: new Date(),
+    }),
   }
 }
 

@@ -2,7 +2,7 @@ import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { runOperation } from '@/bills/actions/run-operation'
-import type { RecordListener } from '@/bills/model/route-args'
+import { BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
 import { pickManagedUser } from '@/dict/users/managed-users'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -45,6 +45,7 @@ export class CustomerActions {
   async load(): Promise<ActionMenuEntry[]> {
     await this.marks.load()
     const { status, opcode, custname } = this.customer
+    const customer = { id: this.id, name: textOf(custname) }
     const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
     const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
     return [
@@ -53,7 +54,9 @@ export class CustomerActions {
       entry('mail_exchange', 'mark_email_unread', () => openPage('/mail')),
       ...(textOf(status) === IN_PUBLIC_POOL ? this.poolEntries : this.ownEntries),
       entry('view_files', 'folder', () => openPage('/file')),
-      entry('view_products', 'category', () => openPage('/product')),
+      entry('view_products', 'category', () =>
+        openModulePage('/product', new BillListRouteArgs({ customer })),
+      ),
       ...(mayShare ? [entry('share', 'share', () => openPage('/customer/share'))] : []),
     ]
   }

@@ -1,5 +1,5 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { perSession, type UserSession } from '@/core/session'
+import { textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { BillTag } from '@/bills/list/status-tags'
@@ -8,43 +8,20 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { CustomerActions, IN_PUBLIC_POOL } from './customer-actions'
+import { importantFields } from './important-fields'
 
 const APPROVAL_OPTION = 10006
-/** The server's name for the form of customers among those with important fields. */
-const CUSTOMER_DETAIL = '1000101'
 
 const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
-
-/** The fields that a user sees only of customers whom he may work with; in lower case. */
-const importantFields = perSession((session) => {
-  const load = async () => {
-    const data = { table_name: ['Important_Fields'] }
-    const rows = (await session.getPostData('common/cache-data', { data }))?.Important_Fields
-    return (Array.isArray(rows) ? rows : [])
-      .filter(isJsonMap)
-      .filter(
-        (row) => textOf(row.importantdetailid) === CUSTOMER_DETAIL && textOf(row.checked) === '1',
-      )
-      .map(({ fieldname }) => textOf(fieldname).toLowerCase())
-  }
-  let fields: Promise<string[]> | undefined
-  return () => {
-    fields ??= load().catch((error: unknown) => {
-      fields = undefined
-      throw error
-    })
-    return fields
-  }
-})
 
 export class CustomerRows extends BillRows {
   override readonly picture = { initials: true, round: true, size: 36 }
   private hasApproval = false
-  private hiddenFields: readonly string[] = []
+  private readonly importantFields = importantFields(this.session)
 
   override async load() {
     this.hasApproval = [1, 2].includes(await readSystemOption(APPROVAL_OPTION))
-    this.hiddenFields = await importantFields(this.session)()
+    await this.importantFields.load()
   }
 
   override buildStatusTags(row: JsonMap): BillTag[] {
@@ -53,11 +30,8 @@ export class CustomerRows extends BillRows {
     return textOf(row.status) === IN_PUBLIC_POOL ? [...tags, publicTag] : tags
   }
 
-  /** The second flag of a customer hides his important fields. */
   override rewriteText(text: string, fieldName: string, row: JsonMap) {
-    const flags = textOf(row.operpurview)
-    const isHidden = flags.length > 3 && flags[1] === '1' && this.hiddenFields.includes(fieldName)
-    return isHidden ? '******' : text
+    return this.importantFields.mask('customer', text, fieldName, row)
   }
 
   override rowActions(row: JsonMap): SwipeAction[] {

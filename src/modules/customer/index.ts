@@ -3,8 +3,11 @@ import { fileBlocks, type BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
+import { checkCustomerBeforeSave } from './customer-check'
+import { contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
+import { importantFields } from './important-fields'
 
 /** What colleagues say to a contact record. */
 const commentBlock: BlockKind = {
@@ -24,6 +27,10 @@ export default defineModule({
   approval: [['aotReferAudit'], ['aotPass', 10021], ['aotNoPass', 10021], ['aotReturnDraft']],
   mayEdit: ({ opcode }) => hasUserRight(10002, textOf(opcode)),
   loadBoxes: loadCustomerTypeBoxes,
+  formulaKey: '{frmCustEdit.FTTblMain}',
+  formulaKind: 101,
+  head: customerHead,
+  checkBeforeSave: (bill) => checkCustomerBeforeSave(bill),
   listPage: CustomerListPage,
   rows: CustomerRows,
   blocks: {
@@ -32,6 +39,10 @@ export default defineModule({
       path: 'customer/contact',
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
+      formulaKey: '{frmCustEdit.FTTblLinker}',
+      rows: contactRows,
+      rewrite: (text, fieldName, _contact, { bill }) =>
+        importantFields(bill.session).mask('contact', text, fieldName, bill.head?.data ?? {}),
     },
     contact_info: {
       look: 'rows',

@@ -3,6 +3,7 @@ import { fileBlocks } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
 import { productBlocks } from './product-blocks'
+import { productHead } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { ProductRows } from './product-rows'
 import { ProductSearchPage } from './product-search-page'
@@ -24,6 +25,9 @@ export default defineModule({
   listPage: ProductListPage,
   searchPage: ProductSearchPage,
   rows: ProductRows,
+  formulaKey: '{frmProductInfo.ftblMain}',
+  formulaKind: 501,
+  head: productHead,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && ____can_edit === true,
   blocks: { attachment: fileBlocks.attachment, ...productBlocks },

@@ -24,6 +24,9 @@ const folderRights: Partial<Record<TypeKind, number>> = {
 }
 const realFolders: readonly (TypeKind | undefined)[] = ['tkCompany', 'tkOwner', 'tkShare']
 
+/** Whether it is a folder, and not a box or the trash. */
+export const isFiled = (folder: ProductType | undefined) => realFolders.includes(folder?.typeKind)
+
 export const mayChangeFolder = (folder: ProductType | undefined) =>
   hasUserRight(folder && folderRights[folder.typeKind])
 
@@ -49,22 +52,22 @@ export class ProductActions {
     const [folderRight, boxes] = await Promise.all(
       [FOLDER_RIGHT_OPTION, BOXES_OPTION].map(readSystemOption),
     )
-    const isFiled = realFolders.includes(this.folder?.typeKind)
+    const isInFolder = isFiled(this.folder)
     const mayFile =
-      folderRight === 1 ? hasUserRight(rights.file) : isFiled && mayChangeFolder(this.folder)
+      folderRight === 1 ? hasUserRight(rights.file) : isInFolder && mayChangeFolder(this.folder)
     const isActive = ['', '0'].includes(textOf(this.product.productactive))
     const offered: [boolean, ActionMenuEntry][] = [
       [hasUserRight(rights.mail), entry('customer.send_email', 'email', () => this.sendByMail())],
       [
-        isFiled && (boxes === 2 || boxes === 3),
+        isInFolder && (boxes === 2 || boxes === 3),
         entry('product.add_to_task_box', 'playlist_add', () => this.addToTaskBox()),
       ],
       [
-        isFiled && (boxes === 1 || boxes === 3),
+        isInFolder && (boxes === 1 || boxes === 3),
         entry('product.add_to_cart', 'add_shopping_cart', () => this.putIntoBox('shop', 1)),
       ],
       [
-        isFiled && hasUserRight(rights.activate),
+        isInFolder && hasUserRight(rights.activate),
         isActive
           ? entry('product.disable_product', 'block', () => this.setProductActive(false))
           : entry('product.activate_the_product', 'check_circle', () =>

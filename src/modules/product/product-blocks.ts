@@ -2,6 +2,7 @@ import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
+import { specificationRows, supplyRows } from './product-head'
 
 /** The rights to see prices. */
 const priceRights: Record<string, number> = {
@@ -27,6 +28,8 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     masterKey: 'productid',
     detailRoute: '/Spec/view',
     query: ({ bill }) => ({ spec_id: bill.id }),
+    formulaKey: '{frmProductSpec.FTWriteProduct}',
+    rows: specificationRows,
     rewrite: (text: string, fieldName: string, _data: JsonMap) => {
       const right = priceRights[fieldName]
       return right && !hasUserRight(right) ? '******' : text
@@ -35,6 +38,8 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
       supply: {
         look: 'rows',
         path: 'product/supply',
+        formulaKey: '{frmProductSupply.ftblSupply}',
+        rows: supplyRows,
         masterKey: 'productid',
         detailRoute: '/Spec/view',
         query: ofProduct,
@@ -43,6 +48,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
       parts: {
         look: 'rows',
         path: 'product/parts',
+        formulaKey: '{frmProductParts.FTTblParts}',
         masterKey: 'productid',
         detailRoute: '/Spec/view',
         query: ofProduct,

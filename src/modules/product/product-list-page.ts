@@ -55,6 +55,11 @@ export class ProductListPage extends BillListPage {
     this.options.boxType,
   )
 
+  override get title() {
+    const { customer } = this.options
+    return customer ? `${super.title} (${customer.name})` : super.title
+  }
+
   override get menuSections(): readonly SortMenuSection[] {
     return [this.sort.sortSection]
   }
@@ -85,6 +90,7 @@ export class ProductListPage extends BillListPage {
 
   protected override buildListQuery(): JsonMap {
     const { op_codes, ...query } = super.buildListQuery()
-    return { ...query, cust_id: 0, op_code: Array.isArray(op_codes) ? op_codes[0] : '' }
+    const cust_id = this.options.customer?.id ?? 0
+    return { ...query, cust_id, op_code: Array.isArray(op_codes) ? op_codes[0] : '' }
   }
 }

@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { readSystemOption } from '@/dict/system-options'
-import { ProductActions } from './product-actions'
+import { isFiled, mayChangeFolder, ProductActions } from './product-actions'
 
 const APPROVAL_OPTION = 50116
 
@@ -18,6 +18,14 @@ export class ProductRows extends BillRows {
 
   override buildStatusTags(row: JsonMap) {
     return this.hasApproval ? super.buildStatusTags(row) : []
+  }
+
+  /** Nobody deletes what others share with him, or what lies where he may change nothing. */
+  override rowActions(row: JsonMap) {
+    const actions = super.rowActions(row)
+    const folder = this.folder()
+    const isLocked = isFiled(folder) && !mayChangeFolder(folder)
+    return isLocked ? actions.filter(({ dangerous }) => !dangerous) : actions
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {

@@ -1,6 +1,19 @@
+import { formatDateText } from '@/core/dates'
+import {
+  customerChoice,
+  customsCodeChoice,
+  operatorFields,
+  typedChoice,
+} from '@/bills/edit/trade-rules'
 import { costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
+
+const customer = customerChoice({
+  customerImport: 160006,
+  contactImport: 160011,
+  contactFields: { telno: 'tel' },
+})
 
 export default defineModule({
   ...billModuleEntry(1600),
@@ -24,6 +37,13 @@ export default defineModule({
     ['aotNoPass', 160002, 'warehouse.returned_batch'],
   ],
   amounts: { fctotalmoney: 'moneykindid' },
+  formulaKey: '{frmQuotedEdit.FTTable1}',
+  head: {
+    fields: { ...operatorFields, ...customer.fields },
+    presets: { quoteddate: { valueIfEmpty: () => formatDateText(new Date()) } },
+    firstEntries: ['pricetermid', 'paymode'],
+    rules: { ...customer.rules, moneykindid: { rates: { exchangerate: '1' } } },
+  },
   blocks: {
     ...fileBlocks,
     ...costBlocks('{QuotedCost.FTblYSB}', '{QuotedPayInfo.FTTable1}'),
@@ -31,6 +51,18 @@ export default defineModule({
       path: 'quotation/product',
       masterKey: 'quotedid',
       productImageKind: 160003,
+      formulaKey: '{QuotedProductInfo.FTWriteProduct1}',
+      rows: {
+        fields: { goodsunit: typedChoice, color: typedChoice },
+        rules: customsCodeChoice({
+          code: 'hsno',
+          name: 'hsname',
+          englishName: 'hsename',
+          unit: 'hsunit',
+          tax: 'addrate',
+          drawback: 'backrate',
+        }),
+      },
     }),
   },
 })

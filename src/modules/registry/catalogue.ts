@@ -1,7 +1,7 @@
 import type { ModuleRoutes } from '@/bills/model/module'
 
 /** A module as it is listed, searched and opened from elsewhere. */
-export interface ModuleEntry {
+export interface ModuleMenuEntry {
   readonly module_id: number
   /** Translation key of what the module is called. */
   readonly title: string
@@ -12,7 +12,7 @@ export interface ModuleEntry {
 }
 
 /** A module whose records are bills. */
-export interface BillModuleEntry extends ModuleEntry {
+export interface BillModuleEntry extends ModuleMenuEntry {
   readonly routes: ModuleRoutes
   /** The number of its search form, and that of its quick search. */
   readonly query_kind: number
@@ -73,7 +73,7 @@ const stockRoutes = (base: string) => ({
 })
 
 /** All modules of the system. Those with an id below 0 are no modules of the server. */
-export const moduleCatalogue: readonly (ModuleEntry | BillModuleEntry)[] = [
+export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[] = [
   bill(100, 'module.customer', plainRoutes('/customer'), { hasWarnings: true }),
   { module_id: 200, title: 'module.mail', icon: 'mail', route: '/mail' },
   { module_id: 701, title: 'module.file', icon: 'file', route: '/file' },
@@ -255,7 +255,7 @@ export const moduleCatalogue: readonly (ModuleEntry | BillModuleEntry)[] = [
   }),
 ]
 
-const entries = new Map(moduleCatalogue.map((entry) => [entry.module_id, entry]))
+const entries = new Map(workspaceModuleTable.map((entry) => [entry.module_id, entry]))
 
 export const findModuleEntry = (moduleId: number) => entries.get(moduleId)
 

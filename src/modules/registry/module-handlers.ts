@@ -1,20 +1,20 @@
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
-import { BillListRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
+import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
 import { showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { moduleCatalogue, type BillModuleEntry } from './catalogue'
+import { workspaceModuleTable, type BillModuleEntry } from './catalogue'
 
 /** What the home page asks the user to do. */
-export interface TodoItem {
+export interface TodoItemSetting {
   id: number
   kind?: number | undefined
   label?: string | undefined
 }
 
 /** What the home page warns of. */
-export interface WarningItem {
+export interface WarningItemSetting {
   id: number
   label: string
 }
@@ -47,8 +47,8 @@ export abstract class ModuleEntryHandler {
     return false
   }
 
-  async openTodoItem(_item?: TodoItem) {}
-  async openWarningItem(_item: WarningItem) {}
+  async openTodoItem(_item?: TodoItemSetting) {}
+  async openWarningItem(_item: WarningItemSetting) {}
   async openNotification(_payload: PushPayload) {}
   async openSearch() {}
   async openQuickSearch() {}
@@ -70,7 +70,7 @@ class BillModuleHandler extends ModuleEntryHandler {
   }
 
   /** Most modules show what is to be approved, the others their own list. */
-  override async openTodoItem(item?: TodoItem) {
+  override async openTodoItem(item?: TodoItemSetting) {
     const { module_id, approvals, route } = this.entry
     if (approvals) {
       const caption = localizeServerText(item?.label ?? approvals)
@@ -83,7 +83,7 @@ class BillModuleHandler extends ModuleEntryHandler {
   }
 
   /** Only the lists of some modules can show what a warning counts. */
-  override async openWarningItem({ id }: WarningItem) {
+  override async openWarningItem({ id }: WarningItemSetting) {
     if (this.entry.hasWarnings) {
       await openModulePage(this.entry.route, new BillListRouteArgs({ warningId: id }))
     }
@@ -100,7 +100,8 @@ class BillModuleHandler extends ModuleEntryHandler {
   }
 
   override async add() {
-    if (this.canAdd && this.entry.routes.edit) await openModulePage(this.entry.routes.edit)
+    const { edit } = this.entry.routes
+    if (this.canAdd && edit) await openModulePage(edit, new BillEditRouteArgs(-1))
   }
 
   override async openRecord(id: number) {
@@ -109,7 +110,7 @@ class BillModuleHandler extends ModuleEntryHandler {
 }
 
 const handlers = new Map<number, ModuleEntryHandler>()
-for (const entry of moduleCatalogue) {
+for (const entry of workspaceModuleTable) {
   if ('routes' in entry) handlers.set(entry.module_id, new BillModuleHandler(entry))
 }
 

@@ -1,8 +1,16 @@
-import { currentTime, customerChoice, operatorFields, typedChoice } from '@/bills/edit/trade-rules'
+import {
+  currentTime,
+  customerChoice,
+  customsCodeChoice,
+  operatorFields,
+  typedChoice,
+} from '@/bills/edit/trade-rules'
 import { billSumBlock, costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
 import { passContractNoOn } from './contract-no'
+import { followOns } from './follow-ons'
+import { SaleRows } from './sale-rows'
 
 const customer = customerChoice({
   customerImport: 170006,
@@ -35,6 +43,8 @@ export default defineModule({
     ['aotBreakToExec', 170007],
   ],
   amounts: { contractmoney: 'moneykindid' },
+  rows: SaleRows,
+  followOns,
   formulaKey: '{frmContractEdit.FTTable1}',
   head: {
     fields: { ...operatorFields, ...customer.fields },
@@ -70,18 +80,14 @@ export default defineModule({
             valueIfEmpty: ({ owner }) => owner?.findFormField('custcontractno')?.value,
           },
         },
-        rules: {
-          cdhsno: {
-            fill: {
-              cdhsno: 'hsno',
-              cdhsname: 'hsname',
-              cdhsename: 'hsename',
-              cdhsunit: 'hsunit',
-              addtaxrate: 'addrate',
-              drawbackrate: 'backrate',
-            },
-          },
-        },
+        rules: customsCodeChoice({
+          code: 'cdhsno',
+          name: 'cdhsname',
+          englishName: 'cdhsename',
+          unit: 'cdhsunit',
+          tax: 'addtaxrate',
+          drawback: 'drawbackrate',
+        }),
       },
     }),
   },

@@ -7,7 +7,7 @@ import {
 } from '@/core/transfers/files'
 import { translateKey } from '@/core/translations'
 import { shareFile } from '@/platform/share'
-import { files } from '@/platform/files'
+import { files, type Folder } from '@/platform/files'
 import { showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import type { AttachmentFile } from './attachment-file'
@@ -52,8 +52,8 @@ const openErrors: Record<Exclude<FileOpenResult['kind'], 'done'>, string> = {
   noAppToOpen: 'common.file_no_app_to_open',
 }
 
-export async function openDownloadedFile(path: string) {
-  const { kind, message } = await openFileWithSystem(path)
+export async function openDownloadedFile(path: string, folder?: Folder) {
+  const { kind, message } = await openFileWithSystem(path, folder)
   if (kind === 'done') return
   const text = translateKey(openErrors[kind])
   showErrorToast(kind === 'error' ? `${text}：${message}` : text)

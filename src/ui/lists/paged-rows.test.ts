@@ -77,6 +77,21 @@ test('an answer that comes after a newer question changes nothing', async () => 
   expect(list.rows).toEqual([{ id: 3 }])
 })
 
+test('what changes during a refresh is not undone by its answer', async () => {
+  const { list, asked } = createList()
+  const loading = list.loadMore()
+  asked[0]?.answer(rowsFrom(1, 3))
+  await loading
+  void list.refresh()
+  for (const key of [1, 2]) list.selection.toggleRow(key)
+  list.putRow({ id: 1, name: 'saved' })
+  asked[1]?.answer(rowsFrom(1, 3))
+  asked[2]?.answer([{ id: 1, name: 'saved' }, { id: 3 }])
+  await expect.poll(() => list.loading).toBeUndefined()
+  expect(list.rows).toEqual([{ id: 1, name: 'saved' }, { id: 3 }])
+  expect([list.selection.getSelectedKeys(), list.selection.allSelected]).toEqual([[1], false])
+})
+
 test('a failed page can be asked for again; a failed refresh leaves what could be read', async () => {
   const { list, asked } = createList(2)
   const answer = async (loading: Promise<void>, rows: Row[] | Error) => {
@@ -104,6 +119,20 @@ test('a failed page can be asked for again; a failed refresh leaves what could b
   await answer(restart, new Error('No connection'))
   expect(list).toMatchObject({ failed: 'more', allLoaded: false })
   expect(list.rows).toEqual([])
+})
+
+test('a list without rows can be asked for again after a failed refresh', async () => {
+  const { list, asked } = createList()
+  const loading = list.loadMore()
+  asked[0]?.answer([])
+  await loading
+  const refresh = list.refresh()
+  asked[1]?.fail(new Error('No connection'))
+  await refresh
+  const retry = list.retry()
+  asked[2]?.answer([{ id: 1 }])
+  await retry
+  expect(list.rows).toEqual([{ id: 1 }])
 })
 
 /** A list on a server whose rows change. */

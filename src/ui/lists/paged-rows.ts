@@ -78,6 +78,11 @@ export class PagedRows<Row> extends Model {
     await this.load('refresh')
   }
 
+  /** Asks once more for what did not come. */
+  retry() {
+    return this.failed === 'refresh' ? this.refresh() : this.loadMore()
+  }
+
   /** For another question: what was found before is no answer to it. */
   async restart() {
     this.selection.exitMultiSelectMode()
@@ -98,10 +103,12 @@ export class PagedRows<Row> extends Model {
     const index = this.rows.findIndex((other) => this.rowKey(other) === this.rowKey(row))
     if (index >= 0) {
       this.rows[index] = row
-      return
+    } else {
+      this.rows.splice(place, 0, row)
+      this.count(1)
     }
-    this.rows.splice(place, 0, row)
-    this.count(1)
+    // The answer on its way may be older than this row, and would take its place.
+    if (this.loading === 'refresh') void this.load('refresh')
   }
 
   /** Takes out rows that have left the list on the server. */

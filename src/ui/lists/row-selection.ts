@@ -31,7 +31,8 @@ export class RowSelectionController extends Model {
   }
 
   get allSelected() {
-    return this.selected.size > 0 && this.selected.size === this.allKeys().length
+    const keys = this.allKeys()
+    return keys.length > 0 && keys.every((key) => this.selected.has(key))
   }
 
   toggleRow(key: RowKey) {
@@ -47,8 +48,9 @@ export class RowSelectionController extends Model {
     return this.selected.has(key)
   }
 
-  /** In the order in which they were chosen. */
+  /** In the order in which they were chosen, without those of rows that the list no longer has. */
   getSelectedKeys() {
-    return [...this.selected]
+    const keys = new Set(this.allKeys())
+    return [...this.selected].filter((key) => keys.has(key))
   }
 }

@@ -57,3 +57,9 @@ test.each([
   new FieldSearch({ search }).start('138', [name, phone], fieldName)
   expect(searches).toEqual([expected])
 })
+
+test('fields that come late leave alone what the user is typing', () => {
+  const box = type(new FieldSearch({ search }), 'Lee')
+  box.start('138', [name])
+  expect([box.text, searches]).toEqual(['Lee', ['*:138']])
+})

@@ -41,6 +41,8 @@ export class FieldSearch extends Model {
   start(text: string, fields: readonly QuickSearchField[], fieldName?: string) {
     if (this.started) return
     const field = fields.find(({ name }) => equalsIgnoringCase(name, fieldName))
+    // What the user is typing by now stays.
+    if (!field) this.text ||= text
     this.chips = [{ field, text }]
     this.search()
   }

@@ -71,12 +71,16 @@ export function rowLog(block: BillBlock, row: RecordRowModel) {
 
 export function removalLog(block: BillBlock, row: RecordRowModel) {
   const names = headOf(block).keyFields.map(
-    (name) => `${row.findFormField(name)?.definition.field_caption ?? name}:${textOf(row.data[name])}`,
+    (name) =>
+      `${row.findFormField(name)?.definition.field_caption ?? name}:${textOf(row.data[name])}`,
   )
   return `APP删除: (${names.join(', ')})`
 }
 
 function headOf({ entry }: BillBlock) {
-  const setting = operationLogSettings().find(Number(entry.log_kind ?? 0), Number(entry.func_id ?? 0))
+  const setting = operationLogSettings().find(
+    Number(entry.log_kind ?? 0),
+    Number(entry.func_id ?? 0),
+  )
   return { keyFields: setting?.keyFields ?? [], caption: textOf(entry.caption) }
 }

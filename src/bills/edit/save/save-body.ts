@@ -49,22 +49,28 @@ export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel)
   const { table, name, keyField, kind, childBlocks } = block
   if (kind.look === 'files' || kind.look === 'pictures') return buildFilesPayload(block)
   const isAsked = ({ data }: RecordRowModel) =>
-    !parent || !kind.link || textOf(data[kind.link.field]) === textOf(parent.data[kind.link.parentField])
-  const removed = [...table.removedRows].filter(([, row]) => isAsked(row)).map(([id, row]) => ({
-    edit_mode: editModes.removed,
-    id,
-    fields: {
-      [keyField]: id,
-      ...(kind.masterKey && { [kind.masterKey]: row.data[kind.masterKey] ?? null }),
-    },
-    log_info: removalLog(block, row),
-  }))
+    !parent ||
+    !kind.link ||
+    textOf(data[kind.link.field]) === textOf(parent.data[kind.link.parentField])
+  const removed = [...table.removedRows]
+    .filter(([, row]) => isAsked(row))
+    .map(([id, row]) => ({
+      edit_mode: editModes.removed,
+      id,
+      fields: {
+        [keyField]: id,
+        ...(kind.masterKey && { [kind.masterKey]: row.data[kind.masterKey] ?? null }),
+      },
+      log_info: removalLog(block, row),
+    }))
   const children = childBlocks.filter(({ origin }) => origin === 'fixed')
-  const kept = [...table.rows].filter(([, row]) => isAsked(row)).flatMap(([id, row]) => {
-    const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
-    if (!row.isModified && !Object.keys(below).length) return []
-    return [{ id, row_id: newDatedGuid(), ...rowEntry(block, row), ...below }]
-  })
+  const kept = [...table.rows]
+    .filter(([, row]) => isAsked(row))
+    .flatMap(([id, row]) => {
+      const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
+      if (!row.isModified && !Object.keys(below).length) return []
+      return [{ id, row_id: newDatedGuid(), ...rowEntry(block, row), ...below }]
+    })
   const data = [...removed, ...kept]
   return data.length ? { [name]: { data } } : {}
 }
@@ -119,18 +125,23 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
 
 /** A table that the company has added takes only what has changed. */
 function buildCustomTablePayload({ entry, table }: BillBlock) {
-  const changed = [...table.rows].filter(([, row]) => row.isModified).map(([id, row]) => {
-    const fields = row.fields.filter(({ assigned }) => assigned || row.isUnsaved)
-    const lines = fields
-      .filter(({ fieldType }) => fieldType !== 'ftImage')
-      .map(({ field_name, loadedValue, value }) => `${field_name}:${textOf(loadedValue)}>${textOf(value)}; `)
-    return {
-      id,
-      edit_mode: row.isNew ? editModes.added : editModes.changed,
-      fields: fields.map(toCustomField),
-      log_Info: `APP编辑${textOf(entry.customize_table)} ${lines.join('')}`,
-    }
-  })
+  const changed = [...table.rows]
+    .filter(([, row]) => row.isModified)
+    .map(([id, row]) => {
+      const fields = row.fields.filter(({ assigned }) => assigned || row.isUnsaved)
+      const lines = fields
+        .filter(({ fieldType }) => fieldType !== 'ftImage')
+        .map(
+          ({ field_name, loadedValue, value }) =>
+            `${field_name}:${textOf(loadedValue)}>${textOf(value)}; `,
+        )
+      return {
+        id,
+        edit_mode: row.isNew ? editModes.added : editModes.changed,
+        fields: fields.map(toCustomField),
+        log_Info: `APP编辑${textOf(entry.customize_table)} ${lines.join('')}`,
+      }
+    })
   const removed = [...table.removedRows.keys()].map((id) => ({
     id,
     edit_mode: editModes.removed,

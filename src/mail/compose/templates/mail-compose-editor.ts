@@ -1,4 +1,4 @@
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
@@ -104,15 +104,22 @@ export class MailComposeEditor extends Model {
 
   /** Lets the user choose a product and how it is described; that replaces the text. */
   async showProductTemplatePicker() {
-    const rows = ((await this.loadProductMailTemplates()) ?? []).filter(isJsonMap)
-    const options = rows.map((row) => ({ key: `${row.id}`, text: `${row.template_name ?? ''}` }))
-    const template = await pickFrom('mail.insert_product', options)
+    const template = await this.pickProductMailTemplate()
     if (!template) return
     const title = translateKey('common.select_product')
     const product = (await pickDictionaryItems('dictinputproduct', { title }))?.[0]
     const specId = Number(product?.extra?.productspecid)
-    const html = await this.loadMergedProductTemplate(Number(template.key), specId)
+    const html = await this.loadMergedProductTemplate(template, specId)
     if (html !== undefined) this.html.setEditorContent(html)
+  }
+
+  /** Lets the user choose how a product is described; answers the template's id. */
+  async pickProductMailTemplate() {
+    const rows = ((await this.loadProductMailTemplates()) ?? []).filter(isJsonMap)
+    const options = rows.map((row) => ({ key: `${row.id}`, text: textOf(row.template_name) }))
+    const initial = rows.find(({ is_default }) => is_default === true)
+    const chosen = await pickFrom('mail.insert_product', options, textOf(initial?.id))
+    return chosen && Number(chosen.key)
   }
 
   applySignature(signature: string) {

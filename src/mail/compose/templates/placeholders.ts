@@ -76,7 +76,8 @@ function unquote(id: string) {
   return id.trim().replace(/^(["'])(.*?)\1.*$/, '$2')
 }
 
-function escapeHtml(text: string) {
+/** Data within HTML. */
+export function escapeHtml(text: string) {
   return text
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')

@@ -1,0 +1,283 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { serverList } from '@/core/servers'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import sale from '@/modules/sale'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { longContractId } from '../../../sample-server/data/modules/sale.ts'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import type { BillModule } from '../model/module'
+import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
+import { BillEditPage } from './bill-edit-page'
+import { findMistake } from './checks'
+
+let server: SampleServer
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+const opened: BillEditPage[] = []
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterAll(() => server.close())
+afterEach(() => {
+  for (const page of opened.splice(0)) page.close()
+  server.disturb('sale/save')
+  overlay.hide()
+})
+
+async function open(id = -1, options?: BillEditRouteArgs['options'], module: BillModule = sale) {
+  const onRecordSaved = vi.fn<RecordListener['onRecordSaved']>()
+  const leave = vi.fn()
+  const args = new BillEditRouteArgs(id, { onRecordSaved, onRowsChanged: vi.fn() }, options)
+  const page = new (module.editPage ?? BillEditPage)(module, args, leave)
+  opened.push(page)
+  await page.start()
+  expect(page.loadError).toBe('')
+  return { page, onRecordSaved, leave }
+}
+
+const fieldOf = (row: RecordRowModel, name: string) => {
+  const field = row.findFormField(name)
+  if (!field) throw new Error(name)
+  return field
+}
+
+function type(row: RecordRowModel, values: Record<string, string>) {
+  for (const [name, text] of Object.entries(values)) fieldOf(row, name).enterText(text)
+}
+
+async function choose(row: RecordRowModel, name: string, caption: string) {
+  const field = fieldOf(row, name)
+  const { dictionary } = field
+  if (!dictionary) throw new Error(`no dictionary for ${name}`)
+  const found = dictionary.usesSystemNumbers
+    ? await dictionaryCache().fetchDictionaryPage(dictionary, { search: caption })
+    : dictionary.items.filter(({ value }) => value === caption)
+  field.applyDictionarySelection(found.slice(0, 1))
+}
+
+const goodsOf = (page: BillEditPage) => {
+  const block = page.bill.blocks.find(({ name }) => name === 'product')
+  if (!block) throw new Error('no goods')
+  return block
+}
+
+async function addGoods(page: BillEditPage, values: Record<string, string>) {
+  const row = goodsOf(page).table.putRowFromMap({}, { isNew: true })
+  if (!row) throw new Error('no row')
+  await page.prepareRow(goodsOf(page), row)
+  type(row, values)
+  return row
+}
+
+const lastSave = () => {
+  const body = server.requests.findLast(({ path }) => path === 'sale/save')?.body
+  return isJsonMap(body) && isJsonMap(body.data) ? { ...body, data: body.data } : undefined
+}
+const savesSince = (count: number) =>
+  server.requests.slice(count).filter(({ path }) => path === 'sale/save').length
+const stored = async (id: number) =>
+  (await currentSession().getPostData('sale/get', { data: { bill_id: id } })) ?? {}
+const storedGoods = (id: number) =>
+  currentSession().loadDataList('sale/product', { data: { bill_id: id } })
+
+async function fillContract(page: BillEditPage) {
+  await choose(page.head, 'custname', 'Istafield')
+  await choose(page.head, 'moneykindid', 'USD')
+  return addGoods(page, {
+    goodscode: 'X1',
+    goodscname: '铲',
+    goodsunit: 'PC',
+    goodsnum: '3',
+    price: '2.5',
+  })
+}
+
+describe('a new contract', () => {
+  test('begins with its presets, and is left without a question', async () => {
+    const { page } = await open()
+    const { head } = page
+    const presets = ['opcode', 'signdate', 'pricetermid', 'batchmode', 'contractmoney']
+    expect(presets.map((name) => fieldOf(head, name).value)).toMatchObject([
+      'demo',
+      expect.stringMatching(/^20/),
+      expect.any(String),
+      expect.any(String),
+      0,
+    ])
+    expect([page.isModified, await page.confirmLeaveEditPage()]).toEqual([false, true])
+    await page.save()
+    expect(overlay.content?.text).toBe('common.save_no_data')
+  })
+
+  test('follows its customer and its goods, and is saved field by field', async () => {
+    const { page, onRecordSaved, leave } = await open()
+    const { head } = page
+    await fillContract(page)
+    await vi.waitFor(() => expect(fieldOf(head, 'linkemail').value).toContain('@'))
+    await vi.waitFor(() => expect(fieldOf(head, 'usdrate').value).toBe(1))
+    expect(fieldOf(head, 'contractmoney').value).toBe(7.5)
+    await page.save()
+    expect(overlay.content?.look).toBe('success')
+    expect(leave).toHaveBeenCalledOnce()
+
+    const body = lastSave()
+    expect(body).toMatchObject({
+      bill_id: -1,
+      data: {
+        edit_mode: 1,
+        row_id: expect.stringMatching(/^\d{8}\w{32}$/),
+        fields: {
+          contractno: expect.stringMatching(/^SC\d{4}\*{4}$/),
+          custid: expect.any(Number),
+          opcode: 'demo',
+          contractmoney: 7.5,
+          deliverydate: null,
+          remark: '',
+        },
+        custom_fields: [{ name: 'inspector', value: '' }],
+        product: {
+          data: [
+            {
+              edit_mode: 1,
+              id: -1,
+              fields: { goodscode: 'X1', goodsNum: 3, amount: 7.5 },
+              log_info: expect.stringMatching(/^APP新增产品明细 X1/),
+            },
+          ],
+        },
+        customize_table: [{ table_id: 1711, data: [] }],
+      },
+    })
+    const [id, values] = onRecordSaved.mock.calls[0] ?? [0, {}]
+    expect(values).toMatchObject({ id, contractno: expect.stringMatching(/^SC\d{8}$/) })
+    expect(await storedGoods(id)).toMatchObject([{ goodscode: 'X1', price: 2.5 }])
+  })
+
+  test('names what is missing, in the record and then in its goods', async () => {
+    const { page, leave } = await open()
+    const count = server.requests.length
+    type(page.head, { remark: 'x' })
+    await page.save()
+    expect([overlay.snackBar, findMistake(page.bill)?.field.field_name]).toEqual([
+      'common.table_field_value_required',
+      'custname',
+    ])
+    await choose(page.head, 'custname', 'Istafield')
+    await choose(page.head, 'moneykindid', 'USD')
+    await addGoods(page, { goodscode: 'X1' })
+    await page.save()
+    expect(openPage).toHaveBeenLastCalledWith(
+      '/row/edit',
+      expect.objectContaining({ rowId: -1, options: { fieldName: 'goodsUnit' } }),
+    )
+    expect([leave.mock.calls.length, savesSince(count)]).toEqual([0, 0])
+  })
+
+  test('can be a copy of another one', async () => {
+    const source = await stored(longContractId - 1)
+    const { page, onRecordSaved } = await open(longContractId - 1, { copy: true })
+    expect([page.isModified, page.head.data.custname]).toEqual([true, source.custname])
+    await page.save()
+    const [id = 0] = onRecordSaved.mock.calls[0] ?? []
+    expect(id).toBeGreaterThan(longContractId)
+    const copy = await stored(id)
+    expect(copy).toMatchObject({ contractmoney: source.contractmoney, approvestatus: '0' })
+    expect(copy.contractno).not.toBe(source.contractno)
+    expect(await storedGoods(id)).toHaveLength((await storedGoods(longContractId - 1)).length)
+  })
+})
+
+describe('a stored contract', () => {
+  test('sends no more rows than were changed, copied or deleted', async () => {
+    const { page } = await open(longContractId)
+    const { table } = goodsOf(page)
+    const [first, second] = table.rows.values()
+    if (!first || !second) throw new Error('no goods')
+    const before = Number(page.head.data.contractmoney)
+    const amount = Number(first.data.amount)
+    type(first, { price: '100' })
+    table.removeListRow(second.recordId)
+    const total = before - amount + Number(first.data.goodsnum) * 100 - Number(second.data.amount)
+    expect(page.head.data.contractmoney).toBeCloseTo(total, 2)
+    await page.save()
+    expect(lastSave()?.data).toMatchObject({
+      edit_mode: 2,
+      product: {
+        data: [
+          {
+            edit_mode: 3,
+            id: second.recordId,
+            fields: { id: second.recordId, contractid: longContractId },
+          },
+          {
+            edit_mode: 2,
+            id: first.recordId,
+            log_info: expect.stringMatching(/^APP编辑产品明细 .*\r\n单价:[\d.]+=>100\.0000\r\n/),
+          },
+        ],
+      },
+    })
+    expect(await storedGoods(longContractId)).toHaveLength(199)
+  })
+
+  test('takes up what somebody else has saved in between, and keeps the own changes', async () => {
+    const { page, leave } = await open(2980)
+    const data = {
+      edit_mode: 2,
+      fields: { editno: 1, custcontractno: 'PO-other', remark: 'theirs' },
+    }
+    await currentSession().getPostData('sale/save', { data: { bill_id: 2980, data } })
+    type(page.head, { remark: 'mine' })
+    await page.save()
+    expect(overlay.content?.look).toBe('warning')
+    expect(leave).not.toHaveBeenCalled()
+    expect(page.head.data).toMatchObject({ custcontractno: 'PO-other', remark: 'mine', editno: 2 })
+    await page.save()
+    expect(await stored(2980)).toMatchObject({ custcontractno: 'PO-other', remark: 'mine' })
+  })
+
+  test('can only be looked at by those who may not change it', async () => {
+    const { page } = await open(100)
+    expect(page.isReadOnly).toBe(true)
+    expect(page.head.fields.every((field) => field.is_readonly)).toBe(true)
+  })
+})
+
+describe('a connection that breaks while the record is saved', () => {
+  test('before the server has it: the next try saves it', async () => {
+    const { page, leave } = await open(2981)
+    type(page.head, { remark: 'later' })
+    server.disturb('sale/save', { status: 503 })
+    await page.save()
+    expect([overlay.content?.look, page.head.data.remark]).toEqual(['error', 'later'])
+    server.disturb('sale/save')
+    await page.save()
+    expect(leave).toHaveBeenCalledOnce()
+    expect(await stored(2981)).toMatchObject({ remark: 'later' })
+  })
+
+  test('before the answer comes: nothing is saved twice', async () => {
+    const { page, onRecordSaved } = await open()
+    await fillContract(page)
+    server.disturb('sale/save', { loseAnswer: true })
+    await page.save()
+    expect([overlay.content?.look, onRecordSaved.mock.calls.length]).toEqual(['error', 0])
+    server.disturb('sale/save')
+    const count = server.requests.length
+    // He has gone on meanwhile.
+    type(page.head, { remark: 'more' })
+    await Promise.all([page.save(), page.save()])
+    expect(savesSince(count)).toBe(1)
+    const [id = 0] = onRecordSaved.mock.calls[0] ?? []
+    expect(await stored(id)).toMatchObject({ remark: 'more', editno: 2 })
+    expect(await storedGoods(id)).toHaveLength(1)
+    expect(await stored(id + 1)).toEqual({})
+  })
+})

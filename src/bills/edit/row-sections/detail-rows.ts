@@ -1,0 +1,131 @@
+import { onScopeDispose } from 'vue'
+import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { DictionaryItem } from '@/dict/dictionary'
+import { pickDictionaryItems } from '@/dict/picker'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showErrorToast } from '@/ui/overlay'
+import { leadsToProducts, openRowProduct } from '../../row-sections/block-rows'
+import { hasUserRight } from '../../rights'
+import type { BillBlock } from '../../model/bill'
+import type { BillEditPage } from '../bill-edit-page'
+import { withoutOwn } from '../carry-changes'
+import { fillFromProduct } from './product-rules'
+
+/** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
+export class DetailRows {
+  readonly list: PagedRows<JsonMap>
+
+  constructor(
+    readonly page: BillEditPage,
+    readonly block: BillBlock,
+    private readonly parent?: JsonMap,
+  ) {
+    const { table } = block
+    this.list = new PagedRows<JsonMap>({
+      rowKey: (row) => this.idOf(row),
+      pageSize: Infinity,
+      query: async () => block.recordsOf(parent),
+      open: (row) => page.openRow(block, this.idOf(row)),
+      rowActions: (row) => this.rowActions(row),
+    })
+    const follow = () => void this.list.rows.splice(0, Infinity, ...block.recordsOf(parent))
+    onScopeDispose(table.onRowsChange(follow))
+  }
+
+  /** Whether rows may come and go. */
+  get mayChange() {
+    return !this.page.isReadOnly && hasUserRight(this.page.module.rights.edit)
+  }
+
+  /** The ways to add rows. */
+  get additions(): ActionMenuEntry[] {
+    const byHand = {
+      title: translateKey('common.add'),
+      icon: 'edit',
+      action: () => void this.add(),
+    }
+    if (!this.block.kind.productImageKind) return [byHand]
+    const products = {
+      title: translateKey('common.import_product'),
+      icon: 'inventory_2',
+      action: () => void this.pickProducts(),
+    }
+    return [products, byHand]
+  }
+
+  async clearDetailRows() {
+    if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
+    const { block, parent } = this
+    if (!parent) return block.table.removeAllRows()
+    for (const row of block.recordsOf(parent)) block.table.removeListRow(this.idOf(row))
+  }
+
+  private idOf(row: JsonMap) {
+    return Number(row[this.block.keyField] ?? 0)
+  }
+
+  private rowActions(row: JsonMap): SwipeAction[] {
+    const { block } = this
+    const product = {
+      title: translateKey('common.show_product'),
+      action: () => openRowProduct(row),
+    }
+    const copy = { title: translateKey('common.copy'), action: () => this.copy(row) }
+    const removal: SwipeAction = {
+      title: translateKey('common.delete'),
+      dangerous: true,
+      confirmText: translateKey('common.delete_confirm'),
+      action: () => block.table.removeListRow(this.idOf(row)),
+    }
+    return [
+      ...(this.mayChange ? [removal, copy] : []),
+      ...(leadsToProducts(block) ? [product] : []),
+    ]
+  }
+
+  private put(values: JsonMap = {}) {
+    const { link } = this.block.kind
+    const owner = link && this.parent && { [link.field]: this.parent[link.parentField] }
+    return this.block.table.putRowFromMap({ ...values, ...owner }, { isNew: true })
+  }
+
+  private async add() {
+    const row = this.put()
+    if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
+  }
+
+  private async copy(source: JsonMap) {
+    const row = this.put(withoutOwn(source, [this.block.keyField]))
+    if (!row) return
+    await this.page.prepareRow(this.block, row)
+    await this.page.engine?.runRowCalculation(this.block, row)
+  }
+
+  /** The user goes on with what only he knows of each: quantities and prices. */
+  private async pickProducts() {
+    const chosen = await pickDictionaryItems('DictInputProduct', {
+      title: translateKey('common.import_product'),
+      multiple: true,
+    })
+    const rows = await Promise.all((chosen ?? []).map((item) => this.addProduct(item)))
+    const first = rows.find((row) => row !== undefined)
+    if (first) await this.page.openRow(this.block, first.recordId)
+  }
+
+  private async addProduct(item: DictionaryItem) {
+    const row = this.put()
+    if (!row) return undefined
+    await this.page.prepareRow(this.block, row)
+    await fillFromProduct(row, item).catch(tellError)
+    return row
+  }
+}
+
+/** The row stays: the user can fill it himself. */
+function tellError(error: unknown) {
+  showErrorToast(error instanceof Error ? error.message : String(error))
+}

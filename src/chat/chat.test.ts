@@ -1,0 +1,159 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { overlay } from '@/ui/overlay'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { frameKinds } from '../../sample-server/chat/chat.ts'
+import { Conversation } from './conversation/conversation'
+import { chatDirectory } from './directory/directory'
+import { recentConversations } from './recent/recent-conversations'
+import { messageSocket } from './socket/message-socket'
+import { times } from './times'
+
+const server = await connectSampleServer()
+const { chat } = server.store
+
+let conversation: Conversation
+/** What somebody says to the signed-in user. */
+const say = (text: string, from = 'buyer') =>
+  chat.say(from, chat.conversationWith(from, { user_code: 'demo' }), text)
+const shown = (count = 3) =>
+  conversation.list.rows
+    .slice(0, count)
+    .map(({ content }) => content)
+    .toReversed()
+const connected = () => vi.waitFor(() => expect(chat.isOnline('demo')).toBe(true))
+const disconnected = () => vi.waitFor(() => expect(messageSocket().isOpen).toBe(false))
+
+async function open(code = 'buyer') {
+  const user = chatDirectory().findChatUserByCode(code)
+  if (!user) throw new Error(`no user ${code}`)
+  conversation = new Conversation(user)
+  await conversation.list.loadMore()
+}
+
+function send(text: string) {
+  conversation.text = text
+  return conversation.sendTextMessage()
+}
+
+beforeAll(async () => {
+  Object.assign(times, { reconnect: 50, receipt: 200, read: 10 })
+  await startSignedInSession(await login('demo123', 'demo'))
+  void messageSocket().connectMessageSocket()
+  await chatDirectory().loadChatDirectory()
+})
+beforeEach(async () => {
+  overlay.hide()
+  await connected()
+  await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
+  await open()
+})
+afterEach(() => conversation.close())
+
+it('says and hears, shows every message once and tells what was read', async () => {
+  say('one')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['one']))
+  await send('two 🙂')
+  expect(conversation.list.rows[0]).toMatchObject({ sendStatus: 'Sending' })
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Success'))
+  expect(shown(2)).toEqual(['one', 'two [emoji]0[/emoji]'])
+
+  const unreadOf = (code: string) =>
+    chat.conversationWith('buyer', { user_code: 'demo' }).messages.at(-1)?.unreadBy.has(code)
+  expect(unreadOf('buyer')).toBe(true)
+  say('three')
+  await vi.waitFor(() => expect(unreadOf('demo')).toBe(false))
+
+  // The history knows the messages by the same ids.
+  await conversation.list.loadMore()
+  const keys = conversation.list.rows.map(({ id }) => id)
+  expect(new Set(keys).size).toBe(keys.length)
+  expect(keys).toEqual(keys.toSorted((a = 0, b = 0) => b - a))
+})
+
+it('puts doubled and late messages where they belong, and others nowhere', async () => {
+  const record = (id: number, content: string) => ({ id, content, send_from: 'buyer' })
+  const tell = (from_user: string, ...messages: object[]) =>
+    chat.tell('demo', { message_type: frameKinds.chat, from_user, payload: { messages } })
+  chat.tell('demo', { message_type: frameKinds.chat, payload: [1] })
+  tell('buyer', record(900_003, 'third'))
+  tell('BUYER', record(900_001, 'first'), record(900_003, 'third'))
+  tell('linyue', record(900_004, 'for somebody else'))
+  tell('buyer', { content: 'without an id' })
+  tell('buyer', record(900_002, 'second'))
+  await vi.waitFor(() => expect(shown()).toEqual(['first', 'second', 'third']))
+})
+
+it('catches up after a restart of the server', async () => {
+  await open('xuhan')
+  say('before', 'xuhan')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['before']))
+  await server.close()
+  await disconnected()
+
+  // What cannot be sent stays where it was typed.
+  await send('not yet')
+  expect([conversation.text, overlay.content?.text]).toEqual(['not yet', 'mail.failed_to_send'])
+
+  const missed = Array.from({ length: 25 }, (_, index) => `missed ${index}`)
+  for (const text of missed) say(text, 'xuhan')
+  // The first requests after a restart may go wrong, too.
+  server.disturb('chat/pull', { status: 503, body: '' })
+  await server.listen(server.port, '127.0.0.1')
+  await connected()
+  say('after', 'xuhan')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['after']))
+  server.disturb('chat/pull')
+  await vi.waitFor(() => expect(shown(27)).toEqual(['before', ...missed, 'after']))
+  await conversation.sendTextMessage()
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Success'))
+})
+
+it('connects with a new token when the old one has expired', async () => {
+  const { token } = currentSession()
+  server.store.expireTokens()
+  messageSocket().closeChannel()
+  await disconnected()
+  await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
+  expect(currentSession().token).not.toBe(token)
+  say('still there')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['still there']))
+})
+
+it('says that a message has failed, and learns later that it has not', async () => {
+  chat.silent = true
+  await send('receipt lost')
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Failed'))
+  chat.silent = false
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Success'))
+  expect(shown(2).filter((text) => text === 'receipt lost')).toHaveLength(1)
+})
+
+it('tells of a failure also when the conversation was left, and shows the message there', async () => {
+  chat.silent = true
+  await send('left behind')
+  conversation.close()
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('周启明: mail.failed_to_send!'))
+  // Another server, so to say: this one has forgotten it.
+  chat.conversationWith('buyer', { user_code: 'demo' }).messages.pop()
+  chat.silent = false
+  await open()
+  expect(conversation.list.rows[0]).toMatchObject({
+    content: 'left behind',
+    sendStatus: 'Failed',
+  })
+  say('later')
+  await vi.waitFor(() => expect(shown(2)).toEqual(['left behind', 'later']))
+})
+
+it('lists the conversations with what is unread in them', async () => {
+  conversation.close()
+  const recent = recentConversations()
+  await recent.list.refresh()
+  const unread = recent.totalUnreadCount
+  say('new', 'linyue')
+  await vi.waitFor(() => expect(recent.totalUnreadCount).toBe(unread + 1))
+  expect(recent.list.rows[0]).toMatchObject({ contact: { code: 'linyue' }, preview: 'new' })
+  await open('linyue')
+  expect(recent.list.rows[0]).toMatchObject({ unread_count: 0, latest_unread: false })
+})

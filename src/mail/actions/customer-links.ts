@@ -1,0 +1,109 @@
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { pickDictionaryItems } from '@/dict/picker'
+import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
+import { openCustomerEditPage, type CustomerFiling } from '../customer-filing'
+import { readFields } from '../fields'
+import { mailService } from '../mail-service'
+import {
+  extractAngleBracketAddress,
+  parseNamedMailAddress,
+  splitMailAddressList,
+} from '../mime/addresses'
+import type { MailRecord } from '../record/mail-record'
+import { findMergeRule } from './distribution'
+
+const CUSTOMERS = 100
+
+const linkFields = {
+  customer_id: 'integer',
+  contact_id: 'integer',
+  customer_name: 'text',
+  short_name: 'text',
+  customer_code: 'text',
+} as const
+
+/** Asks anew to whom a mail belongs. */
+export async function updateOwningCustomer(mail: MailRecord) {
+  const email = extractAngleBracketAddress(counterpartAddress(mail))
+  const rule = await findMergeRule(email, true)
+  const isLinked =
+    rule && (await linkMail(mail, email, { id: rule.cust_id, contact: rule.link_id }))
+  if (isLinked) showInfoToast(translateKey('mail.update_owning_one_customers'))
+  else showWarningToast(translateKey('mail.no_match'))
+}
+
+/** Puts the other party of a mail on file, as a contact of a customer whom the user chooses. */
+export async function addAsContact(mail: MailRecord) {
+  if (!(await dictionaryCache().loadDictionary('DictCustFast'))) {
+    return showErrorToast(translateKey('mail.selection_dictionary_fail'))
+  }
+  const title = translateKey('mail.select_customer')
+  const customers = await pickDictionaryItems('DictCustFast', { title })
+  const customerId = Number(customers?.[0]?.key)
+  if (customerId > 0) await file(mail, { customerId })
+}
+
+/** Puts the other party of a mail on file, as a new customer. */
+export function addAsCustomer(mail: MailRecord) {
+  return file(mail, { customerName: counterpart(mail).name })
+}
+
+export async function viewCustomer({ cust_id }: MailRecord) {
+  await getPermittedModuleHandler(CUSTOMERS)?.openRecord(cust_id ?? 0)
+}
+
+async function file(mail: MailRecord, filing: CustomerFiling) {
+  const { name, address } = counterpart(mail)
+  const contact = { linkname: name, linkemail: address }
+  const { customerId, guids } = await openCustomerEditPage(filing, [contact])
+  // Whoever has saved nothing has nobody on file.
+  if (customerId > 0) await linkMail(mail, address, { id: customerId, guid: guids[0] })
+}
+
+/** Tells the server whose mail it is; answers whether it agrees. */
+async function linkMail(
+  mail: MailRecord,
+  email: string,
+  { id, contact = null, guid }: { id: number | null; contact?: number | null; guid?: string },
+) {
+  const data = {
+    mail_id: mail.id,
+    customer_id: id,
+    contact_id: contact,
+    email,
+    ...(guid && { guid }),
+  }
+  const answer = await currentSession()
+    .getPostData('mail/update-customer-contact', { data })
+    .catch(debugLog)
+  if (!answer) return false
+  const link = readFields(answer, linkFields)
+  mail.cust_id = guid ? id : (link.customer_id ?? 0)
+  mail.contact_id = link.contact_id ?? 0
+  mail.customer_name = link.customer_name ?? mail.customer_name
+  mail.customer_short_name = link.short_name ?? mail.customer_short_name
+  mail.customer_code = link.customer_code ?? mail.customer_code
+  return true
+}
+
+/** Some accounts get their mails through others, whose senders are no customers. */
+const ANSWERED_ELSEWHERE = 1
+
+function counterpartAddress({ in_out, account, from_addr, reply_addr, to_addr }: MailRecord) {
+  if (in_out === '1') return splitMailAddressList(to_addr)[0] ?? ''
+  const receiver = mailService().receiveAccounts.find(({ email_addr }) =>
+    equalsIgnoringCase(email_addr, account),
+  )
+  const sender = receiver?.email_from_type === ANSWERED_ELSEWHERE ? reply_addr : undefined
+  return (sender || from_addr || '').trim()
+}
+
+function counterpart(mail: MailRecord) {
+  const { name, address } = parseNamedMailAddress(counterpartAddress(mail))
+  return { name: name || address.split('@')[0]?.trim() || address, address }
+}

@@ -1,0 +1,130 @@
+import { isJsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { openUserPicker } from '@/dict/users'
+import { showWarningToast } from '@/ui/overlay'
+import { openSelectionSheet, type PickOption } from '@/ui/sheets'
+import { mailService } from '../mail-service'
+import { extractAngleBracketAddress } from '../mime/addresses'
+import type { MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+import {
+  fitsDistributeRule,
+  fitsMergeRule,
+  loadDistributeTargets,
+  parseMailDistributeRule,
+  parseMailMergeRule,
+  type MailMergeRule,
+} from './rules'
+
+const done = 'public.operation_success'
+
+/** Gives a mail to a colleague, any that the user names. */
+export async function distributeMailTo(mail: MailRecord, onListChanged: () => void) {
+  const title = translateKey('mail.mail_designated_distribution')
+  const [user] = (await openUserPicker({ title })) ?? []
+  if (user) await distributeMail(mail, user, onListChanged)
+}
+
+/** Gives a mail to one of the colleagues whom the company's rules name for it. */
+export async function distributeMailByRules(mail: MailRecord, onListChanged: () => void) {
+  await runOperation(async () => {
+    const rows = (await currentSession().getPostDataList('mail/get-distribute-rules')) ?? []
+    if (!rows.length) return warn(`${translateKey('mail.set_up_distribution_rules')}！`)
+    const targets = await findTargets(rows, mail)
+    if (!targets.length) return warn(`${translateKey('mail.ineligible')}！`)
+    const title = translateKey('mail.mail_distribution')
+    const user = await openSelectionSheet(targets, { title })
+    return user && distributeMail(mail, user, onListChanged)
+  })
+}
+
+/** Those of the first rule that fits the mail and names anybody. */
+async function findTargets(rows: readonly unknown[], mail: MailRecord) {
+  for (const rule of rows.filter(isJsonMap).map(parseMailDistributeRule)) {
+    const targets = (await fitsDistributeRule(rule, mail)) ? await loadDistributeTargets(rule) : []
+    if (targets.length) return targets
+  }
+  return []
+}
+
+function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {
+  return runOperation(
+    async () => {
+      const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
+      if (!(await currentSession().postForResult('mail/distribute', data))) return false
+      mail.op_code = user.key
+      onListChanged()
+      return true
+    },
+    { done },
+  )
+}
+
+/** Sends copies of a mail to colleagues. */
+export async function forwardMailInternally({ id, op_code }: MailRecord) {
+  const title = translateKey('mail.internal_mail_forwarding')
+  const users = await openUserPicker({ title, multiple: true })
+  if (!users?.length) return
+  const dest_opcodes = users.map(({ key }) => key)
+  const data = { mail_id: id, origin_opcode: op_code, dest_opcodes }
+  await runOperation(() => currentSession().postForResult('mail/transit', data), { done })
+}
+
+/** Files a mail under the customer that it belongs to. */
+export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
+  await runOperation(
+    async () => {
+      const place = await findPlace(mail)
+      if (!place) return warn(translateKey('mail.no_mails_to_merge'))
+      const data = { mail_id: mail.id, op_code: mail.op_code, ...place }
+      if (!(await currentSession().postForResult('mail/merge', data))) return false
+      onListChanged()
+      return true
+    },
+    { done },
+  )
+}
+
+const FROM_COLLEAGUES = -8
+
+async function findPlace(mail: MailRecord) {
+  const { cust_id, contact_id: link_id, group_id, inner_op_code } = mail
+  if (cust_id && cust_id > 0) {
+    return { cust_id, link_id, box_id: 0, group_id: cust_id, inner_op_code: '' }
+  }
+  const own = await findMergeRule(extractAngleBracketAddress(mail.from_addr ?? ''))
+  if (own?.id) return { ...placeOf(own), group_id: own.cust_id }
+  const rule = await findFittingRule(mail)
+  if (rule?.id) return { ...placeOf(rule), group_id: rule.cust_id || group_id }
+  if (!inner_op_code) return undefined
+  return { cust_id: 0, link_id: 0, box_id: 0, group_id: FROM_COLLEAGUES, inner_op_code }
+}
+
+const placeOf = ({ cust_id, link_id, box_id, inner_op_code }: MailMergeRule) => ({
+  cust_id,
+  link_id,
+  box_id,
+  inner_op_code,
+})
+
+/** The customer that an address belongs to. */
+export async function findMergeRule(email: string, merge_to_child?: boolean) {
+  const isWithin = merge_to_child ?? (await mailService().getMailControlSet())?.merge_to_child
+  const data = { email, merge_to_child: isWithin ?? true }
+  const answer = await currentSession().getPostData('mail/get-merge-rule', { data })
+  return answer && parseMailMergeRule(answer)
+}
+
+async function findFittingRule(mail: MailRecord) {
+  const rows = (await currentSession().getPostDataList('mail/get-merge-rules')) ?? []
+  for (const rule of rows.filter(isJsonMap).map(parseMailMergeRule)) {
+    if (await fitsMergeRule(rule, mail)) return rule
+  }
+  return undefined
+}
+
+function warn(text: string) {
+  showWarningToast(text)
+  return false
+}

@@ -1,0 +1,224 @@
+import { translateKey } from '@/core/translations'
+import { hasUserRight } from '@/bills/rights'
+import { showActionGrid } from '@/ui/menus/action-grid'
+import { pages } from '@/ui/page-stack/pages'
+import { answerMail } from '../compose/answer'
+import { editArgsOf } from '../compose/compose-args'
+import { mailService } from '../mail-service'
+import type { MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
+import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
+import {
+  distributeMailByRules,
+  distributeMailTo,
+  forwardMailInternally,
+  mergeMail,
+} from './distribution'
+import { isCurrentUserCode } from './mail-owner'
+import {
+  blockMail,
+  confirmAndDeleteMail,
+  labelMail,
+  pinMail,
+  setReadStatus,
+  setReplyStatus,
+  trackMail,
+  unfollowMail,
+} from './status-actions'
+
+interface ActionContext {
+  /** The page that shows a mail has answers and the deletion on buttons of their own, or here. */
+  from: 'list' | 'view'
+  /** The mail has left its box. */
+  onListChanged: () => void
+}
+
+interface MailAction {
+  /** The key of its caption, and that of what stands below in brackets. */
+  title: string
+  detail?: string
+  icon: string
+  image?: string
+  isOffered?: (mail: MailRecord, context: ActionContext & { mayEdit: boolean }) => boolean
+  run: (mail: MailRecord, onListChanged: () => void) => unknown
+}
+
+const DISTRIBUTE = 20012
+const MERGE = 20011
+
+const isReceived = ({ in_out }: MailRecord) => in_out === '0'
+const isAnswerable = (mail: MailRecord) => isReceived(mail) && (mail.group_id ?? 0) >= 0
+const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
+const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
+const mayDistribute = () => hasUserRight(DISTRIBUTE)
+const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
+  in_out === '1' && group_id === -3 && (approve_status === '0' || approve_status === '1')
+
+const answers = (
+  [
+    ['reply', 'public.reply', 'reply'],
+    ['replyAll', 'public.reply_all', 'reply_all'],
+    ['forward', 'public.forward', 'forward'],
+  ] as const
+).flatMap(([kind, title, icon]): MailAction[] => [
+  {
+    title,
+    icon,
+    isOffered: (mail, { from }) => from === 'list' && isAnswerable(mail),
+    run: (mail) => answerMail(mail, kind),
+  },
+  {
+    title,
+    detail: 'mail.with_accessories',
+    icon,
+    isOffered: isAnswerable,
+    run: (mail) => answerMail(mail, kind, { attached: true }),
+  },
+])
+
+/** All that can be done with one mail, in the order in which the sheet offers it. */
+const mailActions: readonly MailAction[] = [
+  ...answers,
+  { title: 'mail.internal_forwarding', icon: 'forward_to_inbox', run: forwardMailInternally },
+  {
+    title: 'file.distribution',
+    icon: 'share',
+    isOffered: mayDistribute,
+    run: distributeMailByRules,
+  },
+  {
+    title: 'mail.designated_distribution',
+    icon: 'person_search',
+    isOffered: mayDistribute,
+    run: distributeMailTo,
+  },
+  { title: 'mail.set_label', icon: '', image: 'tag', run: labelMail },
+  {
+    title: 'mail.track',
+    icon: 'track_changes',
+    isOffered: ({ traced }) => traced !== '1',
+    run: trackMail,
+  },
+  {
+    title: 'mail.unfollow',
+    icon: 'track_changes',
+    isOffered: ({ traced }) => traced === '1',
+    run: unfollowMail,
+  },
+  {
+    title: 'mail.set_read',
+    icon: 'mark_email_read',
+    isOffered: ({ read }) => !read,
+    run: (mail) => setReadStatus(mail, true),
+  },
+  {
+    title: 'mail.set_unread',
+    icon: 'mark_email_unread',
+    isOffered: ({ read }) => !!read,
+    run: (mail) => setReadStatus(mail, false),
+  },
+  {
+    title: 'mail.set_up_reply_free',
+    icon: 'comments_disabled',
+    isOffered: (mail) => isReceived(mail) && mail.replied !== '2',
+    run: (mail) => setReplyStatus(mail, '2'),
+  },
+  {
+    title: 'mail.cancel_free_reply',
+    icon: 'comment',
+    isOffered: (mail) => isReceived(mail) && mail.replied === '2',
+    run: (mail) => setReplyStatus(mail, '0'),
+  },
+  {
+    title: 'mail.top',
+    icon: 'push_pin',
+    isOffered: (mail) => !isPinned(mail),
+    run: (mail) => pinMail(mail, -1),
+  },
+  { title: 'mail.unpin', icon: 'push_pin', isOffered: isPinned, run: (mail) => pinMail(mail, 0) },
+  {
+    title: 'mail.add_blacklist',
+    detail: 'mail.address',
+    icon: 'block',
+    run: (mail, onListChanged) => blockMail(mail, 'sender', onListChanged),
+  },
+  {
+    title: 'mail.add_blacklist',
+    detail: 'mail.subject',
+    icon: 'block',
+    run: (mail, onListChanged) => blockMail(mail, 'subject', onListChanged),
+  },
+  {
+    title: 'mail.add_as_new_customer',
+    icon: 'person_add',
+    isOffered: (mail) => !hasCustomer(mail),
+    run: addAsCustomer,
+  },
+  {
+    title: 'mail.add_as_new_contact',
+    icon: 'contact_mail',
+    isOffered: (mail) => !hasCustomer(mail),
+    run: addAsContact,
+  },
+  { title: 'mail.view_customers', icon: 'contacts', isOffered: hasCustomer, run: viewCustomer },
+  { title: 'mail.update_owning_customers', icon: 'sync', run: updateOwningCustomer },
+  {
+    title: 'mail.send',
+    icon: 'send',
+    isOffered: isUnsent,
+    run: (mail) => sendStoredMail(mail),
+  },
+  {
+    title: 'mail.send_by_server',
+    icon: 'cloud_upload',
+    isOffered: isUnsent,
+    run: sendStoredMailByServer,
+  },
+  {
+    title: 'mail.merge',
+    icon: 'merge_type',
+    isOffered: ({ group_id }) => group_id === 0 && hasUserRight(MERGE),
+    run: mergeMail,
+  },
+  {
+    title: 'public.edit',
+    icon: 'edit',
+    isOffered: (_, { mayEdit }) => mayEdit,
+    run: (mail) => pages.push('/mail/compose', editArgsOf(mail)),
+  },
+  {
+    title: 'public.delete',
+    icon: 'delete',
+    isOffered: (_, { from }) => from === 'view',
+    run: async (mail, onListChanged) => (await confirmAndDeleteMail(mail)) && onListChanged(),
+  },
+  {
+    title: 'mail.online_translation',
+    icon: 'translate',
+    run: (mail) => pages.push('/mail/translation', mail),
+  },
+]
+
+/** Offers all that can be done with a mail as it stands now. What an action changes shows in the mail itself. */
+export async function showMailActionSheet(mail: MailRecord, context: ActionContext) {
+  const mayEdit = await mayEditMail(mail)
+  await showActionGrid(
+    mailActions
+      .filter(({ isOffered }) => isOffered?.(mail, { ...context, mayEdit }) ?? true)
+      .map(({ title, detail, icon, image, run }) => ({
+        title: translateKey(title) + (detail ? `\n(${translateKey(detail)})` : ''),
+        icon,
+        ...(image && { image }),
+        dangerous: title === 'public.delete',
+        action: () => void runOperation(async () => run(mail, context.onListChanged)),
+      })),
+  )
+}
+
+/** His own drafts, and received mails where the company lets them be changed. */
+async function mayEditMail(mail: MailRecord) {
+  if (mail.group_id === -3 && isCurrentUserCode(mail.op_code)) return true
+  const rules = await mailService().getMailControlSet()
+  return rules?.can_edit_mail === true && mail.group_id === 0 && isReceived(mail)
+}

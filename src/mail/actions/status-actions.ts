@@ -1,0 +1,92 @@
+import { formatDateTimeText } from '@/core/dates'
+import type { JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
+import { extractAngleBracketAddress } from '../mime/addresses'
+import type { MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+import { pickMailLabel } from './labels'
+
+const done = 'public.operation_success'
+
+/** Tells the server how a mail stands from now on, and then the mail itself. */
+function changeStatus(mail: MailRecord, path: string, data: JsonMap, values: Partial<MailRecord>) {
+  return runOperation(
+    async () => {
+      const isDone = await currentSession().postForResult(path, { mail_id: mail.id, ...data })
+      if (isDone) Object.assign(mail, values)
+      return isDone
+    },
+    { done },
+  )
+}
+
+export const pinMail = (mail: MailRecord, sort_id: -1 | 0) =>
+  changeStatus(mail, 'mail/sort-order', { sort_order: sort_id }, { sort_id })
+
+/** "2": needs no reply; "0": does again. */
+export const setReplyStatus = (mail: MailRecord, replied: '0' | '2') =>
+  changeStatus(mail, 'mail/reply-status', { reply_status: replied }, { replied })
+
+export const setReadStatus = (mail: MailRecord, read: boolean) =>
+  changeStatus(mail, 'mail/read-status', { read_status: read }, { read })
+
+export async function trackMail(mail: MailRecord) {
+  const trace_date = await pickDateTimeValue()
+  if (!trace_date) return
+  const data = { trace_status: true, trace_at: formatDateTimeText(trace_date) }
+  await changeStatus(mail, 'mail/trace-status', data, { traced: '1', trace_date })
+}
+
+export const unfollowMail = (mail: MailRecord) =>
+  changeStatus(
+    mail,
+    'mail/trace-status',
+    { trace_status: false, trace_at: null },
+    { traced: '0', trace_date: null },
+  )
+
+export async function labelMail(mail: MailRecord) {
+  const note = await pickMailLabel(mail.note_content ?? '')
+  if (note !== undefined) await saveMailNote(mail, note)
+}
+
+export function saveMailNote(mail: MailRecord, note: string) {
+  const { note_color, note_content: origin_note } = mail
+  const data = { note_color, note, origin_note }
+  return changeStatus(mail, 'mail/note', data, { note_content: note })
+}
+
+/** No further mail comes from its sender, or with its subject. The user may delete this one, too. */
+export async function blockMail(
+  mail: MailRecord,
+  what: 'sender' | 'subject',
+  onListChanged: () => void,
+) {
+  const question = `${translateKey('mail.add_blacklist_and_delete')}？`
+  const answer = await showConfirmDialog(question, { showCancel: true })
+  if (answer === 'cancel') return
+  const { id, from_addr, subject } = mail
+  const box = mail.group_id ?? 0
+  const content =
+    what === 'sender' ? extractAngleBracketAddress(from_addr ?? '') : (subject ?? '').trim()
+  const deletion = { delete: true, mail_id: id, group_id: box >= -2 ? -4 : box - 1 }
+  const data = {
+    type: what === 'sender' ? 0 : 1,
+    content,
+    shared: false,
+    ...(answer === 'yes' && deletion),
+  }
+  const isDone = await runOperation(() => currentSession().postForResult('mail/block', data), {
+    done,
+  })
+  if (isDone && answer === 'yes') onListChanged()
+}
+
+/** Asks first; answers whether the mail is gone. */
+export async function confirmAndDeleteMail({ id }: MailRecord) {
+  const question = `${translateKey('mail.confirm_delete_mail')}？`
+  if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
+  return runOperation(() => currentSession().postForResult('mail/delete', { id }), { done })
+}

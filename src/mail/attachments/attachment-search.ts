@@ -1,0 +1,80 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import type { QueryScheme } from '@/bills/search/query-scheme'
+import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import { showOptionSheet } from '@/ui/sheets'
+import { translateKey } from '@/core/translations'
+import { formatFileSize } from '@/core/transfers/files'
+import type { MailAttachment } from '../record/mail-attachment'
+import { openMailAttachment, shareMailAttachment } from './mail-files'
+
+const MAIL = 200
+
+/** An attachment as a search finds it, with what it says of its mail. */
+export interface FoundAttachment extends MailAttachment {
+  received: string
+  from: string
+  to: string
+  subject: string
+  /** The mail that one reads it in. */
+  foundIn: number
+}
+
+export function buildMailAttachmentFromRow(row: JsonMap): FoundAttachment {
+  const guid = textOf(row.attaguid)
+  return {
+    id: Number(row.attaid ?? 0),
+    mail_id: Number(row.mail_id ?? 0),
+    is_atta: textOf(row.isatta),
+    is_image: textOf(row.isimage) === '1',
+    name: textOf(row.attaname),
+    size: Number(row.attasize ?? 0),
+    content_id: null,
+    guid,
+    mime_type: textOf(row.mimetype),
+    url: `/file/download/201/${guid}`,
+    received: textOf(row.recdate),
+    from: textOf(row.fromaddr),
+    to: textOf(row.toaddr),
+    subject: textOf(row.subject),
+    foundIn: Number(row.mailid ?? 0),
+  }
+}
+
+/** The attachments of all mails that meet the conditions of a search form. */
+export function createAttachmentRows(scheme: QueryScheme) {
+  const session = currentSession()
+  const query = scheme.buildQuery()
+  return new PagedRows<FoundAttachment>({
+    rowKey: ({ id }) => id ?? 0,
+    async query({ index, size, signal, pageCounts }) {
+      const data = { ...query, page_size: size, page_index: index }
+      const rows = await session.loadDataList('mail/query-attachment', {
+        data,
+        signal,
+        pageCounts,
+      })
+      return rows.filter(isJsonMap).map(buildMailAttachmentFromRow)
+    },
+    open: showAttachmentResultSheet,
+  })
+}
+
+function showAttachmentResultSheet(attachment: FoundAttachment) {
+  const { name, size, foundIn } = attachment
+  return showOptionSheet(`${name} (${formatFileSize(size)})`, [
+    {
+      text: translateKey('mail.view_attachments'),
+      action: () => void openMailAttachment(attachment),
+    },
+    {
+      text: translateKey('mail.check_mail'),
+      action: () => void getPermittedModuleHandler(MAIL)?.openRecord(foundIn),
+    },
+    {
+      text: translateKey('mail.share_attachment'),
+      action: () => void shareMailAttachment(attachment),
+    },
+  ])
+}

@@ -1,0 +1,63 @@
+import { isJsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { findDownloadedFile, getFileExtension } from '@/core/transfers/files'
+import { translateKey } from '@/core/translations'
+import {
+  downloadFileWithProgress,
+  openDownloadedFile,
+  shareDownloadedFile,
+} from '@/ui/attachments/downloads'
+import { parseMailAttachment, type MailAttachment } from '../record/mail-attachment'
+import type { MailRecord } from '../record/mail-record'
+import { fetchServerFile } from '../send/server-files'
+
+/** What is attached to a mail, asked for once. */
+export async function loadMailAttachments(mail: MailRecord): Promise<MailAttachment[]> {
+  mail.attachments ??= await fetchMailAttachments(attachmentSourceOf(mail))
+  return mail.attachments
+}
+
+/** An answer keeps its attachments where they came from. */
+export const attachmentSourceOf = ({ id, origin_id }: MailRecord) =>
+  origin_id && origin_id > 0 ? origin_id : (id ?? 0)
+
+async function fetchMailAttachments(mail_id: number) {
+  const rows = await currentSession().loadDataList('mail/get-attachments', { data: { mail_id } })
+  return rows.filter(isJsonMap).map(parseMailAttachment)
+}
+
+/** The files that are attached to a mail, to be sent once more. One that is missing would be missed: then there are none. */
+export async function loadAttachedFiles(mailId: number): Promise<File[]> {
+  const attached = (await fetchMailAttachments(mailId)).filter((file) => file.is_atta === '1')
+  return Promise.all(
+    attached.map(async ({ name, url }) => {
+      const content = url && (await fetchServerFile(url))
+      if (!content) throw new Error(`${translateKey('common.file_download_error')}: ${name}`)
+      return new File([content], name ?? '')
+    }),
+  )
+}
+
+/** Opens an attachment with another app. */
+export async function openMailAttachment(attachment: MailAttachment) {
+  const path = await getCopy(attachment)
+  if (path) await openDownloadedFile(path)
+}
+
+export async function shareMailAttachment(attachment: MailAttachment) {
+  const path = await getCopy(attachment)
+  if (path) await shareDownloadedFile(path, attachment.name ?? '')
+}
+
+/** The path of its copy on the device, which is made once. */
+async function getCopy({ guid, name, url, size }: MailAttachment) {
+  const copy = `${guid}/${name}`
+  const found = await findDownloadedFile(copy, { size: size ?? 0 })
+  if (found || !url) return found
+  const path = `download/${copy}`
+  const options = { size: size ?? 0, errorKey: 'mail.file_download_failure_check' }
+  return (await downloadFileWithProgress(url, path, options)) ? path : undefined
+}
+
+/** What the picture for a file goes by. */
+export const suffixOf = (name: string | null) => getFileExtension(name).toLowerCase() || '.default'

@@ -1,0 +1,46 @@
+import type { PickOption } from '@/ui/sheets'
+import type { MailRecord } from '../record/mail-record'
+import type { ComposeType } from '../send/save-mail'
+
+/** What "/mail/compose" can be opened with; without anything it begins a new mail. */
+export interface MailComposeArgs {
+  type?: ComposeType
+  /** Lists of addresses. */
+  to?: string
+  cc?: string
+  bcc?: string
+  subject?: string
+  /** What the mail begins with, or the quoted mail of an answer. */
+  body?: string
+  note?: string
+  /** The colleagues who get it within the company. */
+  colleagues?: readonly PickOption[]
+  files?: readonly File[]
+  /** The mail that is answered or passed on. */
+  mail_id?: number | null | undefined
+  /** Takes along what is attached to it. */
+  attached?: boolean | undefined
+  /** Whose data templates are filled with. */
+  customer_id?: number | null | undefined
+  contact_id?: number | null | undefined
+  /** The product that the mail is about, and how it is described; what isn't said, the user chooses. */
+  spec_id?: number | undefined
+  template_id?: number | undefined
+  /** The stored mail that is edited. */
+  existing?: MailRecord | undefined
+  /** Names a mail that was written before and not finished: nothing is added to it. */
+  draft?: string
+}
+
+/** Opens a stored mail to be changed. */
+export const editArgsOf = (existing: MailRecord): MailComposeArgs => ({
+  type: 'ctEdit',
+  to: existing.to_addr ?? '',
+  cc: existing.cc_addr ?? '',
+  bcc: existing.bcc_addr ?? '',
+  subject: existing.subject ?? '',
+  note: existing.note_content ?? '',
+  customer_id: existing.cust_id,
+  contact_id: existing.contact_id,
+  existing,
+})

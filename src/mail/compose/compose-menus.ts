@@ -1,0 +1,105 @@
+import { translateKey } from '@/core/translations'
+import { openUserPicker } from '@/dict/users'
+import { showAttachmentSourceSheet } from '@/ui/attachments'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showActionGrid } from '@/ui/menus/action-grid'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showWarningToast } from '@/ui/overlay'
+import { openSelectionSheet } from '@/ui/sheets'
+import { pickMailLabel } from '../actions/labels'
+import { runOperation } from '../run-operation'
+import type { MailComposePage } from './compose-page'
+
+const MEGABYTE = 1024 * 1024
+/** By `atta_limit_type`: what becomes of a file that is too large. */
+const REFUSED = 1
+const WARNED = 2
+
+/** What the page of a mail that is being written offers besides writing. */
+export class ComposeMenus {
+  constructor(private readonly page: MailComposePage) {}
+
+  get bar(): ActionMenuEntry[] {
+    const { page } = this
+    return [
+      entry('mail.save', 'save', () => page.save()),
+      entry('mail.sign', 'draw', () => page.editor.showSignaturePicker()),
+      entry('mail.empty', 'delete', () => this.clear()),
+      entry('public.operate', 'apps', () => this.showOperations()),
+    ]
+  }
+
+  private showOperations() {
+    const { page } = this
+    const { showCc, showBcc, showInternalForward, editor } = page
+    return showActionGrid([
+      entry(showCc ? 'mail.cancel_cc' : 'mail.cc', 'people', () => (page.showCc = !showCc)),
+      entry(showBcc ? 'mail.cancel_bcc' : 'mail.bcc', 'people', () => (page.showBcc = !showBcc)),
+      entry(
+        showInternalForward ? 'mail.cancel_internal_forwarding' : 'mail.internal_forwarding',
+        'forward_to_inbox',
+        () => (page.showInternalForward = !showInternalForward),
+      ),
+      entry('mail.insert_template', 'article', () => editor.showTemplatePicker()),
+      entry('mail.insert_product', 'inventory_2', () => editor.showProductTemplatePicker()),
+      { ...entry('mail.label', '', () => this.label()), image: 'tag' },
+      entry('mail.send_by_server', 'cloud_upload', () => page.sendByServer()),
+    ])
+  }
+
+  private async clear() {
+    const question = `${translateKey('mail.clear_email_content')}？`
+    if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
+    this.page.editor.html.setEditorContent('<div>&nbsp;</div>')
+  }
+
+  private async label() {
+    this.page.note = (await pickMailLabel(this.page.note)) ?? this.page.note
+  }
+
+  async pickAccount() {
+    const { page } = this
+    const options = page.accounts
+      .filter(({ is_use }) => is_use !== false)
+      .map(({ id, email_addr }) => ({ key: `${id}`, text: email_addr ?? '' }))
+    if (!options.length) return showWarningToast(translateKey('mail.email_not_configured'))
+    const title = translateKey('mail.sender')
+    const initialKeys = `${page.account?.id}`
+    const chosen = await openSelectionSheet(options, { title, initialKeys })
+    page.account = page.accounts.find(({ id }) => `${id}` === chosen?.key) ?? page.account
+  }
+
+  async pickColleagues() {
+    const users = await openUserPicker({
+      title: translateKey('mail.internal_mail_forwarding'),
+      multiple: true,
+      allowEmpty: true,
+      selection: this.page.colleagues,
+    })
+    this.page.colleagues = users ?? this.page.colleagues
+  }
+
+  addAttachments() {
+    return showAttachmentSourceSheet({
+      allowMultiple: true,
+      onEachFile: (file) => this.addComposeAttachment(file),
+    })
+  }
+
+  private addComposeAttachment(file: File) {
+    const { page } = this
+    const { atta_size_limit: limit, atta_limit_type: type } = page.rules ?? {}
+    const isTooLarge = !!limit && limit > 0 && file.size > limit * MEGABYTE
+    if (isTooLarge && (type === REFUSED || type === WARNED)) {
+      const exceeds = translateKey('mail.attachment_size_exceeds')
+      showWarningToast(`${exceeds} ${limit}(M) ${translateKey('mail.limits')}`)
+    }
+    if (!isTooLarge || type !== REFUSED) page.files = [...page.files, file]
+  }
+}
+
+const entry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
+  title: translateKey(title),
+  icon,
+  action: () => void runOperation(async () => action()),
+})

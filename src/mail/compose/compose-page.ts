@@ -1,0 +1,322 @@
+import { addDays } from '@/core/dates'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { textOf } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showInfoToast, showWarningToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import type { PickOption } from '@/ui/sheets'
+import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
+import type { MailControlSet } from '../accounts/control-set'
+import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../actions/mail-owner'
+import { attachmentSourceOf, loadAttachedFiles } from '../attachments/mail-files'
+import { mailService } from '../mail-service'
+import type { MailAddress } from '../mime/addresses'
+import { loadMailBodyText } from '../record/mail-body'
+import type { MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+import { checkRecipientsFiled } from '../send/filing-check'
+import type { SavedMail } from '../send/save-mail'
+import type { MailComposeArgs } from './compose-args'
+import { composeDrafts } from './drafts'
+import { addNewRecipients, splitEmailAddresses, writeRecipients } from './recipients/recipients'
+import { MailComposeEditor } from './templates/mail-compose-editor'
+
+/** A mail while it is written: a new one, an answer, or a stored one that is edited. */
+export class MailComposePage extends Page {
+  readonly to: MailAddress[]
+  readonly cc: MailAddress[]
+  readonly bcc: MailAddress[]
+  subject: string
+  /** Its label. */
+  note: string
+  files: readonly File[]
+  /** Those who get it within the company. */
+  colleagues: readonly PickOption[]
+  showCc: boolean
+  showBcc: boolean
+  showInternalForward: boolean
+  rules: MailControlSet | undefined
+  accounts: readonly SmtpAccount[] = []
+  account: SmtpAccount | undefined
+  readonly editor: MailComposeEditor
+  /** It is being saved or sent. */
+  isBusy = false
+  private readonly session = currentSession()
+  private readonly service = mailService()
+  private readonly drafts = composeDrafts()
+  private readonly draftId: string
+  /** What the server has of it. */
+  private stored: MailRecord | undefined
+  /** What the page has begun with. */
+  private beginning = ''
+
+  constructor(
+    private readonly args: MailComposeArgs,
+    /** Takes the page off the screen; true: the server has the mail as it is now. */
+    private readonly leave: (isSaved: boolean) => void,
+  ) {
+    super()
+    this.to = splitEmailAddresses(args.to ?? '')
+    this.cc = splitEmailAddresses(args.cc ?? '')
+    this.bcc = splitEmailAddresses(args.bcc ?? '')
+    this.subject = args.subject ?? ''
+    this.note = args.note ?? ''
+    this.files = args.files ?? []
+    this.colleagues = args.colleagues ?? []
+    this.showCc = this.cc.length > 0
+    this.showBcc = this.bcc.length > 0
+    this.showInternalForward = this.colleagues.length > 0
+    this.stored = args.existing
+    this.editor = new MailComposeEditor(this.session, this.type, this.to)
+    this.draftId = this.drafts.begin(args.draft)
+  }
+
+  get title() {
+    return translateKey(this.args.existing ? 'mail.edit_mail' : 'mail.write_an_email')
+  }
+
+  /** A received mail can only be mended; who approves somebody's mail sends it from where he reads it. */
+  get canSend() {
+    const { existing } = this.args
+    if (!existing) return true
+    const isApproved = isMailOwnedByCurrentUser(existing) && !isCurrentUserCode(existing.op_code)
+    return existing.in_out !== '0' && !isApproved
+  }
+
+  /** Tells one state of the mail from another. */
+  get state() {
+    const { to, cc, bcc, subject, note, files, colleagues, editor } = this
+    const people = [to, cc, bcc].map(writeRecipients)
+    const codes = colleagues.map(({ key }) => key)
+    return JSON.stringify([people, subject, note, files.length, codes, editor.html.changes])
+  }
+
+  get isChanged() {
+    return this.loadState === 'ready' && this.state !== this.beginning
+  }
+
+  private get type() {
+    return this.args.type ?? 'ctNew'
+  }
+
+  protected override async load() {
+    const { args, service } = this
+    const [rules, accounts] = await Promise.all([service.getMailControlSet(), this.loadAccounts()])
+    this.rules = rules
+    this.accounts = accounts
+    this.account =
+      accounts.find(({ email_addr }) => equalsIgnoringCase(email_addr, args.existing?.account)) ??
+      defaultSmtpAccount(accounts)
+    if (args.draft) this.editor.html.setEditorContent(args.body ?? '')
+    else await this.begin()
+    this.beginning = args.draft ? '' : this.state
+  }
+
+  /** Those of the writer, also when somebody else approves the mail. */
+  private async loadAccounts() {
+    const writer = this.args.existing?.op_code ?? this.session.userName
+    if (!isCurrentUserCode(writer)) return this.service.fetchSmtpAccounts(writer)
+    return (await this.service.ensureSmtpAccounts()) ?? []
+  }
+
+  /** Fills in what such a mail begins with. */
+  private async begin() {
+    const { args, editor, rules } = this
+    const { existing, spec_id } = args
+    const template = args.template_id ?? (spec_id && (await editor.pickProductMailTemplate()))
+    if (spec_id && !template) return this.leave(false)
+    const source = existing ? attachmentSourceOf(existing) : args.attached && args.mail_id
+    const hasFiles = existing ? existing.attached === '1' : source
+    const [files, colleagues, body] = await Promise.all([
+      hasFiles && source ? loadAttachedFiles(source) : [],
+      existing ? this.loadTransits(existing) : [],
+      existing ? loadMailBodyText(existing) : args.body,
+    ])
+    await editor.prepareComposeEditor({
+      customerId: args.customer_id,
+      contactId: args.contact_id,
+      productTemplateId: template,
+      productSpecId: spec_id,
+      body,
+    })
+    this.files = [...(args.files ?? []), ...files]
+    this.colleagues = colleagues
+    this.showInternalForward = colleagues.length > 0
+    if (existing) return
+    const withoutName = (address: string) => ({ name: '', address })
+    addNewRecipients(this.cc, rules?.forcedCc.map(withoutName) ?? [])
+    addNewRecipients(this.bcc, rules?.forcedBcc.map(withoutName) ?? [])
+  }
+
+  private async loadTransits({ id }: MailRecord): Promise<PickOption[]> {
+    const data = { mail_id: id }
+    const answer = await this.session.getPostData('mail/get-transits', { data })
+    const codes = textOf(answer?.data).split(',').filter(Boolean)
+    const users = codes.length ? await dictionaryCache().loadDictionary('DictUser') : undefined
+    return codes.map((key) => ({ key, text: users?.getDictionaryValueByKey(key) ?? key }))
+  }
+
+  /** Keeps it on the device, for the case that the app ends before the user has finished. */
+  async keepDraft() {
+    if (!this.isChanged || this.closed) return
+    const { args, to, cc, bcc, subject, note, files, colleagues, editor } = this
+    await this.drafts.save(this.draftId, {
+      ...args,
+      to: writeRecipients(to),
+      cc: writeRecipients(cc),
+      bcc: writeRecipients(bcc),
+      subject,
+      note,
+      files,
+      colleagues,
+      body: editor.html.getEditorInnerHtml(),
+      existing: this.stored,
+    })
+  }
+
+  override close() {
+    super.close()
+    this.drafts.release(this.draftId)
+  }
+
+  /** Answers whether the page may close. */
+  async confirmLeave() {
+    if (this.isBusy) return false
+    if (!this.isChanged) return this.giveUp()
+    const answer = await showConfirmDialog(`${translateKey('mail.save_to_drafts')}？`, {
+      yesText: translateKey('mail.save'),
+      noText: translateKey('mail.do_not_save'),
+      showCancel: true,
+    })
+    if (answer === 'yes') return !!(await this.saveMailFromPage()) && this.giveUp()
+    return answer === 'no' && this.giveUp()
+  }
+
+  /** Whatever became of the mail, the device need not keep it any more. */
+  private async giveUp() {
+    await this.drafts.end(this.draftId)
+    return true
+  }
+
+  private async finish(isSaved: boolean) {
+    await this.giveUp()
+    this.leave(isSaved)
+  }
+
+  async save() {
+    if (await this.saveMailFromPage()) await this.finish(true)
+  }
+
+  /** Saves it first, so that a mail that can't leave now isn't lost. */
+  async send() {
+    if (!(await this.mayLeave())) return
+    const saved = await this.saveMailFromPage({ skipApproval: false })
+    if (!saved) return
+    if (saved.approver) {
+      const [before, after] = ['mail.mail_has_been_submitted', 'module.approval'].map((key) =>
+        translateKey(key),
+      )
+      showInfoToast(`${before}[${saved.approver}]${after}!`)
+      return this.finish(true)
+    }
+    const codes = this.colleagues.map(({ key }) => key)
+    const isSent = await this.work(() => this.service.sending.sendMail(saved, codes), {
+      waiting: 'mail.sending',
+      done: 'mail.sent_successfully',
+      failed: 'mail.failed_to_send',
+    })
+    if (isSent) await this.finish(true)
+  }
+
+  async sendByServer() {
+    if (!(await this.mayLeave())) return
+    const saved = await this.saveMailFromPage({ handleAtServer: true })
+    if (!saved) return
+    showInfoToast(`${translateKey('mail.sent_successfully')}!`)
+    await this.finish(true)
+  }
+
+  private mayLeave() {
+    const addresses = [...this.to, ...this.cc, ...this.bcc].map(({ address }) => address)
+    return this.work(() => checkRecipientsFiled(this.service, addresses, this.note))
+  }
+
+  private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {
+    const missing = this.findMissing()
+    if (missing) {
+      showWarningToast(translateKey(missing) + translateKey('mail.can_not_be_empty'))
+      return undefined
+    }
+    let saved: SavedMail | undefined
+    await this.work(
+      async () => {
+        saved = await this.store({ skipApproval, handleAtServer })
+      },
+      { waiting: 'public.saving', failed: 'mail.failed_to_save' },
+    )
+    return saved
+  }
+
+  private findMissing() {
+    if (!this.to.length && !this.colleagues.length) return 'mail.recipient'
+    if (!this.subject) return 'mail.subject'
+    return this.editor.html.getEditorInnerHtml() ? undefined : 'mail.content'
+  }
+
+  private async store(options: { skipApproval: boolean; handleAtServer: boolean }) {
+    const { args, account, stored, rules, colleagues, service } = this
+    if (!account) throw new Error(translateKey('mail.email_not_configured'))
+    const follows = rules?.auto_add_trace && addDays(new Date(), rules.trace_days ?? 0)
+    const followUpDate = args.existing ? args.existing.trace_date : follows
+    const composed = {
+      composeType: this.type,
+      account,
+      to: writeRecipients(this.to),
+      cc: writeRecipients(this.cc),
+      bcc: writeRecipients(this.bcc),
+      subject: this.subject,
+      body: this.editor.html.getEditorDocumentHtml(),
+      files: this.files,
+      note: this.note,
+      innerOperator: colleagues[0]?.key ?? '',
+      handleAtServer: options.handleAtServer,
+      ...(args.mail_id && { sourceMailId: args.mail_id }),
+      ...(stored && { existing: stored }),
+      ...(followUpDate && { followUpDate }),
+    }
+    const saved = await service.sending.saveComposedMail(composed, options)
+    this.keepStored(saved.mail)
+    await this.updateTransits(saved.mail)
+    return { ...saved, mail: this.stored ?? saved.mail }
+  }
+
+  /** From now on this mail is changed, and who shows it sees that. */
+  private keepStored(mail: MailRecord) {
+    const { customer, contact } = this.editor
+    if (this.stored) Object.assign(this.stored, mail)
+    else this.stored = mail
+    this.stored.cust_id ??= Number(customer.id) || null
+    this.stored.contact_id ??= Number(contact.id) || null
+  }
+
+  private async updateTransits({ id }: MailRecord) {
+    if (!this.colleagues.length) return
+    const data = { mail_id: id, dest_opcodes: this.colleagues.map(({ key }) => key) }
+    if (await this.session.postForResult('mail/update-transit', data)) return
+    showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)
+  }
+
+  /** One thing at a time. */
+  private async work(...work: Parameters<typeof runOperation>) {
+    if (this.isBusy) return false
+    this.isBusy = true
+    try {
+      return await runOperation(...work)
+    } finally {
+      this.isBusy = false
+    }
+  }
+}

@@ -1,0 +1,83 @@
+import { isJsonMap, parseJsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { perSession, type UserSession } from '@/core/session'
+import { files } from '@/platform/files'
+import { mailRecordToMap, parseMailRecord } from '../record/mail-record'
+import type { MailComposeArgs } from './compose-args'
+
+/**
+ * The mails that are being written. The device keeps them until they are saved, sent or given up, so that the end of the
+ * app takes none away.
+ */
+export class ComposeDrafts {
+  private readonly folder: string
+  /** Those on whose pages the user writes. */
+  private readonly open = new Set<string>()
+  /** Where the attachments lie that have been written already. */
+  private readonly paths = new WeakMap<File, string>()
+
+  constructor(session: UserSession) {
+    const owner = [session.databaseName, session.userName].map(encodeURIComponent)
+    this.folder = `mail-drafts/${owner.join('/')}`
+  }
+
+  begin(id = `${Date.now()}`) {
+    this.open.add(id)
+    return id
+  }
+
+  async save(id: string, { files: attachments = [], existing, ...args }: MailComposeArgs) {
+    if (!this.open.has(id)) return
+    const names: string[] = []
+    for (const file of attachments) names.push(await this.keepFile(id, file))
+    if (!this.open.has(id)) return
+    const draft = { ...args, names, existing: existing && mailRecordToMap(existing) }
+    await files.write('documents', `${this.folder}/${id}/draft.json`, JSON.stringify(draft))
+  }
+
+  /** Its page has closed; what is still there then was never finished. */
+  release(id: string) {
+    this.open.delete(id)
+  }
+
+  async end(id: string) {
+    this.release(id)
+    await files.remove('documents', `${this.folder}/${id}`)
+  }
+
+  /** The last mail that the app's end has interrupted, as it was then. */
+  async findUnfinished(): Promise<MailComposeArgs | undefined> {
+    const found = await files.list('documents', this.folder)
+    const ids = found.map(({ name }) => name).filter((name) => !this.open.has(name))
+    const id = ids.toSorted().at(-1)
+    if (!id) return undefined
+    const draft = await this.load(id).catch(debugLog)
+    // One that can't be read any more is none.
+    if (!draft) await this.end(id)
+    return draft ?? undefined
+  }
+
+  private async load(id: string): Promise<MailComposeArgs | undefined> {
+    const path = `${this.folder}/${id}`
+    const text = await (await files.read('documents', `${path}/draft.json`)).text()
+    const { names, existing, ...args } = parseJsonMap(text) ?? {}
+    const attachments: File[] = []
+    for (const place of Array.isArray(names) ? names.map(String) : []) {
+      const name = place.slice(place.lastIndexOf('/') + 1)
+      attachments.push(new File([await files.read('documents', place)], name))
+    }
+    const mail = isJsonMap(existing) ? parseMailRecord(existing) : undefined
+    return { ...(args as MailComposeArgs), files: attachments, existing: mail, draft: id }
+  }
+
+  private async keepFile(id: string, file: File) {
+    const known = this.paths.get(file)
+    if (known) return known
+    const path = `${this.folder}/${id}/${crypto.randomUUID()}/${file.name}`
+    await files.write('documents', path, file)
+    this.paths.set(file, path)
+    return path
+  }
+}
+
+export const composeDrafts = perSession((session) => new ComposeDrafts(session))

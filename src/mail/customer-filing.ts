@@ -1,0 +1,35 @@
+import { newDatedGuid } from '@/core/text/dated-guid'
+import type { Bill } from '@/bills/model/bill'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { pages } from '@/ui/page-stack/pages'
+
+export interface NewContact {
+  linkname: string
+  linkemail: string
+}
+
+/** Where contacts are put on file: at a known customer, or at a new one with that name. */
+export type CustomerFiling = { customerId: number } | { customerName: string }
+
+/**
+ * Opens a customer with new contacts, for the user to look over and to save. Answers the customer's id, -1 for a new one
+ * that was not saved, and how the server knows the contacts.
+ */
+export async function openCustomerEditPage(filing: CustomerFiling, contacts: NewContact[]) {
+  const rows = contacts.map((contact) => ({ ...contact, recguid: newDatedGuid() }))
+  let customerId = 'customerId' in filing ? filing.customerId : -1
+  const opener = {
+    onRecordSaved: (id: number) => void (customerId = id),
+    onRowsChanged: () => {},
+  }
+  const fill = ({ head, blocks }: Bill) => {
+    if ('customerName' in filing) {
+      const name = filing.customerName
+      head?.applyFormData({ ...head.data, custname: name, shortname: name })
+    }
+    const table = blocks.find(({ name }) => name === 'contact')?.table
+    for (const row of rows) table?.putRowFromMap(row, { isNew: true })
+  }
+  await pages.push('/customer/edit', new BillEditRouteArgs(customerId, opener, { fill }))
+  return { customerId, guids: rows.map(({ recguid }) => recguid) }
+}

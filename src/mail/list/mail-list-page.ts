@@ -1,0 +1,200 @@
+import { computeRelativeDateRange } from '@/core/dates/relative-ranges'
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { DateRangeFilter } from '@/bills/list/list-filter'
+import { OperatorFilter } from '@/bills/list/operator-filter'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { OptionMenu } from '@/ui/filter-bar/option-menu'
+import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { Page } from '@/ui/page'
+import { pages } from '@/ui/page-stack/pages'
+import { textOf } from '@/core/json'
+import type { MailReceiveAccount } from '../accounts/accounts'
+import { MailBoxes } from '../boxes/mail-boxes'
+import type { MailBoxNode } from '../boxes/mail-box-node'
+import { composeDrafts } from '../compose/drafts'
+import { mailService } from '../mail-service'
+import { runOperation } from '../run-operation'
+import { buildBoxQuery } from './box-query'
+import { MailRows } from './mail-rows'
+
+const MODULE = 200
+
+/** What "/mail" can be opened with. */
+export interface MailListRouteArgs {
+  /** Shows the mails of this customer. */
+  customer_id?: number | null
+  /** The box that it begins with. */
+  box_value?: number | null
+  show_unread?: boolean
+}
+
+/** Further limits, each with its name; the first one is none. */
+const mailFilters = {
+  '': 'message.all',
+  un_read: 'mail.unread',
+  un_reply: 'mail.unanswered',
+  attached: 'mail.with_attachments',
+}
+
+/** The mails of a box. */
+export class MailListPage extends Page {
+  readonly rows = new MailRows(() => this.buildMailListQuery())
+  readonly boxes: MailBoxes
+  readonly dates = new DateRangeFilter(MODULE, () => true)
+  readonly kinds = new OptionMenu(
+    Object.entries(mailFilters).map(([value, name]) =>
+      createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
+    ),
+  )
+  readonly people = new OperatorFilter(MODULE, { single: true })
+  accounts = new OptionMenu([])
+  readonly service = mailService()
+  private readonly session = currentSession()
+  private unreadOnly: boolean
+  /** Whose mails are shown. */
+  private operator = this.session.userName
+
+  constructor(private readonly args: MailListRouteArgs = {}) {
+    super()
+    this.unreadOnly = args.show_unread ?? false
+    this.boxes = new MailBoxes(this.session, () => this.owner)
+  }
+
+  get title() {
+    const { unreadOnly, boxes, owner } = this
+    if (unreadOnly) return translateKey('mail.unread_mail')
+    const box = boxes.selected?.name
+    return box ?? translateKey(owner.customer_id ? 'mail.customer_box' : 'mail.inbox')
+  }
+
+  /** The tabs below the title, in the order of the panels. */
+  get filters() {
+    const { dates, kinds, people, accounts, owner } = this
+    const kind = kinds.selected
+    const isOwn = equalsIgnoringCase(this.operator, this.session.userName)
+    return [
+      { title: dates.title },
+      { title: (kind?.value ? kind.name : '') || translateKey('mail.filter') },
+      { title: people.title, enabled: !owner.customer_id },
+      {
+        title: accounts.selected?.name ?? translateKey('mail.all_accounts'),
+        enabled: isOwn && accounts.options.length > 1,
+      },
+    ]
+  }
+
+  private get owner() {
+    const { customer_id } = this.args
+    return {
+      customer_id: (customer_id ?? 0) >= 1 ? Number(customer_id) : null,
+      op_code: this.operator,
+    }
+  }
+
+  private get account() {
+    return textOf(this.accounts.selected?.value) || null
+  }
+
+  protected override async load() {
+    const boxes = this.boxes.loadMailBoxTree()
+    void this.loadAccounts().catch(debugLog)
+    const { customer_id, box_value } = this.args
+    // Only who was sent to a certain box has to wait for it.
+    await Promise.all([this.rows.load(), this.dates.restore(), (customer_id || box_value) && boxes])
+    this.boxes.selectStartBox(box_value)
+    void this.offerUnfinishedMail().catch(debugLog)
+  }
+
+  private async loadAccounts({ force = false } = {}) {
+    const accounts = await this.service.loadReceiveAccounts(this.operator, { force })
+    const all = createOptionTreeNode({
+      name: translateKey('mail.all_accounts'),
+      isSelected: true,
+    })
+    this.accounts = new OptionMenu([
+      all,
+      ...accounts.map(({ email_addr }) =>
+        createOptionTreeNode({ name: email_addr, value: email_addr }),
+      ),
+    ])
+  }
+
+  /** One that the end of the app has interrupted. */
+  private async offerUnfinishedMail() {
+    const drafts = composeDrafts()
+    const mail = await drafts.findUnfinished()
+    if (!mail?.draft || this.closed) return
+    const question = translateKey('mail.unfinished_mail', mail.subject ?? '')
+    const answer = await showConfirmDialog(question, {
+      yesText: translateKey('mail.continue_writing'),
+      noText: translateKey('mail.discard'),
+    })
+    if (answer === 'yes') await pages.push('/mail/compose', mail)
+    if (answer === 'no') await drafts.end(mail.draft)
+  }
+
+  private buildMailListQuery() {
+    const { unreadOnly, kinds, boxes, owner } = this
+    const range = computeRelativeDateRange(textOf(this.dates.menu.selected?.value))
+    const kind = kinds.selected?.value
+    const [create_time_begin, create_time_end] = range.map((day) => day || null)
+    return {
+      path: 'mail/batch-get',
+      data: {
+        account: this.account,
+        ...buildBoxQuery(boxes.selected, owner),
+        ...(unreadOnly && { group_id: 0 }),
+        date_range: range,
+        create_time_begin,
+        create_time_end,
+        un_read: unreadOnly || kind === 'un_read',
+        un_reply: kind === 'un_reply',
+        attached: kind === 'attached',
+      },
+    }
+  }
+
+  /** After another choice of what to show. */
+  async applyChoice() {
+    const [code = ''] = this.people.codes
+    if (equalsIgnoringCase(code, this.operator) || (await this.switchMailPersonnel(code))) {
+      await this.rows.list.restart()
+    }
+  }
+
+  /** Answers whether the mails of somebody else are shown now. */
+  private async switchMailPersonnel(code: string) {
+    const isFree =
+      !this.service.receiving.isReceiving ||
+      (await showConfirmDialog(translateKey('mail.switch_user'))) === 'yes'
+    if (!isFree) {
+      this.people.choose([this.operator])
+      return false
+    }
+    this.operator = code
+    this.unreadOnly = false
+    this.boxes.forgetChildren()
+    await runOperation(() => this.loadAccounts({ force: true }))
+    return true
+  }
+
+  async openBox(box: MailBoxNode) {
+    this.unreadOnly = false
+    this.boxes.selected = box
+    await this.rows.list.restart()
+  }
+
+  loadBoxCounts() {
+    return this.boxes.loadBoxCounts(this.account)
+  }
+
+  /** Gets what has arrived at the accounts, and shows it. */
+  async receive(accounts: readonly MailReceiveAccount[]) {
+    const isDone = await this.service.receiving.startMailReceiving(accounts)
+    const { list } = this.rows
+    if (isDone && !this.closed && !list.selection.mode) await list.refresh()
+  }
+}

@@ -1,0 +1,185 @@
+import { shallowReactive } from 'vue'
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { showActionGrid } from '@/ui/menus/action-grid'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showWarningToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import type { MailControlSet } from '../accounts/control-set'
+import { pickMailLabel } from '../actions/labels'
+import { showMailActionSheet } from '../actions/mail-action-sheet'
+import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
+import { mailService } from '../mail-service'
+import { parseMailRecord, type MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+
+/** What a list of mails asks, beside its page. */
+export interface MailQuery {
+  path: string
+  data: JsonMap
+  /** Without it the server is told the last mail that is there already. */
+  withoutLastId?: boolean
+}
+
+/** With fewer rows left on the screen, the next ones are fetched. */
+const FEW = 10
+
+/** The mails of a list, and what one can do with them there. */
+export class MailRows extends Model {
+  readonly list: PagedRows<MailRecord>
+  rules: MailControlSet | undefined
+  private readonly session = currentSession()
+
+  /** `query` answers nothing as long as nothing is asked. */
+  constructor(private readonly query: () => MailQuery | undefined) {
+    super()
+    this.list = new PagedRows<MailRecord>({
+      rowKey: ({ id }) => id ?? 0,
+      query: (request) => this.loadMailPage(request),
+      open: (mail) => this.openMailFromList(mail),
+      rowActions: (mail) => this.rowActions(mail),
+      batchActions: () => [
+        { title: translateKey('public.operate'), action: () => this.showBatchActionSheet() },
+      ],
+    })
+  }
+
+  /** They say whose addresses must stay hidden, so no mail shows before. */
+  async load() {
+    this.rules = await mailService().getMailControlSet()
+  }
+
+  private async loadMailPage({ index, size, rows, signal, pageCounts }: PageRequest<MailRecord>) {
+    const query = this.query()
+    if (!query) return []
+    const last_id = Math.min(...rows.map(({ id }) => id ?? 0))
+    const data = {
+      ...query.data,
+      page_size: size,
+      page_index: index,
+      ...(!query.withoutLastId && { last_id: rows.length ? last_id : 0 }),
+    }
+    const answer = await this.session.loadDataList(query.path, { data, signal, pageCounts })
+    // Pages above change their mail in place, and its row shows it.
+    return answer.map((row) =>
+      shallowReactive(parseMailRecord(isJsonMap(row) && isJsonMap(row.mail) ? row.mail : {})),
+    )
+  }
+
+  /** What became of the mail there decides whether it still belongs here. */
+  private async openMailFromList(mail: MailRecord) {
+    const { sent, approve_status } = mail
+    const hasLeft = await pages.push<boolean>('/mail/view', mail)
+    const isSent = sent !== '1' && mail.sent !== sent
+    if (hasLeft || isSent || mail.approve_status !== approve_status) this.removeMails([mail])
+  }
+
+  private rowActions(mail: MailRecord): SwipeAction[] {
+    return [
+      {
+        title: translateKey('public.delete'),
+        dangerous: true,
+        confirmText: translateKey('public.confirm_deletion'),
+        action: () => runOperation(() => this.deleteMails([mail])),
+      },
+      { title: translateKey('public.operate'), action: () => this.showRowActionMenu(mail) },
+    ]
+  }
+
+  /** One that waits for the user's approval must be read first. */
+  private async showRowActionMenu(mail: MailRecord) {
+    if (isMailOwnedByCurrentUser(mail)) return
+    await showMailActionSheet(mail, { from: 'list', onListChanged: () => this.removeMails([mail]) })
+  }
+
+  private showBatchActionSheet() {
+    if (!this.list.selectedRows.length) {
+      return showWarningToast(`${translateKey('mail.select_operation_record')}！`)
+    }
+    const entries: ActionMenuEntry[] = [
+      {
+        title: translateKey('mail.set_label'),
+        image: 'tag',
+        action: () => void this.noteSelectedMails(),
+      },
+      {
+        title: translateKey('mail.set_unread'),
+        icon: 'mark_email_unread',
+        action: () => void this.setSelectedMailsRead(false),
+      },
+      {
+        title: translateKey('mail.set_read'),
+        icon: 'mark_email_read',
+        action: () => void this.setSelectedMailsRead(true),
+      },
+      {
+        title: translateKey('public.delete'),
+        icon: 'delete',
+        dangerous: true,
+        action: () => void this.deleteSelectedMails(),
+      },
+    ]
+    void showActionGrid(entries)
+  }
+
+  private setSelectedMailsRead(read: boolean) {
+    return this.changeSelected(async (mails) => {
+      const data = { mails: mails.map(({ id }) => ({ mail_id: id, read_status: read })) }
+      if (!(await this.session.postForResult('mail/batch-read-status', data))) return false
+      for (const mail of mails) mail.read = read
+      return true
+    })
+  }
+
+  private async noteSelectedMails() {
+    const note = await pickMailLabel()
+    if (!note) return
+    await this.changeSelected(async (mails) => {
+      const data = {
+        mails: mails.map(({ id, note_color, note_content }) => ({
+          mail_id: id,
+          note_color,
+          note,
+          origin_note: note_content,
+        })),
+      }
+      if (!(await this.session.postForResult('mail/batch-note', data))) return false
+      for (const mail of mails) mail.note_content = note
+      return true
+    }, 'mail.is_submitting')
+  }
+
+  private async deleteSelectedMails() {
+    const question = `${translateKey('mail.confirm_to_delete')}？`
+    if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
+    await this.changeSelected((mails) => this.deleteMails(mails), 'mail.processing')
+  }
+
+  private async changeSelected(
+    change: (mails: readonly MailRecord[]) => Promise<boolean>,
+    waiting?: string,
+  ) {
+    const { selectedRows, selection } = this.list
+    const done = 'public.operation_success'
+    if (await runOperation(() => change(selectedRows), { waiting, done })) {
+      selection.exitMultiSelectMode()
+    }
+  }
+
+  private async deleteMails(mails: readonly MailRecord[]) {
+    const data = { id: mails.map(({ id }) => id) }
+    if (!(await this.session.postForResult('mail/batch-delete', data))) return false
+    this.removeMails(mails)
+    return true
+  }
+
+  private removeMails(mails: readonly MailRecord[]) {
+    this.list.removeRows(mails.map(this.list.rowKey))
+    if (this.list.rows.length < FEW) void this.list.loadMore()
+  }
+}

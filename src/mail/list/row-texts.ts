@@ -1,0 +1,34 @@
+import { translateKey } from '@/core/translations'
+import type { MailControlSet } from '../accounts/control-set'
+import { maskedAddress, shouldMaskMailAddress } from '../accounts/masking'
+import { nameOrAddress, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import type { MailRecord } from '../record/mail-record'
+
+/** Who wrote a mail; of one that was written here, to whom. */
+export function mailSenderText(mail: MailRecord, rules: MailControlSet | undefined): string {
+  const { in_out, from_addr, to_addr, cust_id } = mail
+  const show = (entry: string) => {
+    const parsed = parseNamedMailAddress(entry.trim())
+    const text = nameOrAddress(parsed)
+    const isAddress = text === parsed.address
+    return isAddress && shouldMaskMailAddress(rules, text, cust_id) ? maskedAddress : text
+  }
+  if (in_out !== '1') return show(from_addr ?? '')
+  return `${translateKey('mail.send_to')} ${splitMailAddressList(to_addr).map(show).join(', ')}`
+}
+
+/** By `cust_info_type`: what the company calls its customers. */
+const customerNames: Record<number, (mail: MailRecord) => string> = {
+  1: ({ customer_name }) => customer_name ?? '',
+  2: ({ customer_code }) => customer_code ?? '',
+  3: ({ customer_short_name, customer_code }) =>
+    `${customer_short_name ?? ''}[${customer_code ?? ''}]`,
+  4: ({ customer_name, customer_code }) => `${customer_name ?? ''}[${customer_code ?? ''}]`,
+}
+
+export function mailCustomerText(mail: MailRecord, rules: MailControlSet | undefined): string {
+  const name = rules
+    ? (customerNames[rules.cust_info_type ?? 0]?.(mail) ?? mail.customer_short_name)
+    : mail.customer_name
+  return `${translateKey('module.customer')}：${name ?? ''}`
+}

@@ -1,0 +1,62 @@
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { hasUserRight } from '@/bills/rights'
+import { listSessionUserScopes } from '@/dict/users/member-scope'
+import {
+  ModuleEntryHandler,
+  registerModuleHandler,
+  type PushPayload,
+  type TodoItemSetting,
+} from '@/modules/registry/module-handlers'
+import { pages } from '@/ui/page-stack/pages'
+
+const MAIL = 200
+const MAY_WRITE = 20006
+/** The box of the mails that wait for the user's approval. */
+const FOR_APPROVAL = -999
+/** What the home page counts under this id. */
+const UNREAD_MAILS = 200_001
+/** What a push message points to: one mail, or that some have come. */
+const ONE_MAIL = 0
+const NEW_MAILS = 1
+
+/** What others open of the mail. */
+class MailModuleHandler extends ModuleEntryHandler {
+  override get canAdd() {
+    return hasUserRight(MAY_WRITE)
+  }
+
+  override get canQuickSearch() {
+    return true
+  }
+
+  override async openTodoItem(item?: TodoItemSetting) {
+    const box_value = item?.kind === 1 ? FOR_APPROVAL : null
+    await pages.push('/mail', { box_value, show_unread: item?.id === UNREAD_MAILS })
+  }
+
+  override async openNotification({ id, type }: PushPayload) {
+    if (type === ONE_MAIL && id > 0) await this.openRecord(id)
+    else if (type === NEW_MAILS) await pages.push('/mail')
+  }
+
+  override async openQuickSearch() {
+    await pages.push('/mail/quick_search')
+  }
+
+  override async add() {
+    if (this.canAdd) await pages.push('/mail/compose')
+  }
+
+  /** Only mails of the user himself and of those whom he manages. */
+  override async openRecord(id: number) {
+    const { fetchMailById } = await import('./record/fetch-mail')
+    const mail = await fetchMailById(currentSession(), id)
+    const isSeen = listSessionUserScopes(MAIL).some(({ opCode }) =>
+      equalsIgnoringCase(opCode, mail?.op_code),
+    )
+    if (mail && isSeen) await pages.push('/mail/view', mail)
+  }
+}
+
+registerModuleHandler(MAIL, new MailModuleHandler())

@@ -1,0 +1,58 @@
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { showErrorToast, showWarningToast } from '@/ui/overlay'
+import { isCurrentUserCode } from '../actions/mail-owner'
+import { mailService } from '../mail-service'
+import type { MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+import { checkRecipientsFiled, recipientsOf } from './filing-check'
+
+const done = 'mail.sent_successfully'
+const failed = 'mail.failed_to_send'
+const waiting = 'mail.sending'
+
+const mayLeave = (mail: MailRecord) =>
+  checkRecipientsFiled(mailService(), recipientsOf(mail), mail.note_content)
+
+/** Sends a mail that the server keeps. Answers whether it has left. `isChecked`: its recipients need not be looked at. */
+export async function sendStoredMail(mail: MailRecord, { isChecked = false } = {}) {
+  const { sending } = mailService()
+  if (!isChecked && !(await runOperation(() => mayLeave(mail)))) return false
+  const account = await findAccount(mail)
+  if (!account) {
+    showErrorToast(translateKey('mail.account_no_email'))
+    return false
+  }
+  let message: Awaited<ReturnType<typeof sending.buildMailMessage>> | undefined
+  await runOperation(
+    async () => {
+      message = await sending.buildMailMessage(mail, account)
+    },
+    { waiting, failed: 'mail.content_acquisition_failed' },
+  )
+  if (!message) return false
+  const ready = { mail, message, account }
+  const isNew = mail.approve_status === '0'
+  if (isNew && (await sending.findMatchingApprovalRule(mail, message))) {
+    const advice = translateKey('mail.please_send_for_approval')
+    showWarningToast(`${translateKey('mail.approval_to_send')}!${advice}`)
+    return false
+  }
+  return runOperation(() => sending.sendMail(ready), { waiting, done, failed })
+}
+
+/** The one that the mail names: of the user himself or, when he approves somebody's mail, of its writer. */
+async function findAccount(mail: MailRecord) {
+  const service = mailService()
+  const accounts = isCurrentUserCode(mail.op_code)
+    ? await service.ensureSmtpAccounts()
+    : await service.fetchSmtpAccounts(mail.op_code ?? '')
+  return accounts?.find(({ email_addr }) => equalsIgnoringCase(email_addr, mail.account))
+}
+
+/** Lets the server send it. */
+export async function sendStoredMailByServer(mail: MailRecord, onListChanged: () => void) {
+  if (!(await runOperation(() => mayLeave(mail)))) return
+  const { sending } = mailService()
+  if (await runOperation(() => sending.sendByServer(mail), { waiting, done })) onListChanged()
+}

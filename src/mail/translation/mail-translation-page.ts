@@ -1,0 +1,42 @@
+import { deployment } from '@/core/deployment'
+import { isJsonMap, parseJsonMap, textOf } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { sendHttp } from '@/platform/http'
+import { Page } from '@/ui/page'
+import { htmlToPlainText, loadMailBodyText } from '../record/mail-body'
+import type { MailRecord } from '../record/mail-record'
+
+/** The service gets the text in its address, which can't be of any length. */
+const pieces = /[^]{1,600}(?:\n|$)|[^]{1,600}/g
+
+/** The text of a mail beside its translation. */
+export class MailTranslationPage extends Page {
+  source = ''
+  translated = ''
+
+  constructor(private readonly mail: MailRecord) {
+    super()
+  }
+
+  protected override async load() {
+    this.source = htmlToPlainText(await loadMailBodyText(this.mail, this.signal))
+    const texts: string[] = []
+    for (const [piece] of this.source.matchAll(pieces)) texts.push(await this.translate(piece))
+    this.translated = texts.join('\n')
+  }
+
+  private async translate(text: string) {
+    const server = deployment.translationUrl || currentSession().resolveServerUrl('/')
+    const url = new URL('/translate', server)
+    url.search = `${new URLSearchParams({ doctype: 'json', type: 'AUTO', i: text })}`
+    const response = await sendHttp({ method: 'GET', url: url.href, signal: this.signal })
+    const answer = response.status === 200 ? parseJsonMap(response.text()) : undefined
+    if (answer?.errorCode !== 0) throw new Error(translateKey('mail.translation_failed'))
+    const results = Array.isArray(answer.translateResult) ? answer.translateResult.flat() : []
+    return results
+      .filter(isJsonMap)
+      .map(({ tgt }) => textOf(tgt))
+      .join('')
+  }
+}

@@ -1,0 +1,159 @@
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { showTextInputSheet } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showInfoToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import { pages } from '@/ui/page-stack/pages'
+import type { MailControlSet } from '../accounts/control-set'
+import { showMailActionSheet } from '../actions/mail-action-sheet'
+import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
+import { confirmAndDeleteMail } from '../actions/status-actions'
+import { answerMail } from '../compose/answer'
+import { editArgsOf } from '../compose/compose-args'
+import { mailService } from '../mail-service'
+import { loadMailBodyText } from '../record/mail-body'
+import type { MailRecord } from '../record/mail-record'
+import { runOperation } from '../run-operation'
+import { sendStoredMail } from '../send/stored-mail'
+
+/** Who only looks in has not read it. */
+const READ_AFTER = 1000
+const DRAFTS = -3
+const TO_BE_SENT = -1
+const PASSED = '2'
+const RETURNED = '3'
+
+/** One mail to read, and what can be done with it. */
+export class MailViewPage extends Page {
+  /** Undefined as long as it hasn't come. */
+  body: string | undefined
+  rules: MailControlSet | undefined
+  private readonly session = currentSession()
+  /** The user has to say whether the mail may leave. */
+  private readonly isApproverView: boolean
+  private readonly isOwnUnsent: boolean
+  private isSending = false
+
+  constructor(
+    readonly mail: MailRecord,
+    /** Takes the page off the screen; true: the mail has left the list that it was opened from. */
+    private readonly leave: (hasLeftList: boolean) => void,
+  ) {
+    super()
+    const { in_out, group_id } = mail
+    this.isApproverView = isMailOwnedByCurrentUser(mail)
+    this.isOwnUnsent = in_out === '1' && (group_id === DRAFTS || group_id === TO_BE_SENT)
+    if (!mail.read) setTimeout(() => this.markRead().catch(debugLog), READ_AFTER)
+  }
+
+  /** One that has passed its approval, or needed none. */
+  get canSend() {
+    const { group_id, in_out, approve_status } = this.mail
+    return group_id === TO_BE_SENT && in_out === '1' && approve_status !== '1'
+  }
+
+  get actions(): ActionMenuEntry[] {
+    const entry = (title: string, icon: string, action: () => unknown) => ({
+      title: translateKey(title),
+      icon,
+      action: () => void action(),
+    })
+    const edit = entry('public.edit', 'edit', () => this.edit())
+    if (this.isApproverView) {
+      return [
+        entry('mail.pass_and_send', 'send', () => this.passAndSend()),
+        entry('mail.approved', 'check_circle', () => this.reviewMail(PASSED)),
+        entry('mail.approval_returned', 'keyboard_return', () => this.returnMail()),
+        edit,
+      ]
+    }
+    const more = entry('public.more', 'more_horiz', () => this.showMore())
+    if (this.isOwnUnsent) {
+      return [edit, entry('public.delete', 'delete', () => this.delete()), more]
+    }
+    return [
+      entry('public.reply', 'reply', () => this.answer('reply')),
+      entry('public.reply_all', 'reply_all', () => this.answer('replyAll')),
+      entry('public.forward', 'forward', () => this.answer('forward')),
+      more,
+    ]
+  }
+
+  /** The rules come first: they say whose addresses must stay hidden. */
+  protected override async load() {
+    this.rules = await mailService().getMailControlSet()
+    this.body = await loadMailBodyText(this.mail, this.signal)
+  }
+
+  private async markRead() {
+    const { mail, session } = this
+    if (mail.read || !mail.id) return
+    const data = { mail_id: mail.id, read_status: true }
+    if (await session.postForResult('mail/read-status', data)) mail.read = true
+  }
+
+  private async answer(kind: Parameters<typeof answerMail>[1]) {
+    const { mail, body } = this
+    if (body === undefined) return showInfoToast(`${translateKey('mail.content_not_loaded')}...`)
+    await answerMail(mail, kind, { body })
+  }
+
+  private showMore() {
+    return showMailActionSheet(this.mail, { from: 'view', onListChanged: () => this.leave(true) })
+  }
+
+  private async edit() {
+    if (this.isSending) return
+    const isSaved = await pages.push<boolean>('/mail/compose', editArgsOf(this.mail))
+    if (isSaved) await this.start()
+  }
+
+  private async delete() {
+    if (!this.isSending && (await confirmAndDeleteMail(this.mail))) this.leave(true)
+  }
+
+  /** Sends a mail that waits for it. */
+  async send() {
+    if (await this.sendViewedMail()) this.leave(true)
+  }
+
+  private async sendViewedMail(options?: Parameters<typeof sendStoredMail>[1]) {
+    if (this.isSending) return false
+    this.isSending = true
+    try {
+      return await sendStoredMail(this.mail, options)
+    } finally {
+      this.isSending = false
+    }
+  }
+
+  /** Answers whether the server has taken the verdict. */
+  private reviewMail(approve: string, { comment = null as string | null, leaves = true } = {}) {
+    const { mail, session } = this
+    return runOperation(
+      async () => {
+        const data = { mail_id: mail.id, approve, comment }
+        if (!(await session.postForResult('mail/review', data))) return false
+        Object.assign(mail, { approve_status: approve, approve_op_code: session.userName })
+        if (leaves) this.leave(true)
+        return true
+      },
+      leaves ? { done: 'public.operation_success' } : {},
+    )
+  }
+
+  private async returnMail() {
+    const title = translateKey('mail.approval_comments')
+    const comment = await showTextInputSheet(title, { maximumLength: 1024 })
+    if (comment) await this.reviewMail(RETURNED, { comment })
+  }
+
+  /** A mail that can't be sent now stays approved, and its writer can do it. */
+  private async passAndSend() {
+    if (!(await this.reviewMail(PASSED, { leaves: false }))) return
+    await this.sendViewedMail({ isChecked: true })
+    this.leave(true)
+  }
+}

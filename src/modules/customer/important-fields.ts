@@ -1,0 +1,47 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { perSession, type UserSession } from '@/core/session'
+import { loadCached } from '@/forms/load-cached'
+
+/** The server's numbers for the forms that have such fields. */
+const formNumbers = { customer: '1000101', contact: '1000102' }
+
+/** Fields that a user sees, or changes, only of customers whom he may work with. */
+class ImportantFields {
+  private rows: readonly JsonMap[] = []
+
+  constructor(private readonly session: UserSession) {}
+
+  async load() {
+    const data = { table_name: ['Important_Fields'] }
+    const answer = await loadCached('Important_Fields', () =>
+      this.session.getPostData('common/cache-data', { data }),
+    )
+    const rows = answer?.Important_Fields
+    this.rows = Array.isArray(rows) ? rows.filter(isJsonMap) : []
+  }
+
+  /** In lower case. */
+  namesOf(form: keyof typeof formNumbers) {
+    return this.rows
+      .filter(
+        ({ importantdetailid, checked }) =>
+          textOf(importantdetailid) === formNumbers[form] && textOf(checked) === '1',
+      )
+      .map(({ fieldname }) => textOf(fieldname).toLowerCase())
+  }
+
+  /** Shows asterisks for what the user may not see of a customer. */
+  mask(form: keyof typeof formNumbers, text: string, fieldName: string, customer: JsonMap) {
+    const isHidden = limitsOf(customer).hidden && this.namesOf(form).includes(fieldName)
+    return isHidden ? '******' : text
+  }
+}
+
+export const importantFields = perSession((session) => new ImportantFields(session))
+
+/** What a customer's flags keep from the user: to change his important fields, and to see them. */
+export function limitsOf({ operpurview }: JsonMap) {
+  const flags = textOf(operpurview)
+  const [locked, hidden] = flags.length > 3 ? flags : ''
+  return { locked: locked === '1' || hidden === '1', hidden: hidden === '1' }
+}

@@ -1,0 +1,121 @@
+import { textOf } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { customsCodeChoice, typedChoice } from '@/bills/edit/trade-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
+import { hasUserRight } from '@/bills/rights'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
+import { readSystemOption } from '@/dict/system-options'
+import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { FieldSetup } from '@/formulas/field-setups'
+import { showWarningToast } from '@/ui/overlay'
+
+const NUMBERS_BY_TYPE_OPTION = 50107
+/** The numbers of a product type are kept apart from those of the modules. */
+const TYPE_NUMBERS = 9999
+const PRODUCT_NUMBERS = 501
+
+const customsCode = customsCodeChoice({
+  code: 'hscode',
+  name: 'hsname',
+  englishName: 'hsename',
+  unit: 'hsunit',
+  tax: 'addrate',
+  drawback: 'backrate',
+})
+
+export const productHead: EditRules = {
+  presets: { status: { valueIfEmpty: '0' } },
+  rules: customsCode,
+  async prepare(row) {
+    const type = await getProductTypeOfProduct(row.recordId)
+    const isNumberedByType = (await readSystemOption(NUMBERS_BY_TYPE_OPTION)) === 1
+    if (type?.autoNumPowerId && isNumberedByType) {
+      numberField(row, 'goodscode', TYPE_NUMBERS, type.autoNumPowerId)
+    }
+    await showFieldsOfScheme(row, type?.schemeId)
+  },
+}
+
+const unitChoice: FieldSetup = {
+  definition: { dict_name: 'DictNumUnt', editorType: 'etDictInput' },
+}
+
+export const specificationRows: EditRules = {
+  fields: {
+    supplyername: { definition: { dict_name: 'DictCustFast' } },
+    isdefault: { definition: { fieldType: 'ftBool' } },
+    hscode: { definition: { dict_name: 'DictHScode' } },
+    goodsunit: unitChoice,
+    hsunit: unitChoice,
+    color: typedChoice,
+  },
+  rules: {
+    ...customsCode,
+    isdefault: { run: ({ field }) => keepOneDefault(field.row) },
+  },
+  async prepare(row) {
+    numberField(row, 'specno', PRODUCT_NUMBERS, 2)
+    numberField(row, 'barcode', PRODUCT_NUMBERS, 1)
+    const prices = { costprice: 50121, fobprice: 50122 }
+    for (const [name, right] of Object.entries(prices)) {
+      const field = row.findFormField(name)
+      if (field && !hasUserRight(right)) field.is_visible = false
+    }
+    const isFirst = row.isNew && otherSpecifications(row).length === 0
+    if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
+    await showFieldsOfScheme(row, Number(row.owner?.data.schemeid) || undefined)
+  },
+}
+
+export const supplyRows: EditRules = {
+  fields: {
+    stockdate: { definition: { editorType: 'etDate' } },
+    supplyername: {
+      definition: {
+        dict_name: 'DictCustFast',
+        parent_field_name: 'supplyerid',
+        control_string: '3',
+      },
+    },
+  },
+}
+
+function numberField(row: RecordRowModel, name: string, powerId: number, childNo: number) {
+  const field = row.findFormField(name)
+  if (!field) return
+  field.redefine({ dataType: 'dtAutoNum' })
+  field.autoNumber = new AutoNumberField({ powerId, childNo, field, row })
+}
+
+/** Of the fields that a company has added, each kind of product has its own, besides those of all products. */
+async function showFieldsOfScheme(row: RecordRowModel, schemeId: number | undefined) {
+  const schemes = await dictionaryCache().loadDictionary('ProductScheme')
+  if (!schemes) return
+  const shared = schemes.items.filter(({ extra }) => textOf(extra?.ispublic) === '1')
+  const shown = [schemeId, ...shared.map(({ key }) => Number(key))]
+  for (const field of row.fields) {
+    const { is_custom, scheme_id } = field.definition
+    if (is_custom) field.is_visible = shown.includes(scheme_id)
+  }
+}
+
+const otherSpecifications = (row: RecordRowModel) =>
+  (row.owner?.childRows ?? []).filter((other) => other !== row && other.formId === row.formId)
+
+/** One specification is the default: it stops being that when another one takes its place, and not before. */
+function keepOneDefault(row: RecordRowModel) {
+  const others = otherSpecifications(row)
+  if (row.findFormField('isdefault')?.value) {
+    for (const other of others) {
+      const field = other.findFormField('isdefault')
+      if (field?.value) field.setFormFieldValue(false)
+    }
+    return
+  }
+  const isTaken = others.some((other) => other.findFormField('isdefault')?.value)
+  if (isTaken) return
+  row.findFormField('isdefault')?.setFieldValue(true)
+  if (!others.length) showWarningToast(`${translateKey('product.cannot_cancel_specification')}!`)
+}

@@ -1,0 +1,57 @@
+import type { FollowOnBill } from '@/bills/actions/follow-on-bills'
+
+const PRODUCTION = 'sale.production_finished_products'
+
+/** What carries out a contract: the goods are bought or made, and shipped. */
+export const followOns: readonly FollowOnBill[] = [
+  {
+    title: ['sale.purchase_finished_products'],
+    module_id: 2101,
+    rights: [210101, 170008],
+    importKind: 210106,
+  },
+  {
+    title: ['sale.purchasing_accessories'],
+    module_id: 2101,
+    rights: [210120],
+    importKind: 210117,
+  },
+  {
+    title: ['sale.finished_task'],
+    module_id: 1801,
+    rights: [180101, 170009],
+    importKind: 180104,
+  },
+  { title: ['sale.accessory_task'], module_id: 1801, rights: [180116], importKind: 180104 },
+  {
+    title: [PRODUCTION, 'sale.homegrown'],
+    module_id: 2000,
+    rights: [200001, 170013],
+    importKind: 200005,
+  },
+  {
+    title: [PRODUCTION, 'sale.outsource'],
+    module_id: 2000,
+    rights: [200001, 170013],
+    importKind: 200005,
+  },
+  {
+    title: ['sale.shipping_arrangements'],
+    module_id: 3001,
+    rights: [300101],
+    importKind: 300101,
+  },
+  {
+    title: ['sale.inventory_product_allocation'],
+    module_id: 6351,
+    rights: [635101, 170025],
+    importKind: 635110,
+  },
+  {
+    title: ['sale.sales_direct_out_stock'],
+    module_id: 6331,
+    rights: [633101],
+    importKind: 633101,
+    importTitle: 'sale.out_of_stock',
+  },
+]

@@ -1,0 +1,33 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { isUnderWay } from '@/bills/actions/follow-on-bills'
+import { runOperation } from '@/bills/actions/run-operation'
+import { BillRows } from '@/bills/list/bill-rows'
+import { hasUserRight } from '@/bills/rights'
+import { openUserPicker } from '@/dict/users'
+
+const EXECUTOR_RIGHT = 170017
+
+export class SaleRows extends BillRows {
+  protected override async buildFurtherActionItems(row: JsonMap) {
+    const { module } = this.model
+    const mayAssign =
+      isUnderWay(module, row) && hasUserRight(EXECUTOR_RIGHT, textOf(row[module.fields.op_code]))
+    const title = translateKey('sale.change_executor')
+    const assign = { title, icon: 'person_add', action: () => void this.assignSaleExecutor(row) }
+    return [...(await super.buildFurtherActionItems(row)), ...(mayAssign ? [assign] : [])]
+  }
+
+  private async assignSaleExecutor(row: JsonMap) {
+    const [user] = (await openUserPicker()) ?? []
+    if (!user) return
+    const id = this.idOf(row)
+    const data = { idlist: `${id}`, opcode: user.key, assigntype: '0' }
+    await runOperation(async () => {
+      const isDone = await this.session.postForResult('sale/executor', data)
+      if (isDone)
+        this.onRowsChanged([id], { rows: [{ ...row, opcode: user.key, opname: user.text }] })
+      return isDone
+    }, 'public.operation_success')
+  }
+}
