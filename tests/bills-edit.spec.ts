@@ -15,7 +15,7 @@ async function openContracts(page: Page, address: string, user: string) {
   await signIn(page, user)
   await page.getByRole('tab', { name: 'Modules' }).tap()
   await page.getByRole('button', { name: 'Sales contract', exact: true }).tap()
-  await expect(page.locator('.bill-row-card').first()).toBeVisible()
+  await expect(button(page, 'Search')).toBeVisible()
 }
 
 async function choose(page: Page, name: string, text: string) {
@@ -24,6 +24,11 @@ async function choose(page: Page, name: string, text: string) {
   await sheet.getByRole('searchbox').fill(text)
   await sheet.getByText(text, { exact: true }).tap()
   await expect(sheet).toHaveCount(0)
+}
+
+async function openGoods(page: Page) {
+  await top(page).getByRole('tab', { name: 'Product' }).tap()
+  await expect(button(page, 'Add')).toBeInViewport({ ratio: 1 })
 }
 
 async function enterGoods(page: Page, quantity: string, price: string) {
@@ -42,7 +47,7 @@ test('a contract is made with three products, found by a colleague and changed',
   await button(page, 'Add').tap()
   await expect(page.getByRole('heading', { name: 'Add Sales contract' })).toBeVisible()
 
-  await top(page).getByRole('tab', { name: 'Product' }).tap()
+  await openGoods(page)
   await button(page, 'Add').tap()
   await page.getByRole('menuitem', { name: 'Import products' }).tap()
   const sheet = page.getByRole('dialog', { name: 'Import products' })
@@ -76,7 +81,8 @@ test('a contract is made with three products, found by a colleague and changed',
   await colleague.getByRole('combobox', { name: 'Search' }).press('Enter')
   await top(colleague).getByText(number).last().tap()
   await button(colleague, 'Edit').tap()
-  await top(colleague).getByRole('tab', { name: 'Product' }).tap()
+  await expect(colleague.getByRole('heading', { name: 'Edit Sales contract' })).toBeVisible()
+  await openGoods(colleague)
   await top(colleague).getByText('Quantity: 4').tap()
   await field(colleague, 'Price').getByRole('textbox').fill('90')
   await button(colleague, 'Done').tap()

@@ -47,7 +47,7 @@ test('two users talk to each other', async ({ page, browser, address }) => {
   const markup = '<img src=x onerror="document.title=1">'
   await send(page, markup)
   await expect(conversation(other, '沈嘉宁')).toContainText(markup)
-  await expect(other.getByRole('button', { name: '1 消息' })).toBeVisible()
+  await expect(other.getByRole('button', { name: '3 消息' })).toBeVisible()
   await conversation(other, '沈嘉宁').tap()
   await expect(message(other, markup)).toBeVisible()
 
@@ -61,7 +61,7 @@ test('two users talk to each other', async ({ page, browser, address }) => {
   await expect(message(other, '好😎👍的')).toBeVisible()
   await expect(page.getByText('正在发送...')).toHaveCount(0)
 
-  await other.getByRole('button', { name: '更多' }).tap()
+  await other.getByRole('button', { name: '更多' }).last().tap()
   const choosing = other.waitForEvent('filechooser')
   await other.getByRole('button', { name: '图片' }).last().tap()
   const svg =
@@ -142,8 +142,9 @@ test('a long conversation keeps its place, also when the server has gone and com
 test('colleagues, groups and old messages are found', async ({ page, address }) => {
   await openChat(page, address, 'demo')
   await page.getByRole('button', { name: '搜索' }).tap()
-  await page.getByRole('searchbox').fill('提单样本')
+  await page.getByRole('searchbox').fill('随时可以装柜')
   await page.keyboard.press('Enter')
+  await expect(conversation(page, '出运协调群')).toContainText('随时可以装柜')
   await conversation(page, '出运协调群').tap()
   await page.getByRole('button', { name: '群组信息' }).tap()
   await expect(page.getByText('每周四 17:00 前')).toBeVisible()

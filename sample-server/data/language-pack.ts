@@ -12,8 +12,16 @@ import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 
+/** What the company calls the tables and forms that it has added itself. */
+const addedForms: Text[] = [
+  { zh: '验货安排', en: 'Inspections' },
+  { zh: '验货报告', en: 'Inspection reports' },
+  { zh: '银行信息', en: 'Bank details' },
+]
+
 /** The English of what the server itself sends in Chinese. */
 export const languagePack: Text[] = [
+  ...addedForms,
   ...groupNames,
   ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
   ...billModules.flatMap(({ main, boxes }) => [

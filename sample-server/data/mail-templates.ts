@@ -42,6 +42,12 @@ export const mailTemplates = [
       `<p>${field('LinkName')}，您好！</p><p>${field('CURSOR')}</p><p>报价日期：${field('DATE')}，有效期三十天。</p>`,
     ),
   ),
+  template(
+    3,
+    'English answer',
+    page(`<p>Dear ${field('TONAME')},</p><p>Thank you for your message.</p>`),
+    'reply',
+  ),
 ]
 
 export const mailSignatures = [

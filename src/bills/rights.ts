@@ -18,11 +18,13 @@ export function hasUserRight(code: number | undefined, owner = '') {
   const managed = managedUsers.find(({ opCode }) => equalsIgnoringCase(opCode, owner))
   if (!managed || manageType === 'umtNone') return false
   if (manageType === 'umtAll' || manageType === 'umtDepart') return isHeld
-  return Object.values(managed.modules).some((codes) => Array.isArray(codes) && codes.includes(code))
+  return Object.values(managed.modules).some(
+    (codes) => Array.isArray(codes) && codes.includes(code),
+  )
 }
 
 /** Whether the signed-in user may change a record as it stands now; otherwise he may look at it. */
-export function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
+export async function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
   const { rights, fields, mayEdit } = module
   if (mayEdit) return mayEdit(record)
   if (!['', '0'].includes(textOf(record.status)) || !hasUserRight(rights.edit)) return false

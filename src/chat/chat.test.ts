@@ -146,6 +146,15 @@ it('tells of a failure also when the conversation was left, and shows the messag
   await vi.waitFor(() => expect(shown(2)).toEqual(['left behind', 'later']))
 })
 
+it('shows why the server refuses a message', async () => {
+  conversation.close()
+  const group = { type: 'group', id: 99, name: '', created_by: '', announcement: '' } as const
+  conversation = new Conversation(group)
+  await send('hello')
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('没有这个聊天对象'))
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Failed'))
+})
+
 it('lists the conversations with what is unread in them', async () => {
   conversation.close()
   const recent = recentConversations()

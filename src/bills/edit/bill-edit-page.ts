@@ -118,7 +118,7 @@ export class BillEditPage extends Page {
     if (this.preparedRows.has(row)) return
     this.preparedRows.add(row)
     if (this.isReadOnly) return lockFields(row)
-    row.attachRowToOwner(this.head)
+    if (!row.owner) row.attachRowToOwner(this.head)
     await prepareRecord(row, rulesOfRows(kind))
     if (row.isNew) await row.applyDefaultValues()
   }
@@ -260,7 +260,7 @@ export class BillEditPage extends Page {
     const bill = await this.loadBill(id)
     const { head } = bill
     if (!head) throw new Error(translateKey('common.bill_not_exist'))
-    const mayEdit = head.isNew || mayEditRecord(bill.model, head.data)
+    const mayEdit = head.isNew || (await mayEditRecord(bill.model, head.data))
     const edited = mayEdit ? await this.makeEditable(bill, head, fill) : { bill }
     if (!mayEdit) lockFields(head)
     this.release()

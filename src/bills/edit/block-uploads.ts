@@ -1,7 +1,8 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { uploadFile } from '@/core/transfers'
 import { translateKey } from '@/core/translations'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { showAttachmentSourceSheet } from '@/ui/attachments'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -10,8 +11,9 @@ import { loadBlockFiles } from '../common-blocks/block-files'
 import type { BillBlock } from '../model/bill'
 
 /** Gets what the server has; what the user has added meanwhile stays. */
-export async function loadFiles(block: BillBlock, parent?: JsonMap) {
-  const stored = block.bill.id > 0 ? await loadBlockFiles(block, parent) : []
+export async function loadFiles(block: BillBlock, parent?: RecordRowModel) {
+  const isStored = block.bill.id > 0 && !parent?.isNew
+  const stored = isStored ? await loadBlockFiles(block, parent?.data) : []
   const known = new Map(block.files.map((file) => [file.id ?? file.guid, file]))
   const kept = stored.map((file) => known.get(file.id ?? file.guid) ?? file)
   const added = block.files.filter(({ editState }) => editState === 'added')
@@ -19,14 +21,14 @@ export async function loadFiles(block: BillBlock, parent?: JsonMap) {
 }
 
 /** Lets the user choose files. */
-export async function addFiles(block: BillBlock, parent?: JsonMap) {
+export async function addFiles(block: BillBlock, parent?: RecordRowModel) {
   const files: File[] = []
   await showAttachmentSourceSheet({
     allowMultiple: true,
     imagesOnly: block.kind.look === 'pictures',
     onEachFile(file, total) {
       files.push(file)
-      if (files.length === total) void uploadFiles(block, files, textOf(parent?.recguid))
+      if (files.length === total) void uploadFiles(block, files, textOf(parent?.data.recguid))
     },
   })
 }

@@ -23,8 +23,10 @@ function carryBlocks(from: readonly BillBlock[], to: readonly BillBlock[]) {
   }
 }
 
-function carryRows({ table, isCard }: BillBlock, { table: target }: BillBlock) {
-  const byGuid = new Map([...target.rows.values()].map((row) => [textOf(row.data.recguid), row]))
+function carryRows({ table, isCard, link }: BillBlock, { table: target }: BillBlock) {
+  // Below a row of another part the guid is the one of that row.
+  const rows = link ? [] : [...target.rows.values()]
+  const byGuid = new Map(rows.map((row) => [textOf(row.data.recguid), row]))
   byGuid.delete('')
   for (const id of table.removedRows.keys()) target.removeListRow(id)
   for (const [id, row] of table.rows) {

@@ -9,7 +9,11 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { buildApprovalMenu } from '../actions/approval/approval-menu'
+import { buildChangeMenu } from '../actions/change-requests/change-menu'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
+import { buildReportMenu } from '../actions/reports/report-menu'
+import { prepareOperation } from '../actions/run-operation'
 import type { ModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
 import { hasUserRight } from '../rights'
@@ -51,7 +55,8 @@ export class BillRows extends Model implements RecordListener {
   async load() {}
 
   buildStatusTags(row: JsonMap): BillTag[] {
-    return buildStatusTags(this.model.module, row)
+    const { module, approver } = this.model
+    return approver === 'nobody' ? [] : buildStatusTags(module, row)
   }
 
   /** Changes what is shown of a value, to hide a part of it for example. */
@@ -92,17 +97,23 @@ export class BillRows extends Model implements RecordListener {
   }
 
   /** Further operations on a record: its approval, reports and what else its module has. */
-  protected async buildRowMoreActions(row: JsonMap): Promise<ActionMenuEntry[]> {
-    return this.buildFurtherActionItems(row)
+  async buildRowMoreActions(row: JsonMap): Promise<ActionMenuEntry[]> {
+    const [approval, further] = await Promise.all([
+      buildApprovalMenu(this.model, row, this),
+      this.buildFurtherActionItems(row),
+    ])
+    return [...approval, ...further, ...buildReportMenu(this.model.module, row)]
   }
 
   /** What this module does with its records besides. */
   protected async buildFurtherActionItems(row: JsonMap): Promise<ActionMenuEntry[]> {
-    return buildFollowOnMenu(this.model.module, row)
+    const { model } = this
+    return [...buildFollowOnMenu(model.module, row), ...buildChangeMenu(model, row, this)]
   }
 
   async showRowActionSheet(row: JsonMap) {
-    await showActionGrid(await this.buildRowMoreActions(row))
+    const actions = await prepareOperation(() => this.buildRowMoreActions(row))
+    if (actions) await showActionGrid(actions)
   }
 
   async openListRow(row: JsonMap) {

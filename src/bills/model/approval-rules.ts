@@ -27,7 +27,7 @@ export interface ApprovalStatusRule {
   operator_type: ApprovalOperationKind
   /** The right that it needs. */
   tag_num: number
-  /** Statuses joined by ","; empty: any. */
+  /** The statuses of the records that it is for; those of the approval are joined by ",". */
   before_approve_value: string
   before_exec_value: string
   /** The kind of record that it is for; missing: all. */
@@ -52,18 +52,16 @@ const operations: Partial<Record<ApprovalOperationKind, Operation>> = {
   aotBreakToExec: ['production.abort_return', '2,3', '3'],
 }
 
-export function toApprovalRules(module: BillModule, returnDraftRight: number) {
-  return module.approval.map((row) => toRule(row, returnDraftRight))
+/** `rightOf`: what an operation needs of the user. */
+export function toApprovalRules({ approval }: BillModule, rightOf: (row: ApprovalRow) => number) {
+  return approval.map((row) => toRule(row, rightOf(row)))
 }
 
-function toRule(
-  [kind, right = 0, caption]: ApprovalRow,
-  returnDraftRight: number,
-): ApprovalStatusRule {
+function toRule([kind, , caption]: ApprovalRow, right: number): ApprovalStatusRule {
   const [usualCaption, approveStatuses, execStatuses] = operations[kind] ?? ['', '', '']
   return {
     operator_type: kind,
-    tag_num: kind === 'aotReturnDraft' ? returnDraftRight : right,
+    tag_num: right,
     before_approve_value: approveStatuses,
     before_exec_value: execStatuses,
     get caption() {

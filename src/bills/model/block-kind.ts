@@ -126,6 +126,12 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
   image_type: { look: 'pictures' },
   declare_sum: { look: 'rows', path: 'common/declare-sum-data', masterKey: 'mainid' },
   bank_info: { look: 'rows', path: 'common/bank-info-data', masterKey: 'mainid' },
+  product_parts: {
+    look: 'rows',
+    path: 'common/product-parts-data',
+    masterKey: 'mainid',
+    link: { field: 'recguid', parentField: 'recguid' },
+  },
 }
 
 /** A table that a company has added: rows, or one card. */

@@ -12,9 +12,14 @@ import { TableForms } from './table-forms'
 const RETURN_RIGHT_OPTION = 402
 const DELETE_RIGHTS_OPTION = 631
 
+/** Who approves the records of a module. */
+type Approver = 'nobody' | 'holders' | 'service'
+const approvers: Record<number, Approver> = { 1: 'holders', 2: 'service' }
+
 /** What the server says of a module to the signed-in user: its forms, boxes, rights and operations. */
 export class ModuleModel {
   readonly forms: ModuleForms
+  approver: Approver = 'service'
   approvalRules: readonly ApprovalStatusRule[] = []
   boxes: readonly ListBox[] = []
   /** To delete a record, and to delete for good what lies in the trash. */
@@ -38,14 +43,18 @@ export class ModuleModel {
     return this.forms.structure ?? {}
   }
 
+  /** By what the approval service knows the records; 0 where it has nothing to do with them. */
+  get audit_type() {
+    return this.approver === 'service' ? this.module.audit_type : 0
+  }
+
   async load() {
     const { module } = this
     const { rights, module_id } = module
-    const [returnRight, deleteRights] = await Promise.all([
-      readSystemOption(RETURN_RIGHT_OPTION),
+    const [deleteRights] = await Promise.all([
       readSystemOption(DELETE_RIGHTS_OPTION),
+      this.loadApprovalRules(),
     ])
-    this.approvalRules = toApprovalRules(module, returnRight ? (rights.return_draft ?? 0) : 0)
     if (deleteRights) {
       this.delete_right = rights.delete ?? rights.edit
       this.garbage_right = rights.garbage ?? rights.edit
@@ -56,6 +65,27 @@ export class ModuleModel {
     ])
     this.boxes = boxes
     return this
+  }
+
+  private async loadApprovalRules() {
+    const { module } = this
+    const { approvalOption, rights } = module
+    const returnRight = await readSystemOption(RETURN_RIGHT_OPTION)
+    if (approvalOption) {
+      this.approver = approvers[await readSystemOption(approvalOption)] ?? 'nobody'
+    }
+    if (this.approver === 'nobody') return
+    // Where the company could choose its service, that alone knows who may do what.
+    const isFree = !!approvalOption && this.approver === 'service'
+    const returnDraftRight = returnRight || approvalOption ? (rights.return_draft ?? 0) : 0
+    const rules = toApprovalRules(module, ([kind, right = 0]) => {
+      if (isFree) return 0
+      return kind === 'aotReturnDraft' ? returnDraftRight : right
+    })
+    // Nor does anybody take back what it has passed.
+    this.approvalRules = isFree
+      ? rules.filter(({ operator_type }) => operator_type !== 'aotNoPass')
+      : rules
   }
 
   /** What lists show of a record. */

@@ -76,6 +76,11 @@ export interface BillModule {
   mainForm: string
   /** By what the approval service knows its records; 0 without one. */
   audit_type: number
+  /**
+   * The system option that says who approves the records: 1 whoever holds the right, 2 the approval service, otherwise
+   * nobody. Missing where it is always the service.
+   */
+  approvalOption?: number
   /** The number of its search form, and that of its quick search. */
   query_kind: number
   quick_search_kind: number
@@ -93,11 +98,20 @@ export interface BillModule {
   /** How a request names one of its records; otherwise as "bill_id". */
   recordQuery?: (id: number) => JsonMap
   /** Whether the signed-in user may change a record, where that depends on other things than its status. */
-  mayEdit?: (record: JsonMap) => boolean
+  mayEdit?: (record: JsonMap) => boolean | Promise<boolean>
   /** Fields with an amount, and the one that holds its currency. */
   amounts?: Readonly<Record<string, string>>
   /** Bills of other modules that are made from its records. */
   followOns?: readonly FollowOnBill[]
+  /**
+   * Whether the user may run an operation of the approval on a record, where that depends on other things than its right;
+   * undefined: it doesn't.
+   */
+  mayReview?: (operation: ApprovalOperationKind, record: JsonMap) => boolean | undefined
+  /** How a record that is under way is changed. `isChecked`: the server is asked first whether it can be. */
+  change?: { title: string; right: number; isChecked?: boolean }
+  /** The right to print, and where the server keeps the templates if not under the module's id. */
+  report?: { right: number; module_id?: number; catalog_id?: number }
   /** How its records are edited; a part's rows have the same in `BlockKind.rows`. */
   head?: EditRules
   /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under. */

@@ -18,6 +18,8 @@ type RowsChange = Parameters<RecordListener['onRowsChanged']>[1]
 export class BillViewPage extends Page implements RecordListener {
   /** Counts how often the record was got: its parts are then got anew, too. */
   generation = 0
+  /** Whether the user may change the record, or only look at it. */
+  mayEdit = false
   protected readonly session = currentSession()
   private shown: { bill: Bill; rows: BillRows } | undefined
 
@@ -63,8 +65,7 @@ export class BillViewPage extends Page implements RecordListener {
 
   /** What can be done with the record, in the order of the buttons. Lists offer the same, but for the editing. */
   buildViewActions(): ActionMenuEntry[] {
-    const { record, rows, module } = this
-    const mayEdit = mayEditRecord(this.bill.model, record)
+    const { record, rows, module, mayEdit } = this
     const edit: ActionMenuEntry = {
       title: translateKey(mayEdit ? 'common.edit' : 'common.browse'),
       icon: mayEdit ? 'edit' : 'visibility',
@@ -108,6 +109,7 @@ export class BillViewPage extends Page implements RecordListener {
       createBillRows(model, { query, listener: this }),
       bill.load(),
     ])
+    this.mayEdit = await mayEditRecord(model, bill.head?.data ?? {})
     this.shown = { bill, rows }
     this.generation += 1
   }

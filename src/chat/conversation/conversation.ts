@@ -125,7 +125,7 @@ export class Conversation extends Page {
     }
     this.lastId = lastId
     // Among those that came over the socket meanwhile.
-    this.applyMessages(page)
+    this.applyMessageBatch(page)
     return page
   }
 
@@ -147,11 +147,13 @@ export class Conversation extends Page {
 
   private parseMessages(answer: JsonMap | undefined) {
     return listIn(answer, 'messages')
-      .flatMap((record) => {
-        const own = this.outbox.find(record.request_id)
+      .flatMap((record): ChatMessage[] => {
+        const message = parseHistoryMessage(record, this.session.userName)
+        const own = message?.direction === 'sent' && this.outbox.find(record.request_id)
+        if (!own) return message ? [message] : []
         // Its receipt may have got lost.
-        own?.confirm(record.id, record.created_at)
-        return own ?? parseHistoryMessage(record, this.session.userName) ?? []
+        own.confirm(record.id, record.created_at)
+        return [own]
       })
       .toSorted((a, b) => (b.id ?? 0) - (a.id ?? 0))
   }
@@ -164,7 +166,7 @@ export class Conversation extends Page {
           payload.message_type === 1 &&
           payload.group_id === contact.id
         : kind === 'mt_Message_Chat' && equalsIgnoringCase(from_user, contact.code)
-    if (isHere) this.applyMessages(this.parseMessages(payload))
+    if (isHere) this.applyMessageBatch(this.parseMessages(payload))
   }
 
   /** Gets what was said while there was no connection. */
@@ -172,7 +174,7 @@ export class Conversation extends Page {
     const newest = this.newestId
     while (!this.closed) {
       try {
-        return this.applyMessages(await this.pullSince(newest))
+        return this.applyMessageBatch(await this.pullSince(newest))
       } catch (error) {
         debugLog(error)
         await pause(times.reconnect)
@@ -192,7 +194,7 @@ export class Conversation extends Page {
     return missed
   }
 
-  private applyMessages(messages: readonly ChatMessage[]) {
+  private applyMessageBatch(messages: readonly ChatMessage[]) {
     if (this.closed || !messages.length) return
     this.place(messages)
     const newest = this.list.rows[0]

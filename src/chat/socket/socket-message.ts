@@ -41,15 +41,14 @@ const codes = {
 }
 export type WebSocketMessageType = keyof typeof codes
 
-const chatKinds: readonly WebSocketMessageType[] = [
+const chatMessageKinds: readonly WebSocketMessageType[] = [
   'mt_Save_Chat',
   'mt_Message_Chat',
   'mt_Message_ChatBatch',
   'mt_Message_ChatGroup',
   'mt_Message_SendOfflineFile',
-  'mt_Message_Login',
-  'mt_Message_Logout',
 ]
+const onlineStatusKinds: readonly WebSocketMessageType[] = ['mt_Message_Login', 'mt_Message_Logout']
 
 /** What the server tells over the socket. */
 export class SocketMessage {
@@ -64,7 +63,7 @@ export class SocketMessage {
   ) {}
 
   get concernsChat() {
-    return chatKinds.includes(this.kind)
+    return [...chatMessageKinds, ...onlineStatusKinds].includes(this.kind)
   }
 }
 

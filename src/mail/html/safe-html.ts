@@ -49,7 +49,7 @@ body { margin: 0; }
 body > div { padding: 8px 16px; overflow-wrap: anywhere; }
 body > div * { max-width: 100%; }
 img { height: auto; }
-pre { white-space: pre-wrap; }`
+pre { margin: 0; font: inherit; white-space: pre-wrap; }`
 
 /** Mails bring colours that were chosen for white paper: in the dark each turns into its opposite, except in pictures. */
 const night = `

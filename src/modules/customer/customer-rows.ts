@@ -5,28 +5,23 @@ import { BillRows } from '@/bills/list/bill-rows'
 import type { BillTag } from '@/bills/list/status-tags'
 import { parseListBox } from '@/bills/model/list-boxes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { readSystemOption } from '@/dict/system-options'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { CustomerActions, IN_PUBLIC_POOL } from './customer-actions'
 import { importantFields } from './important-fields'
-
-const APPROVAL_OPTION = 10006
 
 const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
 
 export class CustomerRows extends BillRows {
   override readonly picture = { initials: true, round: true, size: 36 }
-  private hasApproval = false
   private readonly importantFields = importantFields(this.session)
 
   override async load() {
-    this.hasApproval = [1, 2].includes(await readSystemOption(APPROVAL_OPTION))
     await this.importantFields.load()
   }
 
   override buildStatusTags(row: JsonMap): BillTag[] {
     // Customers are only approved; nothing is carried out with them.
-    const tags = this.hasApproval ? super.buildStatusTags({ ...row, execstatus: '' }) : []
+    const tags = super.buildStatusTags({ ...row, execstatus: '' })
     return textOf(row.status) === IN_PUBLIC_POOL ? [...tags, publicTag] : tags
   }
 

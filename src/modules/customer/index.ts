@@ -1,4 +1,5 @@
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { fileBlocks, type BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/model/module'
@@ -17,15 +18,24 @@ const commentBlock: BlockKind = {
   link: { field: 'custcontactid', parentField: 'id' },
 }
 
+/** Also those may whom the server knows to work with the customer. */
+async function mayEditCustomer({ id, opcode }: JsonMap) {
+  if (hasUserRight(10002, textOf(opcode))) return true
+  const data = { bill_id: Number(id) }
+  const answer = await currentSession().getPostData('customer/allowed-edit', { data })
+  return answer?.allowed_edit === true
+}
+
 export default defineModule({
   ...billModuleEntry(100),
   module_name: 'customer',
   mainForm: 'customer',
   listPath: 'batch-get',
   fields: { bill_no: 'custno', create_time: 'createdate', auto_no: '' },
-  rights: { edit: 10002 },
+  rights: { edit: 10002, return_draft: 10021 },
+  approvalOption: 10006,
   approval: [['aotReferAudit'], ['aotPass', 10021], ['aotNoPass', 10021], ['aotReturnDraft']],
-  mayEdit: ({ opcode }) => hasUserRight(10002, textOf(opcode)),
+  mayEdit: mayEditCustomer,
   loadBoxes: loadCustomerTypeBoxes,
   formulaKey: '{frmCustEdit.FTTblMain}',
   formulaKind: 101,

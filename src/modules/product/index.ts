@@ -21,6 +21,8 @@ export default defineModule({
     auto_no: '',
   },
   rights: { edit: 50104 },
+  approvalOption: 50116,
+  report: { right: 50111 },
   loadBoxes: async () => [],
   listPage: ProductListPage,
   searchPage: ProductSearchPage,

@@ -1,24 +1,12 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { ProductType } from '@/dict/product-types/product-type'
-import { readSystemOption } from '@/dict/system-options'
 import { isFiled, mayChangeFolder, ProductActions } from './product-actions'
-
-const APPROVAL_OPTION = 50116
 
 export class ProductRows extends BillRows {
   override readonly picture = {}
   /** The folder or box that the list shows. */
   folder: () => ProductType | undefined = () => undefined
-  private hasApproval = false
-
-  override async load() {
-    this.hasApproval = [1, 2].includes(await readSystemOption(APPROVAL_OPTION))
-  }
-
-  override buildStatusTags(row: JsonMap) {
-    return this.hasApproval ? super.buildStatusTags(row) : []
-  }
 
   /** Nobody deletes what others share with him, or what lies where he may change nothing. */
   override rowActions(row: JsonMap) {

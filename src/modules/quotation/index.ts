@@ -1,10 +1,5 @@
 import { formatDateText } from '@/core/dates'
-import {
-  customerChoice,
-  customsCodeChoice,
-  operatorFields,
-  typedChoice,
-} from '@/bills/edit/trade-rules'
+import { customerChoice, customsCodeChoice, operatorFields } from '@/bills/edit/trade-rules'
 import { costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
@@ -37,6 +32,15 @@ export default defineModule({
     ['aotNoPass', 160002, 'warehouse.returned_batch'],
   ],
   amounts: { fctotalmoney: 'moneykindid' },
+  followOns: [
+    {
+      title: ['quotation.generate_export'],
+      module_id: 1700,
+      rights: [170001],
+      importKind: 170002,
+    },
+  ],
+  report: { right: 160004 },
   formulaKey: '{frmQuotedEdit.FTTable1}',
   head: {
     fields: { ...operatorFields, ...customer.fields },
@@ -53,7 +57,6 @@ export default defineModule({
       productImageKind: 160003,
       formulaKey: '{QuotedProductInfo.FTWriteProduct1}',
       rows: {
-        fields: { goodsunit: typedChoice, color: typedChoice },
         rules: customsCodeChoice({
           code: 'hsno',
           name: 'hsname',

@@ -1,12 +1,13 @@
+import { textOf } from '@/core/json'
 import {
   currentTime,
   customerChoice,
   customsCodeChoice,
   operatorFields,
-  typedChoice,
 } from '@/bills/edit/trade-rules'
 import { billSumBlock, costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
+import { hasUserRight } from '@/bills/rights'
 import { billModuleEntry } from '../registry/catalogue'
 import { passContractNoOn } from './contract-no'
 import { followOns } from './follow-ons'
@@ -43,8 +44,12 @@ export default defineModule({
     ['aotBreakToExec', 170007],
   ],
   amounts: { contractmoney: 'moneykindid' },
+  mayReview: (operation, { opcode }) =>
+    operation === 'aotNoPass' ? hasUserRight(170006, textOf(opcode)) : undefined,
   rows: SaleRows,
   followOns,
+  change: { title: 'sale.change_contract', right: 170015, isChecked: true },
+  report: { right: 170003 },
   formulaKey: '{frmContractEdit.FTTable1}',
   head: {
     fields: { ...operatorFields, ...customer.fields },
@@ -74,7 +79,6 @@ export default defineModule({
       productImageKind: 170003,
       formulaKey: '{ContractProductInfo.FTWriteProduct1}',
       rows: {
-        fields: { goodsunit: typedChoice, color: typedChoice },
         presets: {
           procustcontractno: {
             valueIfEmpty: ({ owner }) => owner?.findFormField('custcontractno')?.value,

@@ -182,6 +182,17 @@ test('none is left out either when somebody else takes rows away', async () => {
   expect(list.rows).toEqual(rowsFrom(1, 17))
 })
 
+test('a server that knows no pages is not asked for ever', async () => {
+  const { list, asked } = createList(2)
+  for (const _ of [1, 2, 3]) {
+    const loading = list.loadMore()
+    asked.at(-1)?.answer(rowsFrom(1, 5))
+    await loading
+  }
+  expect(asked).toHaveLength(2)
+  expect(list).toMatchObject({ allLoaded: true, rows: rowsFrom(1, 5) })
+})
+
 test('rows are chosen, put in and replaced by their keys', async () => {
   const { server, list } = createServer(5, 5)
   await list.loadMore()

@@ -171,10 +171,14 @@ export class PagedRows<Row> extends Model {
       }
       if (kind === 'refresh') this.rows.splice(0)
       this.openedKey = kind === 'refresh' ? undefined : this.openedKey
-      this.allLoaded = (page?.length ?? 0) < this.pageSize
+      const before = this.rows.length
+      this.putPage(page ?? [])
+      // Some servers know no pages and answer the same rows each time.
+      const isRepeated =
+        !startsOver && this.rows.length === before && before >= pageCounts.row_count
+      this.allLoaded = isRepeated || (page?.length ?? 0) < this.pageSize
       this.pageCounts = pageCounts
       this.covered = (pageNumber + 1) * this.pageSize
-      this.putPage(page ?? [])
     } catch (error) {
       debugLog(error)
       if (signal.aborted) return

@@ -10,6 +10,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast } from '@/ui/overlay'
 import { leadsToProducts, openRowProduct } from '../../row-sections/block-rows'
 import { hasUserRight } from '../../rights'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { BillBlock } from '../../model/bill'
 import type { BillEditPage } from '../bill-edit-page'
 import { withoutOwn } from '../carry-changes'
@@ -22,18 +23,25 @@ export class DetailRows {
   constructor(
     readonly page: BillEditPage,
     readonly block: BillBlock,
-    private readonly parent?: JsonMap,
+    private readonly parent?: RecordRowModel,
   ) {
     const { table } = block
     this.list = new PagedRows<JsonMap>({
       rowKey: (row) => this.idOf(row),
       pageSize: Infinity,
-      query: async () => block.recordsOf(parent),
+      query: async () => {
+        if (parent && !parent.isNew) await block.load(parent.data)
+        return this.records
+      },
       open: (row) => page.openRow(block, this.idOf(row)),
       rowActions: (row) => this.rowActions(row),
     })
-    const follow = () => void this.list.rows.splice(0, Infinity, ...block.recordsOf(parent))
+    const follow = () => void this.list.rows.splice(0, Infinity, ...this.records)
     onScopeDispose(table.onRowsChange(follow))
+  }
+
+  private get records() {
+    return this.block.recordsOf(this.parent?.data)
   }
 
   /** Whether rows may come and go. */
@@ -59,9 +67,9 @@ export class DetailRows {
 
   async clearDetailRows() {
     if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
-    const { block, parent } = this
-    if (!parent) return block.table.removeAllRows()
-    for (const row of block.recordsOf(parent)) block.table.removeListRow(this.idOf(row))
+    const { table } = this.block
+    if (!this.parent) return table.removeAllRows()
+    for (const row of this.records) table.removeListRow(this.idOf(row))
   }
 
   private idOf(row: JsonMap) {
@@ -89,8 +97,11 @@ export class DetailRows {
 
   private put(values: JsonMap = {}) {
     const { link } = this.block.kind
-    const owner = link && this.parent && { [link.field]: this.parent[link.parentField] }
-    return this.block.table.putRowFromMap({ ...values, ...owner }, { isNew: true })
+    const { parent } = this
+    const owner = link && parent && { [link.field]: parent.data[link.parentField] }
+    const row = this.block.table.putRowFromMap({ ...values, ...owner }, { isNew: true })
+    if (parent) row?.attachRowToOwner(parent)
+    return row
   }
 
   private async add() {

@@ -6,6 +6,7 @@ import type { DictionaryItem } from '@/dict/dictionary'
 import type { FieldChange, RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { BlockKind } from '../../model/block-kind'
 import type { EditRules } from '../../model/edit-rules'
+import { typedChoice } from '../trade-rules'
 
 const productRules: EditRules = {
   fields: {
@@ -17,6 +18,8 @@ const productRules: EditRules = {
         parent_field_name: 'productid',
       },
     },
+    goodsunit: typedChoice,
+    color: typedChoice,
   },
   presets: { specguid: { valueIfEmpty: newDatedGuid } },
   rules: { goodscode: { run: followProduct }, specno: { run: followProduct } },

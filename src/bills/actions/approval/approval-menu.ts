@@ -1,0 +1,32 @@
+import type { JsonMap } from '@/core/json'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { ApprovalOperationKind } from '../../model/approval-rules'
+import type { ModuleModel } from '../../model/module-model'
+import type { RecordListener } from '../../model/route-args'
+import { tellCurrentState } from '../current-state'
+import { showApprovalSheet } from './approval-sheet'
+import { availableOperationsForBill } from './offered-operations'
+import { ReviewModel } from './review-model'
+
+/** Moves a record on in its approval. */
+export async function buildApprovalMenu(
+  model: ModuleModel,
+  record: JsonMap,
+  listener: RecordListener,
+): Promise<ActionMenuEntry[]> {
+  const { audit_type, fields } = model.module
+  const review = new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
+  const run = async (operation: ApprovalOperationKind) => {
+    const id = Number(record[fields.id])
+    const outcome = await showApprovalSheet(review, operation, [id])
+    if (outcome?.rows.length) listener.onRowsChanged([id], { rows: outcome.rows })
+    // Somebody else may have been faster.
+    else if (outcome) await tellCurrentState(model, record, listener)
+  }
+  const rules = await availableOperationsForBill(model, record, review)
+  return rules.map(({ caption, operator_type }) => ({
+    title: caption,
+    icon: 'approval',
+    action: () => void run(operator_type),
+  }))
+}

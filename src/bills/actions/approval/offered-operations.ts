@@ -1,0 +1,47 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import type { ApprovalStatusRule } from '../../model/approval-rules'
+import type { ModuleModel } from '../../model/module-model'
+import { hasUserRight } from '../../rights'
+import type { ReviewModel } from './review-model'
+
+/** What the user may do in the approval of a record as it stands now. */
+export async function availableOperationsForBill(
+  model: ModuleModel,
+  record: JsonMap,
+  review: ReviewModel,
+) {
+  const { id, op_code } = model.module.fields
+  const isOwn = equalsIgnoringCase(textOf(record[op_code]), currentSession().userName)
+  const rules = model.approvalRules.filter(
+    (rule) => fitsRecord(model, record, rule) && mayRun(model, record, rule, isOwn),
+  )
+  if (!isOwn || !rules.some(isPass)) return rules
+  const mayPass = await review.checkReviewAllowed(Number(record[id]))
+  return mayPass ? rules : rules.filter((rule) => !isPass(rule))
+}
+
+const isPass = ({ operator_type }: ApprovalStatusRule) => operator_type === 'aotPass'
+
+function fitsRecord({ module, approver }: ModuleModel, record: JsonMap, rule: ApprovalStatusRule) {
+  const { approve_status, exec_status, kind = '' } = module.fields
+  const { before_approve_value, before_exec_value, bill_kind } = rule
+  return (
+    before_approve_value.split(',').includes(textOf(record[approve_status])) &&
+    // Without the service nothing is carried out that could be under way.
+    (approver === 'holders' || before_exec_value === textOf(record[exec_status])) &&
+    (!bill_kind || equalsIgnoringCase(bill_kind, textOf(record[kind])))
+  )
+}
+
+function mayRun(
+  { module, approver }: ModuleModel,
+  record: JsonMap,
+  { operator_type, tag_num }: ApprovalStatusRule,
+  isOwn: boolean,
+) {
+  // The service has asked the user about the records of others, so he needs no right to return them.
+  const isAsked = operator_type === 'aotReturnDraft' && approver === 'service' && !isOwn
+  return isAsked || (module.mayReview?.(operator_type, record) ?? hasUserRight(tag_num))
+}

@@ -1,0 +1,49 @@
+import { defineAsyncComponent } from 'vue'
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { BillModule } from '../../model/module'
+import type { ModuleModel } from '../../model/module-model'
+import type { RecordListener } from '../../model/route-args'
+import { hasUserRight } from '../../rights'
+import { tellCurrentState } from '../current-state'
+import { isUnderWay } from '../follow-on-bills'
+import { prepareOperation } from '../run-operation'
+import { ChangeRequest } from './change-request'
+
+const ChangeRequestSheet = defineAsyncComponent(() => import('./ChangeRequestSheet.vue'))
+
+/** Asks to change a record that is under way. */
+export function buildChangeMenu(
+  model: ModuleModel,
+  record: JsonMap,
+  listener: RecordListener,
+): ActionMenuEntry[] {
+  const { module } = model
+  const { change, fields } = module
+  if (!change || !isUnderWay(module, record)) return []
+  if (!hasUserRight(change.right, textOf(record[fields.op_code]))) return []
+  const title = translateKey(change.title)
+  const request = async () => {
+    if (change.isChecked && !(await checkApplyCanChange(module, record))) return
+    const isApplied = await showBottomSheetPanel<boolean>(
+      ChangeRequestSheet,
+      { title, request: new ChangeRequest(module, record) },
+      { height: '80%' },
+    )
+    if (isApplied) await tellCurrentState(model, record, listener)
+  }
+  return [{ title, icon: 'published_with_changes', action: () => void request() }]
+}
+
+/** Whether the server lets the record be changed, and the user still wants it then. */
+async function checkApplyCanChange({ module_name, fields }: BillModule, record: JsonMap) {
+  const data = { bill_id: Number(record[fields.id]) }
+  const answer = await prepareOperation(({ signal }) =>
+    currentSession().getPostData(`${module_name}/apply-can-change`, { data, signal }),
+  )
+  if (answer?.is_pop !== true) return !!answer
+  return (await showConfirmDialog(textOf(answer.msg))) === 'yes'
+}

@@ -1,0 +1,86 @@
+import { formatDateTimeText } from '@/core/dates'
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { validateRequired } from '@/forms/validators'
+import { showConfirmDialog } from '@/ui/dialogs'
+import {
+  checkFormItems,
+  DateFormItem,
+  NumberFormItem,
+  TextFormItem,
+  type AnyFormItem,
+  type FormItemOptions,
+} from '@/ui/form-items/form-items'
+import { runJob } from '@/ui/overlay/job'
+import type { BillModule } from '../../model/module'
+import { runOperation } from '../run-operation'
+
+/** Why and how a record is changed that was approved before. The server then opens it for the change. */
+export class ChangeRequest {
+  readonly items: readonly AnyFormItem[]
+  private readonly session = currentSession()
+  private readonly path: string
+  /** What the server gets, with what the user enters. */
+  private readonly data: JsonMap
+
+  constructor({ module_id, module_name, fields }: BillModule, record: JsonMap) {
+    this.path = `${module_name}/apply-change`
+    this.data = {
+      editmode: 2,
+      moduleid: module_id,
+      billid: Number(record[fields.id]),
+      billno: textOf(record[fields.bill_no]),
+      chgno: Number(record[fields.change_count ?? ''] ?? 1),
+      chgdate: formatDateTimeText(new Date()),
+      chgopname: this.session.personal_name || this.session.userName,
+      chgreason: '',
+      chgterm: '',
+      chgpterm: '',
+      chgnterm: '',
+      opcode: textOf(record[fields.op_code]),
+      opname: textOf(record.opname),
+    }
+    const required = { checks: [validateRequired] }
+    const given = { ...required, readOnly: true }
+    this.items = [
+      this.makeItem(TextFormItem, 'billno', 'document_no', given),
+      this.makeItem(NumberFormItem, 'chgno', 'number_of_changes', given),
+      this.makeItem(DateFormItem, 'chgdate', 'change_date', required),
+      this.makeItem(TextFormItem, 'chgopname', 'change_person', given),
+      this.makeItem(TextFormItem, 'chgreason', 'reason_for_change', { ...required, lines: 2 }),
+      this.makeItem(TextFormItem, 'chgterm', 'change_terms', { lines: 2 }),
+      this.makeItem(TextFormItem, 'chgpterm', 'content_before_change', { lines: 2 }),
+      this.makeItem(TextFormItem, 'chgnterm', 'content_after_change', { lines: 2 }),
+    ]
+  }
+
+  /** Answers whether the server has opened the record. */
+  async applyBillChange() {
+    if (!checkFormItems(this.items)) return false
+    const question = `${translateKey('public.whether_to_execute')}?`
+    if ((await showConfirmDialog(question)) !== 'yes') return false
+    return runOperation(async () => {
+      const answer = await runJob(translateKey('public.is_executing'), ({ signal }) =>
+        this.session.getPostData(this.path, { data: this.data, signal }),
+      )
+      return !!answer
+    })
+  }
+
+  private makeItem(
+    Item: new (options: FormItemOptions) => AnyFormItem,
+    name: string,
+    caption: string,
+    options: Partial<FormItemOptions> = {},
+  ) {
+    return new Item({
+      label: translateKey(`public.${caption}`),
+      value: this.data[name],
+      onChange: (text) => {
+        this.data[name] = text
+      },
+      ...options,
+    })
+  }
+}

@@ -1,0 +1,50 @@
+import { beforeAll, expect, it } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { chatDirectory } from '../directory/directory'
+import { avatarLetters } from '../profiles/avatar'
+import { AddressBook } from './address-book'
+
+await connectSampleServer()
+beforeAll(async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  await chatDirectory().loadChatDirectory()
+})
+
+const linesOf = (book: AddressBook) =>
+  book.rows.map(
+    (row) => '  '.repeat(row.depth) + ('node' in row ? row.node.organize_name : row.user.name),
+  )
+
+it('opens department by department, and shows all that a search finds', () => {
+  const book = new AddressBook(chatDirectory())
+  expect(linesOf(book).slice(0, 3)).toEqual(['宁波岚栩进出口有限公司', '  总经办', '  业务中心'])
+  const row = book.rows[2]
+  if (row && 'node' in row) book.toggle(row.node)
+  expect(linesOf(book).slice(2, 7)).toEqual([
+    '  业务中心',
+    '    业务一部（欧洲）',
+    '    业务二部（美洲）',
+    '    业务三部（亚非）',
+    '    沈嘉宁',
+  ])
+  book.searchText = ' ZHAOGANG '
+  expect(linesOf(book)).toEqual([
+    '宁波岚栩进出口有限公司',
+    '  单证物流部',
+    '    仓库',
+    '      赵刚',
+  ])
+  expect(chatDirectory().organizationPath(11)).toBe('宁波岚栩进出口有限公司\\单证物流部\\仓库')
+  expect(chatDirectory().organizationPath(99)).toBe('')
+})
+
+it.each([
+  ['user', '沈嘉宁', '嘉宁'],
+  ['user', 'Ab Cd', 'Cd'],
+  ['user', 'x', 'x'],
+  ['user', '', ''],
+  ['group', ' 出运协调群', '出'],
+] as const)('a %s named "%s" without a picture is "%s"', (type, name, letters) => {
+  expect(avatarLetters({ type, name })).toBe(letters)
+})
