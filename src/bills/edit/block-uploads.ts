@@ -1,8 +1,6 @@
-import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { uploadFile } from '@/core/transfers'
 import { translateKey } from '@/core/translations'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { showAttachmentSourceSheet } from '@/ui/attachments'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -11,9 +9,8 @@ import { loadBlockFiles } from '../common-blocks/block-files'
 import type { BillBlock } from '../model/bill'
 
 /** Gets what the server has; what the user has added meanwhile stays. */
-export async function loadFiles(block: BillBlock, parent?: RecordRowModel) {
-  const isStored = block.bill.id > 0 && !parent?.isNew
-  const stored = isStored ? await loadBlockFiles(block, parent?.data) : []
+export async function loadFiles(block: BillBlock) {
+  const stored = block.bill.id > 0 ? await loadBlockFiles(block) : []
   const known = new Map(block.files.map((file) => [file.id ?? file.guid, file]))
   const kept = stored.map((file) => known.get(file.id ?? file.guid) ?? file)
   const added = block.files.filter(({ editState }) => editState === 'added')
@@ -21,33 +18,33 @@ export async function loadFiles(block: BillBlock, parent?: RecordRowModel) {
 }
 
 /** Lets the user choose files. */
-export async function addFiles(block: BillBlock, parent?: RecordRowModel) {
+export async function addFiles(block: BillBlock) {
   const files: File[] = []
   await showAttachmentSourceSheet({
     allowMultiple: true,
     imagesOnly: block.kind.look === 'pictures',
     onEachFile(file, total) {
       files.push(file)
-      if (files.length === total) void uploadFiles(block, files, textOf(parent?.data.recguid))
+      if (files.length === total) void uploadFiles(block, files)
     },
   })
 }
 
 /** One that fails keeps none of the others from being added, and can be sent again. */
-export async function uploadFiles(block: BillBlock, files: readonly File[], recGuid = '') {
+export async function uploadFiles(block: BillBlock, files: readonly File[]) {
   const failed: File[] = []
   await runJob(translateKey('common.uploading_wait'), async (job) => {
     for (const [index, file] of files.entries()) {
       if (job.signal.aborted) return
       const added = await upload(block, file, job, { total: files.length, index })
-      if (added) block.files.push(Object.assign(added, { rec_guid: recGuid || undefined }))
+      if (added) block.files.push(added)
       else if (!job.signal.aborted) failed.push(file)
     }
   })
   if (!failed.length) return
   const names = failed.map(({ name }) => name).join(', ')
   const question = translateKey('common.upload_failed_again', names)
-  if ((await showConfirmDialog(question)) === 'yes') await uploadFiles(block, failed, recGuid)
+  if ((await showConfirmDialog(question)) === 'yes') await uploadFiles(block, failed)
 }
 
 async function upload(

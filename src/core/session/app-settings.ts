@@ -1,6 +1,6 @@
 import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { inTurn } from '@/core/in-turn'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import {
@@ -34,12 +34,16 @@ export class AppSettings extends Model {
 
 export const settings = new AppSettings()
 
+/** Who was signed in when this page last read or wrote the settings. */
+let keptUser = ''
+
 /** Loads what is stored. Where that is broken, the defaults stay. */
 export async function initAppStore() {
   await serverList.loadServerList()
   try {
-    const stored = await preferences.get(storageKey)
-    if (stored) Object.assign(settings, appSettingsFromJson(JSON.parse(stored)))
+    const stored = await readStored()
+    keptUser = signedInUser(stored)
+    if (stored) Object.assign(settings, appSettingsFromJson(stored))
   } catch (error) {
     debugLog('initAppStore: ', error)
   }
@@ -48,13 +52,34 @@ export async function initAppStore() {
 /** Writes the settings as they are when their turn comes. Answers whether that worked. */
 export const saveAppSettings = inTurn(async () => {
   try {
-    await preferences.set(storageKey, JSON.stringify(await appSettingsToMap()))
+    const map = await appSettingsToMap()
+    await preferences.set(storageKey, JSON.stringify({ ...map, ...(await readOtherSignIn(map)) }))
     return true
   } catch (error) {
     debugLog('saveAppSettings: ', error)
     return false
   }
 })
+
+/** In another page of the browser the user may have signed out, or somebody else in: that must not be undone here. */
+async function readOtherSignIn(map: JsonMap) {
+  const user = signedInUser(map)
+  const stored = user && user === keptUser ? await readStored() : map
+  if (signedInUser(stored) === user) {
+    keptUser = user
+    return undefined
+  }
+  const { lastLogin, userName, server, user: other = null } = stored ?? {}
+  return { lastLogin, userName, server, user: other }
+}
+
+async function readStored() {
+  return parseJsonMap((await preferences.get(storageKey)) ?? '')
+}
+
+function signedInUser(map: JsonMap | undefined) {
+  return isJsonMap(map?.user) ? textOf(map.user.userName) : ''
+}
 
 async function appSettingsToMap() {
   const { lastLogin, theme, userName, locale, loadVersion, server, user, storedUser } = settings
@@ -69,8 +94,7 @@ async function appSettingsToMap() {
   }
 }
 
-function appSettingsFromJson(map: unknown): Partial<AppSettings> {
-  if (!isJsonMap(map)) throw new Error('not app settings')
+function appSettingsFromJson(map: JsonMap): Partial<AppSettings> {
   return {
     lastLogin: parseDateTimeValue(map.lastLogin),
     theme: textOf(map.theme),

@@ -11,6 +11,7 @@ import {
   login,
   LoginError,
   restoreSession,
+  saveAppSettings,
   settings,
   signInSteps,
   signOut,
@@ -90,6 +91,20 @@ describe('the stored session', () => {
     await signOut(session)
     expect(currentSession().signedIn).toBe(false)
     expect(await restart()).toBeUndefined()
+  })
+
+  it('stays ended in the other pages of the browser', async () => {
+    const key = 'settings.Repository'
+    const before = JSON.parse((await preferences.get(key)) ?? '')
+    const other = { ...before, userName: 'xuhan', user: { ...before.user, userName: 'xuhan' } }
+    for (const stored of [{ ...before, user: null }, other]) {
+      await preferences.set(key, JSON.stringify(stored))
+      settings.theme = 'dark'
+      // The second time this page knows no more than the first time.
+      for (const _ of [1, 2]) await saveAppSettings()
+      const kept = JSON.parse((await preferences.get(key)) ?? '')
+      expect(kept).toEqual({ ...stored, theme: 'dark' })
+    }
   })
 
   it('belongs to the address of its server', async () => {
