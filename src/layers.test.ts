@@ -21,14 +21,18 @@ const layers = [
 ]
 const height = (area: string) => layers.findIndex((layer) => layer.includes(area))
 
+/** How modules are reached by their numbers belongs to the framework, though it stands beside them. */
+const areaOf = (path: string) =>
+  path.startsWith('modules/registry') ? 'bills' : (path.split('/')[0] ?? '')
+
 it('each folder imports only from those below it', () => {
   const wrong = globSync('src/*/**/*.{ts,vue}', { ignore: '**/*.test.ts' }).flatMap((file) => {
-    const area = file.split('/')[1] ?? ''
-    const imported = [...readFileSync(file, 'utf8').matchAll(/['"]@\/([\w-]+)/g)].map(
-      ([, to]) => to,
+    const area = areaOf(file.slice('src/'.length))
+    const imported = [...readFileSync(file, 'utf8').matchAll(/['"]@\/([\w/-]+)/g)].map(
+      ([, to = '']) => areaOf(to),
     )
     return imported
-      .filter((to = '') => to !== area && height(to) >= height(area))
+      .filter((to) => to !== area && height(to) >= height(area))
       .map((to) => `${file} imports ${to}`)
   })
   expect(wrong).toEqual([])

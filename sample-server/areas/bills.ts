@@ -256,7 +256,7 @@ export function showRecord(row: Row, module: BillModule, user: User): Row {
   return Object.assign({}, without(row, hidden), added)
 }
 
-function rowsBelow(records: ModuleRecords, user: User, table: string, id: number): Row[] {
+export function rowsBelow(records: ModuleRecords, user: User, table: string, id: number): Row[] {
   const head = findRecord(records, user, id)
   if (!head) return []
   const group = records.module.main.sub.find(({ name }) => name === table)

@@ -23,11 +23,6 @@ export default (store: Store): Area => {
         return true
       },
     ),
-
-    // Nothing can be imported into the bills yet.
-    'common/import-event': call({}, () => []),
-    'import/event-kind-detail': call({}, () => []),
-    'import/main': call({ catalog_id: 'integer' }, () => []),
   }
 
   for (const module of billModules.filter(({ boxes }) => boxes.length)) {

@@ -5,7 +5,7 @@ import type { Text } from '../texts.ts'
 import type { ModuleRecords } from './records.ts'
 
 /** The types of fields by the numbers that a search form has for them. */
-const fieldTypes: Record<string, number> = { bit: 0, int: 2, decimal: 3, datetime: 4 }
+export const fieldTypes: Record<string, number> = { bit: 0, int: 2, decimal: 3, datetime: 4 }
 /** Ways to enter a condition: a user, yes or no, a customer. */
 const inputModes: Record<string, number> = { DictUser: 1, DictBoolean: 2, DictCustFast: 9 }
 

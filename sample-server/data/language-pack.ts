@@ -5,6 +5,7 @@ import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
 import { groupNames } from './forms/form.ts'
 import { groupsOf, makeForms } from './forms/index.ts'
+import { importCaptions } from './imports.ts'
 import { boxesOfCustomer, mailBoxes } from './mail-boxes.ts'
 import { mailSearchForms } from './mail-search.ts'
 import { billModules } from './modules/index.ts'
@@ -29,6 +30,7 @@ export const languagePack: Text[] = [
     ...boxes.map(({ name }) => name),
   ]),
   ...[...billModules, ...Object.values(mailSearchForms)].flatMap(searchCaptions),
+  ...importCaptions,
   ...[...mailBoxes, ...boxesOfCustomer].map(({ name }) => name),
   ...[
     departments,

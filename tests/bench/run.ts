@@ -2,6 +2,7 @@
 import { fileURLToPath } from 'node:url'
 import { chromium, devices, type Page } from '@playwright/test'
 import { startHost } from '../../host/server.ts'
+import { longContractId, sale } from '../../sample-server/data/modules/sale.ts'
 import { startSampleServer } from '../../sample-server/server.ts'
 import type { Measurements } from './page/main.ts'
 
@@ -121,6 +122,54 @@ async function measureList() {
   return { opened, waited, longest: Math.max(...frames) }
 }
 
+/** Changes a price in a contract with 200 rows of goods. */
+async function measureEditing() {
+  const { context, page } = await openSlowPage()
+  await startApp(page)
+  await fillLogin(page)
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.getByRole('tab', { name: '模块' }).click()
+  await page.getByRole('button', { name: '外销合同', exact: true }).click()
+  await page.getByRole('button', { name: '搜索', exact: true }).click()
+  const search = page.getByRole('combobox', { name: '搜索' })
+  await search.fill(`${erp.store.recordsOf(sale).find(longContractId)?.contractno}`)
+  await search.press('Enter')
+  await page.locator('.bill-row-card').last().click()
+  const top = page.locator('.page-holder').last()
+  const button = (name: string) => top.getByRole('button', { name, exact: true })
+  const time = async (work: () => Promise<unknown>) => {
+    const started = Date.now()
+    await work()
+    return Date.now() - started
+  }
+  await button('编辑').waitFor()
+  await page.waitForLoadState('networkidle')
+  const opened = await time(async () => {
+    await button('编辑').click()
+    await button('保存').waitFor()
+  })
+  const goods = await time(async () => {
+    await top.getByRole('tab', { name: '产品', exact: true }).click()
+    await top.locator('.row-card').first().waitFor()
+  })
+  await top.locator('.row-card').first().click()
+  const price = top.locator('[data-field=price] input')
+  await price.waitFor()
+  const total = top.locator('.bill-totals strong')
+  const before = await total.innerText()
+  const changed = await time(async () => {
+    await price.fill('7')
+    await total.filter({ hasNotText: before }).waitFor()
+  })
+  await button('完成').click()
+  const saved = await time(async () => {
+    await button('保存').click()
+    await button('编辑').waitFor()
+  })
+  await context.close()
+  return { opened, goods, changed, saved }
+}
+
 async function measure<Result>(work: (page: Page) => Promise<Result>) {
   const { context, page } = await openSlowPage()
   await page.goto(`http://127.0.0.1:${bench.port}`, { waitUntil: 'networkidle' })
@@ -183,6 +232,12 @@ const list = await measureList()
 report('Contracts opened for the first time', ms(list.opened))
 report('  20 pages scrolled through: waited for rows', ms(list.waited))
 report('  longest frame', ms(list.longest))
+
+const editing = await measureEditing()
+report('Contract with 200 rows opened to edit it', ms(editing.opened))
+report('  its goods', ms(editing.goods))
+report('  from a new price to the new sum', ms(editing.changed))
+report('  saved', ms(editing.saved))
 
 await browser.close()
 await Promise.all([app.close(), bench.close(), erp.close()])

@@ -17,7 +17,11 @@ import {
   toGoods,
 } from './trade-bills.ts'
 
-const linesOf = (id: number, rate: number) => makeLines({ id, rate, seed: 1600 })
+/** The quotation with 40 lines of goods. */
+export const longQuotationId = 581
+
+const linesOf = (id: number, rate: number) =>
+  makeLines({ id, rate, seed: 1600, count: id === longQuotationId ? 40 : undefined })
 
 const goodsOf = (quotation: Row) =>
   toGoods(linesOf(Number(quotation.id), Number(quotation.exchangerate)), quotation, 'quotedid')

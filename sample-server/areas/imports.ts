@@ -1,0 +1,259 @@
+import { hiddenColumns, mayOpen, without } from '../bills/rights.ts'
+import { fieldTypes, searchRecords } from '../bills/search.ts'
+import { call, malformedField, Refusal, type Area } from '../calls.ts'
+import { toDefinition } from '../data/forms/form.ts'
+import {
+  importDetails,
+  importEvents,
+  importSchemes,
+  type ImportDetail,
+  type ImportScheme,
+  type ImportSelection,
+} from '../data/imports.ts'
+import type { Row } from '../data/modules/module.ts'
+import type { User } from '../data/users.ts'
+import { pageFields, queryRows } from '../lists.ts'
+import type { Store } from '../store.ts'
+import { rowsBelow, showPage, showRecord, visibleRows } from './bills.ts'
+
+const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as const
+
+export default (store: Store): Area => {
+  /** The rows that an import takes, each with what the record above it holds. */
+  const sourceRows = (
+    user: User,
+    { module, table }: ImportDetail,
+    isAsked: (row: Row) => boolean,
+  ) => {
+    const records = store.recordsOf(module)
+    const heads = visibleRows(records, user).filter(({ status }) => status !== '1')
+    if (!table) return heads.filter(isAsked).map((head) => showRecord(head, module, user))
+    const group = module.main.sub.find(({ name }) => name === table)
+    const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
+    return heads.flatMap((head) =>
+      records
+        .rowsOf(table, head)
+        .filter(isAsked)
+        .map((row) => Object.assign({}, showRecord(head, module, user), without(row, hidden))),
+    )
+  }
+
+  return {
+    'common/import-event': call({}, () =>
+      importEvents.map(({ kind, moduleId, sourceModuleId, caption }, index) => ({
+        id: index + 1,
+        moduleid: moduleId,
+        importkind: kind,
+        importdesc: caption,
+        sourcemoduleid: sourceModuleId,
+        opcode: '000',
+        opname: '',
+        createtime: '2024-03-05 07:08:09',
+        isdisable: '0',
+        modulefunc: caption,
+      })),
+    ),
+    'import/event-kind-detail': call({}, () => []),
+
+    // Nobody is offered what comes from a module that he may not open.
+    'import/main': call(
+      { catalog_id: 'integer?', import_kind: 'integer?' },
+      ({ body, account: { user } }) =>
+        importSchemes
+          .filter(({ kind, detail }) =>
+            body.import_kind ? kind === body.import_kind : detail.target === body.catalog_id,
+          )
+          .filter(({ detail }) => mayOpen(user, detail.module))
+          .map(toWireScheme),
+    ),
+
+    'import/interface': call({ import_kind: 'integer' }, ({ body }) => {
+      const scheme = importSchemes.find(({ kind }) => kind === body.import_kind)
+      return scheme ? toWireDetail(scheme.detail, scheme.kind) : null
+    }),
+
+    'import/select-data': call({ select_kind: 'integer' }, ({ body }) => {
+      const { detail, selection, kind } = findSelection(body.select_kind)
+      return {
+        select_main: toWireSelection(detail, selection, kind),
+        select_fields: [
+          ...toWireColumns(detail, selection.columns, 0),
+          ...toWireColumns(detail, selection.rowColumns, 1),
+        ],
+        select_hide_fields: [],
+      }
+    }),
+
+    'import/query-data': call(
+      {
+        ...selectionFields,
+        import_detail_id: 'integer',
+        fields: 'list',
+        sub_detail: 'list',
+        ...pageFields,
+      },
+      ({ body, account: { user } }) => {
+        const { module } = findSelection(body.select_kind).detail
+        const records = store.recordsOf(module)
+        const running = visibleRows(records, user).filter(
+          ({ execstatus, status }) => execstatus === '1' && status !== '1',
+        )
+        const sort = [{ field_name: module.idField, order: 1 }]
+        const found = searchRecords(records, running, body)
+        return showPage(queryRows(found, { ...body, sort }), module, user)
+      },
+    ),
+
+    'import/query-detail-data': call(
+      { ...selectionFields, import_detail_id: 'integer', bill_id: 'text', level: 'integer' },
+      ({ body, account: { user } }) => {
+        const { module, table } = findDetail(body.import_detail_id)
+        return table ? rowsBelow(store.recordsOf(module), user, table, Number(body.bill_id)) : []
+      },
+    ),
+
+    'import/field': call({ import_detail_id: 'integer' }, ({ body }) => {
+      const { fields, unique = [] } = findDetail(body.import_detail_id)
+      return Object.entries(fields).map(([dest_field_name, source_field_name]) => ({
+        source_field_name,
+        dest_field_name,
+        exists_check: unique.includes(dest_field_name) ? '1' : '0',
+        same_check: '0',
+        table_type: 0,
+        fix_value: '',
+        is_fix: '0',
+        is_update_from_pro: '0',
+      }))
+    }),
+
+    'import/data': call(
+      { import_detail_id: 'integer', condition: 'map' },
+      ({ body: { import_detail_id, condition }, account: { user } }) => {
+        const detail = findDetail(import_detail_id)
+        const { field_name, data } = condition
+        const names = [detail.idField, detail.masterField]
+        if (!names.includes(`${field_name}`) || !Array.isArray(data)) {
+          throw malformedField('condition', {
+            zh: '本导入的编号字段及其值的列表',
+            en: "an id field of this import's rows with a list of values",
+          })
+        }
+        const column = `${field_name}`.toLowerCase()
+        return sourceRows(user, detail, (row) => data.includes(`${row[column]}`))
+      },
+    ),
+  }
+}
+
+function findDetail(id: number): ImportDetail {
+  const found = importDetails.find((detail) => detail.id === id)
+  if (found) return found
+  throw new Refusal(404, { zh: `没有导入明细 ${id}`, en: `There is no import detail ${id}` })
+}
+
+function findSelection(kind: number) {
+  const scheme = importSchemes.find((other) => other.kind === kind)
+  if (scheme?.selection) return { ...scheme, selection: scheme.selection }
+  throw new Refusal(404, { zh: `没有选择方案 ${kind}`, en: `There is no selection ${kind}` })
+}
+
+function toWireScheme({ kind, type, selection, detail }: ImportScheme) {
+  return {
+    id: kind,
+    catalog_id: detail.target,
+    import_kind: kind,
+    import_caption: detail.caption.zh,
+    import_desc: detail.caption.zh,
+    module_id: Math.floor(kind / 100),
+    tag_num: 0,
+    status: 0,
+    sort_id: kind,
+    is_pop_msg: '0',
+    select_mode: selection?.mode ?? 0,
+    is_modified: '0',
+    is_visible: '1',
+    spec_ctrl: 0,
+    select_kind: selection ? kind : 0,
+    import_type: type,
+    import_ext_type: 0,
+  }
+}
+
+function toWireDetail(detail: ImportDetail, kind: number, parentId = 0): object {
+  const { id, module, table = '', caption, idField, masterField = '', target, below = [] } = detail
+  return {
+    id,
+    import_detail_id: id,
+    parent_import_detail_id: parentId,
+    detail_type: 0,
+    import_kind: kind,
+    import_desc: caption.zh,
+    source_is_custom: '0',
+    source_module_id: module.moduleId,
+    source_inter_face_id: 0,
+    source_property_table: table,
+    source_cabinet_id_name: '',
+    bill_id_name: idField,
+    master_id_name: masterField,
+    custom_id_name: '',
+    dest_is_custom: '0',
+    dest_inter_face_id: 0,
+    property_table_name: '',
+    dest_table_catalog_id: target,
+    sort_id: id,
+    table_uses: 0,
+    source_view_name: '',
+    assign_import_detail_id: 0,
+    disable: '0',
+    is_modified: '0',
+    import_event_kind: 0,
+    order_by_fields: '',
+    bill_mark_source_type: 0,
+    sub_import_interface: below.map((other) => toWireDetail(other, kind, id)),
+  }
+}
+
+function toWireSelection(
+  { module, caption }: ImportDetail,
+  selection: ImportSelection,
+  kind: number,
+) {
+  return {
+    id: kind,
+    select_kind: kind,
+    module_id: module.moduleId,
+    query_kind: selection.queryKind,
+    select_mode: selection.mode,
+    select_desc: caption.zh,
+    bill_id_name: 'ID',
+    detail_bill_id_name: 'ID',
+    show_image_2: '0',
+  }
+}
+
+/** The columns of the records (0) or of the rows below them (1). */
+function toWireColumns({ module: { main } }: ImportDetail, names: string[], setType: 0 | 1) {
+  const groups = setType ? main.sub : [main]
+  const fields = groups.flatMap(({ forms }) => forms[0]?.fields ?? []).map(toDefinition)
+  return names.flatMap((name, index) => {
+    const field = fields.find(({ field_name }) => field_name.toLowerCase() === name)
+    if (!field) return []
+    const { field_name, field_caption, dict_name, length, precision, sys_type } = field
+    return {
+      id: index + 1,
+      query_kind: 0,
+      field_name,
+      field_caption,
+      dict_name,
+      set_type: setType,
+      is_virtual_field: '0',
+      sort_id: index + 1,
+      is_modified: '0',
+      is_hide: '0',
+      is_visible: '1',
+      data_type: fieldTypes[sys_type] ?? 1,
+      length,
+      precision,
+    }
+  })
+}

@@ -1,0 +1,207 @@
+import type { Browser, Page } from '@playwright/test'
+import MailComposer from 'nodemailer/lib/mail-composer'
+import { customers } from '../sample-server/data/customers.ts'
+import { startMailServer } from '../sample-server/mail/mail-server.ts'
+import { readMail } from '../sample-server/mail/read-mail.ts'
+import { expect, openApp, signIn, test } from './app.ts'
+
+test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } })
+test.slow()
+
+const customer = customers(400).find(({ owner }) => owner === 'linyue')
+const buyer = customer?.contacts[0] ?? { name: '', email: '' }
+const redDot = 'R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs='
+
+/** What a customer has written just now, with a picture, an attachment and a trap. */
+const inquiry = (to: string) =>
+  new MailComposer({
+    from: { name: buyer.name, address: buyer.email },
+    to,
+    subject: 'Blue mugs for the spring',
+    html: `<p>Please quote 3,000 pieces.</p><img src="cid:dot" width="120" height="80" alt="mug">
+      <script>document.title = 'run'</script><img src="http://127.0.0.2:9/seen.gif" alt="">
+      <a href="https://trap.example.net">www.bank.example.com</a>`,
+    attachments: [
+      { filename: 'dot.gif', cid: 'dot', content: Buffer.from(redDot, 'base64') },
+      { filename: 'Mug list.csv', content: 'blue,3000' },
+    ],
+  })
+    .compile()
+    .build()
+
+const top = (page: Page) => page.locator('.page-holder').last()
+const mails = (page: Page, text: string) => top(page).locator('.mail-row', { hasText: text })
+const body = (page: Page) => top(page).frameLocator('iframe').locator('body')
+const tap = (page: Page, name: string | RegExp) =>
+  top(page)
+    .getByRole('button', { name, exact: typeof name === 'string' })
+    .last()
+    .tap()
+const choose = (page: Page, name: string | RegExp) =>
+  page
+    .getByRole('dialog')
+    .getByRole('button', { name, exact: typeof name === 'string' })
+    .tap()
+
+async function openMail(page: Page, address: string, user: string) {
+  await openApp(page, address, { locale: 'en_US' })
+  await signIn(page, user)
+  await page.getByRole('tab', { name: 'Modules' }).tap()
+  await page.getByRole('button', { name: 'Mail', exact: true }).tap()
+  await expect(top(page).locator('.mail-row').first()).toBeVisible()
+}
+
+async function receive(page: Page) {
+  await tap(page, 'All folders')
+  await choose(page, /^All accounts/)
+  await choose(page, 'Receive all')
+  await expect(page.locator('.receive-status')).toContainText(/\d+ \/ \d+/)
+  await expect(page.locator('.receive-status')).toContainText('Done', { timeout: 60_000 })
+}
+
+async function openBox(page: Page, name: RegExp) {
+  await tap(page, 'All folders')
+  await choose(page, name)
+}
+
+async function operate(page: Page, mail: string, action: string) {
+  await mails(page, mail)
+    .first()
+    .evaluate((row) => {
+      row
+        .closest<HTMLElement>('.swipe-action-row')
+        ?.querySelectorAll('button')
+        .forEach((button) => {
+          if (button.textContent?.trim() === 'Actions') button.click()
+        })
+    })
+  await choose(page, action)
+}
+
+const newPage = async (browser: Browser) =>
+  (
+    await browser.newContext({
+      hasTouch: true,
+      isMobile: true,
+      viewport: { width: 375, height: 812 },
+      locale: 'en-US',
+    })
+  ).newPage()
+
+test('a salesperson answers a customer, a colleague finds it, and the manager does his part', async ({
+  page,
+  browser,
+  address,
+  erp,
+}) => {
+  const server = await startMailServer()
+  erp.store.mail.server = server
+  await server.boxes.open('linyue@example.com', 'demo123')
+  await server.boxes.deliver('linyue@example.com', await inquiry('linyue@example.com'))
+  const foreign: string[] = []
+  await page.route('http://127.0.0.2:9/**', (route) => {
+    foreign.push(route.request().url())
+    return route.abort()
+  })
+
+  await openMail(page, address, 'linyue')
+  await receive(page)
+  const row = mails(page, 'Blue mugs')
+  await expect(row).toContainText(buyer.name)
+  await expect(row).toContainText('Mug list.csv')
+  await row.tap()
+  await expect(body(page)).toContainText('3,000 pieces')
+  const picture = body(page).getByAltText('mug')
+  await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1)
+  await tap(page, /1 attachments total/)
+  await expect(top(page).getByText('Mug list.csv')).toBeVisible()
+  await expect.poll(() => erp.store.mail.findAny(1)).toBeDefined()
+  expect(await page.title()).not.toBe('run')
+  expect(foreign).toEqual([])
+  await body(page).getByText('www.bank.example.com').tap()
+  await expect(page.getByRole('dialog')).toContainText('trap.example.net')
+  await choose(page, 'No')
+
+  // The answer begins with what the company has prepared, and ends with what it answers.
+  await tap(page, 'Reply')
+  const text = body(page).locator('#editor')
+  await expect(text).toContainText(`Dear ${buyer.name}`)
+  await expect(text).toContainText('Joy Lin')
+  await expect(text.locator('blockquote')).toContainText('3,000 pieces')
+  await text.tap({ position: { x: 20, y: 12 } })
+  await page.keyboard.type('USD 1.20 each.')
+  await tap(page, 'Cc, Bcc')
+  await page.getByLabel('Cc', { exact: true }).fill('xuhan@example.com')
+  await tap(page, 'Send')
+  await expect(page.getByText('Sent!')).toBeVisible()
+  await expect(row.getByText('reply', { exact: true })).toBeAttached()
+
+  const colleague = await newPage(browser)
+  await openMail(colleague, address, 'xuhan')
+  await receive(colleague)
+  await tap(colleague, 'Search')
+  await colleague.getByRole('combobox').fill('blue mugs')
+  await colleague.keyboard.press('Enter')
+  await mails(colleague, 'RE: Blue mugs').tap()
+  await expect(body(colleague)).toContainText('USD 1.20 each.')
+  await colleague.close()
+
+  // What needs an approval waits for it.
+  await top(page).getByRole('button', { name: 'Back' }).tap()
+  await tap(page, 'New email')
+  await page.getByLabel('To', { exact: true }).fill('buyer@example.com')
+  await page.getByLabel('Subject').fill('独家代理 for Norway')
+  await tap(page, 'Send')
+  await expect(page.getByText(/awaits.*顾岚/)).toBeVisible()
+
+  const manager = await newPage(browser)
+  await openMail(manager, address, 'boss')
+  await openBox(manager, /^For my approval/)
+  await mails(manager, '独家代理').tap()
+  await tap(manager, 'Approve and send')
+  await expect(mails(manager, '独家代理')).toHaveCount(0)
+  const box = await server.boxes.open('buyer@example.com', 'demo123')
+  const sent = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
+  expect(sent).toMatchObject({
+    subject: '独家代理 for Norway',
+    from: { address: 'linyue@example.com' },
+  })
+
+  // He looks after the mails of his people, too.
+  await manager.locator('.filter-bar .tab').nth(2).tap()
+  await manager.getByText('Joy Lin', { exact: true }).tap()
+  await expect(mails(manager, 'Blue mugs')).toBeVisible()
+  await operate(manager, 'Blue mugs', 'Merge')
+  await expect(mails(manager, 'Blue mugs')).toHaveCount(0)
+  await openBox(manager, /^Customer mail/)
+  await operate(manager, 'Blue mugs', 'Distribute to')
+  await manager.getByRole('dialog').getByRole('searchbox').fill('xuhan')
+  await manager.getByRole('dialog').getByText('Hannah Xu').tap()
+  await expect(mails(manager, 'Blue mugs')).toHaveCount(0)
+})
+
+test('a mail that is being written outlives the app', async ({ page, address }) => {
+  await openMail(page, address, 'linyue')
+  await tap(page, 'New email')
+  await page.getByLabel('Subject').fill('Half a thought')
+  const text = body(page).locator('#editor')
+  await text.tap({ position: { x: 20, y: 12 } })
+  await page.keyboard.type('It was going to be')
+  await page.waitForTimeout(1500)
+  await page.reload()
+
+  await page.getByRole('tab', { name: 'Modules' }).tap()
+  await page.getByRole('button', { name: 'Mail', exact: true }).tap()
+  await expect(page.getByRole('dialog')).toContainText('Half a thought')
+  await choose(page, 'Go on')
+  await expect(page.getByLabel('Subject')).toHaveValue('Half a thought')
+  await expect(text).toContainText('It was going to be')
+  await top(page).getByRole('button', { name: 'Back' }).tap()
+  await choose(page, "Don't save")
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await page.reload()
+  await page.getByRole('tab', { name: 'Modules' }).tap()
+  await page.getByRole('button', { name: 'Mail', exact: true }).tap()
+  await expect(top(page).locator('.mail-row').first()).toBeVisible()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+})
