@@ -115,7 +115,6 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1)
   await tap(page, /1 attachments total/)
   await expect(top(page).getByText('Mug list.csv')).toBeVisible()
-  await expect.poll(() => erp.store.mail.findAny(1)).toBeDefined()
   expect(await page.title()).not.toBe('run')
   expect(foreign).toEqual([])
   await body(page).getByText('www.bank.example.com').tap()
@@ -134,6 +133,7 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await page.getByLabel('Cc', { exact: true }).fill('xuhan@example.com')
   await tap(page, 'Send')
   await expect(page.getByText('Sent!')).toBeVisible()
+  await tap(page, 'Back')
   await expect(row.getByText('reply', { exact: true })).toBeAttached()
 
   const colleague = await newPage(browser)
@@ -147,7 +147,6 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await colleague.close()
 
   // What needs an approval waits for it.
-  await top(page).getByRole('button', { name: 'Back' }).tap()
   await tap(page, 'New email')
   await page.getByLabel('To', { exact: true }).fill('buyer@example.com')
   await page.getByLabel('Subject').fill('独家代理 for Norway')

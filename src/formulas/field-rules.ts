@@ -49,6 +49,8 @@ export class FieldRuleRunner {
   private importRunning: RunningImport | undefined
   /** The field that a rule of its own is filling. */
   private filled: FormField | undefined
+  /** What the import that is writing right now has changed so far. */
+  private imported: Set<FormField> | undefined
   private released = false
   private readonly release: () => void
 
@@ -67,6 +69,16 @@ export class FieldRuleRunner {
     this.release()
   }
 
+  /** What an import writes stays, whatever else follows from it, and starts no other import. */
+  takeUpImport(write: () => void) {
+    this.imported = new Set()
+    try {
+      write()
+    } finally {
+      this.imported = undefined
+    }
+  }
+
   /** Fills the rates that belong to the currencies of a new record. */
   async fillFirstRates() {
     for (const [name, { rates }] of Object.entries(this.rules)) {
@@ -77,6 +89,7 @@ export class FieldRuleRunner {
 
   private follow(change: FieldChange) {
     const { field, item } = change
+    this.imported?.add(field)
     const rule = this.ruleOf(field)
     if (!rule || field === this.filled) return
     if (rule.fill) {
@@ -85,7 +98,7 @@ export class FieldRuleRunner {
       this.filled = undefined
     }
     if (rule.rates) this.fillExchangeRates(rule.rates, field).catch(tellError)
-    if (rule.importScheme) void this.importChosen(change)
+    if (rule.importScheme && !this.imported) void this.importChosen(change)
     rule.run?.(change)
   }
 
@@ -97,17 +110,20 @@ export class FieldRuleRunner {
   private fillFields(sources: FieldSources, item?: DictionaryItem, changed?: FormField) {
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
-      if (item || field !== changed) field?.setFormFieldValue(item?.extra?.[column])
+      if (!field || this.imported?.has(field)) continue
+      if (item || field !== changed) field.setFormFieldValue(item?.extra?.[column])
     }
   }
 
   private async fillExchangeRates(currencies: FieldSources, currency: FormField) {
     const key = textOf(currency.value)
     if (!key) return
+    const { imported } = this
     await loadCurrencyRates()
     if (this.released || textOf(currency.value) !== key) return
     for (const [name, target] of Object.entries(currencies)) {
-      this.row.findFormField(name)?.setFormFieldValue(lookupExchangeRate(key, target))
+      const field = this.row.findFormField(name)
+      if (field && !imported?.has(field)) field.setFormFieldValue(lookupExchangeRate(key, target))
     }
   }
 

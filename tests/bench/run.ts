@@ -134,8 +134,8 @@ async function measureEditing() {
   const search = page.getByRole('combobox', { name: '搜索' })
   await search.fill(`${erp.store.recordsOf(sale).find(longContractId)?.contractno}`)
   await search.press('Enter')
-  await page.locator('.bill-row-card').last().click()
   const top = page.locator('.page-holder').last()
+  await top.locator('.bill-row-card').click()
   const button = (name: string) => top.getByRole('button', { name, exact: true })
   const time = async (work: () => Promise<unknown>) => {
     const started = Date.now()

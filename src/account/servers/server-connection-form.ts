@@ -1,5 +1,7 @@
+import { deleteLocalDatabaseFile } from '@/core/database'
 import { Model } from '@/core/model'
 import { serverList } from '@/core/servers'
+import { databaseNameOf } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { validateRequired } from '@/forms/validators'
 import { checkFormItems, NumberFormItem, TextFormItem } from '@/ui/form-items/form-items'
@@ -39,9 +41,22 @@ export class ServerConnectionForm extends Model {
     const address = readServerAddress(this.host.text)
     if (!address) return false
     const port = address.port ?? (this.port.text ? Number(this.port.text) : undefined)
-    const values = [this.name.text.trim(), address.host, port, this.isDefault] as const
+    const values: Parameters<typeof serverList.addServerConnection> = [
+      this.name.text.trim(),
+      address.host,
+      port,
+      this.isDefault,
+    ]
     if (this.args.index === undefined) serverList.addServerConnection(...values)
-    else serverList.updateServerConnection(this.args.index, ...values)
+    else this.update(this.args.index, values)
     return true
+  }
+
+  private update(index: number, values: Parameters<typeof serverList.addServerConnection>) {
+    const server = serverList.list[index]
+    const before = server && { ...server }
+    serverList.updateServerConnection(index, ...values)
+    // What the device kept of the old address, nobody can reach any more.
+    if (before?.guid && !server?.guid) void deleteLocalDatabaseFile(databaseNameOf(before))
   }
 }

@@ -8,6 +8,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
+import { prepareOperation } from './run-operation'
 
 /** A bill of another module that carries on what one bill has begun. */
 export interface FollowOnBill {
@@ -44,11 +45,12 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
 
 async function openFollowOn({ module_id }: BillModule, bill: FollowOnBill, id: number) {
   const caption = titleOf(bill.importTitle ? [bill.importTitle] : bill.title)
-  const events = await loadCached('common/import-event', () =>
-    currentSession().loadDataList('common/import-event'),
+  const events = await prepareOperation(() =>
+    loadCached('common/import-event', () => currentSession().loadDataList('common/import-event')),
   )
+  if (!events) return
   const event = events
-    ?.filter(isJsonMap)
+    .filter(isJsonMap)
     .find(
       ({ moduleid, sourcemoduleid, modulefunc }) =>
         Number(moduleid) === bill.module_id &&

@@ -85,6 +85,7 @@ export class BillEditPage extends Page {
 
   get title() {
     const { billId, options } = this.args
+    if (options.attachmentsOnly) return translateKey('sale.modify_attachments')
     const isNew = billId <= 0 || options.copy
     const mode = isNew ? 'common.add' : this.isReadOnly ? 'common.browse' : 'common.edit'
     return translateKey(mode) + translateKey(this.module.title)
@@ -92,8 +93,11 @@ export class BillEditPage extends Page {
 
   /** The parts that have a tab, in the server's order. */
   get blocks() {
-    return this.bill.blocks.filter(
-      ({ isShownInEdit, kind }) => isShownInEdit && kind.look !== 'layout',
+    const { attachmentsOnly } = this.args.options
+    return this.bill.blocks.filter(({ isShownInEdit, kind, origin }) =>
+      attachmentsOnly
+        ? kind.look === 'files' && origin === 'fixed'
+        : isShownInEdit && kind.look !== 'layout',
     )
   }
 
@@ -260,7 +264,8 @@ export class BillEditPage extends Page {
     const bill = await this.loadBill(id)
     const { head } = bill
     if (!head) throw new Error(translateKey('common.bill_not_exist'))
-    const mayEdit = head.isNew || (await mayEditRecord(bill.model, head.data))
+    const { attachmentsOnly } = this.args.options
+    const mayEdit = attachmentsOnly || head.isNew || (await mayEditRecord(bill.model, head.data))
     const edited = mayEdit ? await this.makeEditable(bill, head, fill) : { bill }
     if (!mayEdit) lockFields(head)
     this.release()

@@ -10,6 +10,7 @@ import { showActionGrid } from '@/ui/menus/action-grid'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
+import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildReportMenu } from '../actions/reports/report-menu'
@@ -102,13 +103,17 @@ export class BillRows extends Model implements RecordListener {
       buildApprovalMenu(this.model, row, this),
       this.buildFurtherActionItems(row),
     ])
-    return [...approval, ...further, ...buildReportMenu(this.model.module, row)]
+    const { module } = this.model
+    const attachments = buildAttachmentMenu(module, row, this)
+    return [...approval, ...further, ...attachments, ...buildReportMenu(module, row)]
   }
 
   /** What this module does with its records besides. */
   protected async buildFurtherActionItems(row: JsonMap): Promise<ActionMenuEntry[]> {
-    const { model } = this
-    return [...buildFollowOnMenu(model.module, row), ...buildChangeMenu(model, row, this)]
+    const { model, options } = this
+    // Whoever changes a record from a list wants to go on with it.
+    const goOn = () => (options.listener ? undefined : this.openListRow(row))
+    return [...buildFollowOnMenu(model.module, row), ...buildChangeMenu(model, row, this, goOn)]
   }
 
   async showRowActionSheet(row: JsonMap) {

@@ -46,7 +46,7 @@ export class BillBlock extends Model implements FormulaBlock {
     this.forms = new TableForms(entry, bill.session, origin)
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
     this.isShownInEdit = ['', '1'].includes(textOf(edit_visible))
-    this.table = makeTable(this.forms, this.keyField)
+    this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id)
     this.childBlocks = buildBlocks(bill, entry, kind.blocks)
   }
 
@@ -99,6 +99,15 @@ export class BillBlock extends Model implements FormulaBlock {
     return records.filter(
       (record) => textOf(record[link.field]) === textOf(parent[link.parentField]),
     )
+  }
+
+  /** Puts in a new record, below one of the part above where it belongs to one. */
+  addRecord(values: JsonMap = {}, parent?: RecordRowModel) {
+    const { link } = this.kind
+    const owner = link && parent && { [link.field]: parent.data[link.parentField] }
+    const row = this.table.putRowFromMap({ ...values, ...owner }, { isNew: true })
+    if (parent) row?.attachRowToOwner(parent)
+    return row
   }
 
   /** Gets its records, or those of one of the part above, once. After a failure the next call tries again. */
@@ -159,7 +168,7 @@ export class Bill extends Model implements FormulaHead {
     super()
     const { module, structure } = model
     this.forms = new TableForms(structure, session)
-    this.table = makeTable(this.forms, module.fields.id)
+    this.table = makeTable(this.forms, module.fields.id, module.module_id)
     this.blocks = buildBlocks(this, structure, module.blocks)
   }
 
@@ -178,6 +187,10 @@ export class Bill extends Model implements FormulaHead {
 
   get billId() {
     return this.id
+  }
+
+  get catalog_id() {
+    return Number(this.model.structure.catalog_id ?? 0)
   }
 
   get childBlocks() {
@@ -219,10 +232,10 @@ export class Bill extends Model implements FormulaHead {
 }
 
 /** Its rows have the fields of the edit form, which are all that there are. */
-function makeTable(forms: TableForms, keyField: string) {
+function makeTable(forms: TableForms, keyField: string, moduleId: number) {
   const content = () => {
     const { definitions, layout } = forms.edit
-    return { definitions, layout: layout?.fields }
+    return { definitions, layout: layout?.fields, moduleId }
   }
   return new RowModels(forms.ids.edit, content, keyField)
 }

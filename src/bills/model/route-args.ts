@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import type { BillEditPage } from '../edit/bill-edit-page'
+import type { ImportDetail, ImportScheme } from '../import/definitions'
 import type { QueryScheme } from '../search/query-scheme'
 import type { Bill, BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
@@ -47,12 +48,13 @@ export class BillEditRouteArgs {
     readonly opener?: RecordListener,
     /**
      * `copy`: a new record begins with what this one holds; `source`: with what an import makes of other records; `fill`
-     * puts in what the opener knows.
+     * puts in what the opener knows. `attachmentsOnly`: the rest stays as it is, and need not be open for changes.
      */
     readonly options: {
       copy?: boolean
       source?: SourceBillSpec
       fill?: (bill: Bill) => void
+      attachmentsOnly?: boolean
     } = {},
   ) {}
 }
@@ -103,4 +105,12 @@ export class BillListRouteArgs {
 export class BillSearchRouteArgs {
   /** `fieldName`: the field that the text stands in; otherwise any. */
   constructor(readonly search: { text?: string; fieldName?: string; scheme?: QueryScheme }) {}
+}
+
+/** Opens the choice of the records that an import takes. */
+export class ImportSourceRouteArgs {
+  constructor(
+    readonly scheme: ImportScheme,
+    readonly detail: ImportDetail,
+  ) {}
 }

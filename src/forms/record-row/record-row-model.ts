@@ -29,6 +29,8 @@ export interface FormContent {
   layout?: readonly FormSetField[]
   data?: JsonMap
   readOnly?: boolean
+  /** The module whose records these are, for choices that differ between modules. */
+  moduleId?: number
 }
 
 /** One record while it is shown or edited: the head of a bill or a row of its details. */
@@ -46,6 +48,7 @@ export class RecordRowModel extends Model {
   isUnsaved = false
   /** Whether also those messages show that concern fields nobody has touched. */
   showsMessages = false
+  moduleId: number | undefined
   /** Whether nobody may change any field. */
   isReadOnly = false
   private form: FormFields = arrangeFields([])
@@ -80,11 +83,12 @@ export class RecordRowModel extends Model {
   }
 
   /** Makes the fields anew. */
-  rebuildFormFields({ definitions, layout, data, readOnly = false }: FormContent) {
+  rebuildFormFields({ definitions, layout, data, readOnly = false, moduleId }: FormContent) {
     if (!definitions.length) void logMessage(`form ${this.formId} has no fields`)
     this.form = arrangeFields(definitions, layout)
     this.madeFields = markRaw([])
     this.isReadOnly = readOnly
+    this.moduleId = moduleId
     this.data = {}
     this.applyFormData(data)
     this.startAutoNumbers()

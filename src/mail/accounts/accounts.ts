@@ -1,6 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { fromBase64 } from '@/platform/streams/base64'
-import { readFields } from '../fields'
+import { readFields } from '@/core/record-fields'
 import { MailServerError, type MailServerLogin } from '../servers/connection'
 
 const receiveFields = {

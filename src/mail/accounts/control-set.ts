@@ -1,5 +1,5 @@
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { readFields } from '../fields'
+import { readFields } from '@/core/record-fields'
 
 const fields = {
   /** Whether recipients must be on file: "0" no, "1" yes, "2" the user decides. */

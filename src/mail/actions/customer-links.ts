@@ -7,7 +7,7 @@ import { pickDictionaryItems } from '@/dict/picker'
 import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { openCustomerEditPage, type CustomerFiling } from '../customer-filing'
-import { readFields } from '../fields'
+import { readFields } from '@/core/record-fields'
 import { mailService } from '../mail-service'
 import {
   extractAngleBracketAddress,

@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
-import { readFields } from '../fields'
+import { readFields } from '@/core/record-fields'
 import type { MailRecord } from '../record/mail-record'
 
 const mergeFields = {

@@ -1,7 +1,7 @@
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { localizeServerText } from '@/core/translations'
-import { readFields } from '../fields'
+import { readFields } from '@/core/record-fields'
 
 const fields = {
   box_id: 'integer',

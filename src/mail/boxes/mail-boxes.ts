@@ -3,7 +3,7 @@ import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
 import { hasUserRight } from '@/bills/rights'
-import { readFields } from '../fields'
+import { readFields } from '@/core/record-fields'
 import { MAIN_BOX, MailBoxNode } from './mail-box-node'
 
 /** Whose boxes they are. */

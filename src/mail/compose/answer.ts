@@ -1,3 +1,5 @@
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showWarningToast } from '@/ui/overlay'
@@ -5,6 +7,7 @@ import { pages } from '@/ui/page-stack/pages'
 import type { SmtpAccount } from '../accounts/accounts'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
+import { fetchMailById } from '../record/fetch-mail'
 import { loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
 import { runOperation } from '../run-operation'
@@ -42,7 +45,10 @@ export async function answerMail(mail: MailRecord, kind: AnswerKind, options: An
       ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
     }
   })
-  if (args) await pages.push('/mail/compose', args)
+  if (!args || !(await pages.push<boolean>('/mail/compose', args)) || !mail.id) return
+  // The server knows whether that was an answer, or only the draft of one.
+  const now = await fetchMailById(currentSession(), mail.id).catch(debugLog)
+  mail.replied = now?.replied ?? mail.replied
 }
 
 const senderOf = ({ reply_addr, from_addr }: MailRecord) => reply_addr || from_addr || ''

@@ -1,3 +1,4 @@
+import { isComposingKey } from '@/ui/form-items/composing-key'
 import { Model } from '@/core/model'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { leaveQuotation } from './quotation'
@@ -108,7 +109,7 @@ export class HtmlEditor extends Model {
 
   private breakLine(event: KeyboardEvent) {
     // Within a list it begins the next entry; it may also end the choice of a Chinese word.
-    if (event.key !== 'Enter' || event.isComposing || this.active.some(isList)) return
+    if (event.key !== 'Enter' || isComposingKey(event) || this.active.some(isList)) return
     event.preventDefault()
     this.runEditorCommand('insertLineBreak')
   }

@@ -1,5 +1,5 @@
 import type { JsonMap } from '@/core/json'
-import { readFields, writeFields, type FieldValues } from '../fields'
+import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 
 const fields = {
   id: 'integer',

@@ -1,6 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
-import { readFields, writeFields, type FieldValues } from '../fields'
+import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import type { MailAttachment } from './mail-attachment'
 
 const fields = {

@@ -32,6 +32,7 @@ export default defineModule({
     delete_changed: 170016,
     garbage: 170032,
     return_draft: 170027,
+    edit_attachments: 170034,
   },
   approval: [
     ['aotReferAudit', 170001],

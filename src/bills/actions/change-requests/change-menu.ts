@@ -20,6 +20,8 @@ export function buildChangeMenu(
   model: ModuleModel,
   record: JsonMap,
   listener: RecordListener,
+  /** Runs when the record is open for the change. */
+  goOn: () => unknown,
 ): ActionMenuEntry[] {
   const { module } = model
   const { change, fields } = module
@@ -31,9 +33,11 @@ export function buildChangeMenu(
     const isApplied = await showBottomSheetPanel<boolean>(
       ChangeRequestSheet,
       { title, request: new ChangeRequest(module, record) },
-      { height: '80%' },
+      { height: '80%', closeOnOutsideTap: false },
     )
-    if (isApplied) await tellCurrentState(model, record, listener)
+    if (!isApplied) return
+    await tellCurrentState(model, record, listener)
+    await goOn()
   }
   return [{ title, icon: 'published_with_changes', action: () => void request() }]
 }

@@ -1,0 +1,92 @@
+import { markRaw } from 'vue'
+import { formatDateText, formatDateTimeText } from '@/core/dates'
+import { isJsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { showErrorToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import {
+  isOnDay,
+  newAgendaRecord,
+  parseAgendaRecord,
+  toDateRange,
+  type AgendaRecord,
+  type DayRange,
+} from './agenda-record'
+
+/** The user's entries around the days that he looks at, and the day that he has chosen among them. */
+export class AgendaEntries extends Model {
+  selectedDay = new Date()
+  private entries: readonly AgendaRecord[] = []
+  private range: DayRange | undefined
+  private loading = new AbortController()
+  private readonly session = currentSession()
+
+  get ofSelectedDay() {
+    return this.entries
+      .filter((entry) => isOnDay(entry, this.selectedDay))
+      .toSorted((a, b) => (a.start_time ?? '').localeCompare(b.start_time ?? ''))
+  }
+
+  private get markedDays() {
+    return new Set(
+      this.entries.flatMap(({ start_time, end_time }) =>
+        [start_time, end_time].map((time) => time?.slice(0, 10)),
+      ),
+    )
+  }
+
+  /** One mark for each day on which something begins or ends. */
+  countMarks(day: Date) {
+    return this.markedDays.has(formatDateText(day)) ? 1 : 0
+  }
+
+  /** What lies outside of the range stays, so that the chosen day keeps its entries while the user looks elsewhere. */
+  async load(range: DayRange) {
+    this.range = range
+    this.loading.abort()
+    this.loading = new AbortController()
+    const { signal } = this.loading
+    const data = toDateRange(range)
+    try {
+      const answer = await this.session.loadDataList('agenda/get', { data, signal })
+      if (signal.aborted) return
+      const found = answer.filter(isJsonMap).map(parseAgendaRecord)
+      const ids = new Set(found.map(({ id }) => id))
+      const others = this.entries.filter(
+        ({ id, start_time, end_time }) =>
+          !ids.has(id) &&
+          ((start_time ?? '') > `${data.end_date} 24` ||
+            (end_time ?? start_time ?? '') < data.begin_date),
+      )
+      this.entries = markRaw([...others, ...found])
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      if (message && !signal.aborted) showErrorToast(message)
+    }
+  }
+
+  close() {
+    this.loading.abort()
+  }
+
+  open(entry: AgendaRecord) {
+    return this.edit(entry)
+  }
+
+  add() {
+    return this.edit(newAgendaRecord())
+  }
+
+  private async edit(entry: AgendaRecord) {
+    const isSaved = await pages.push('/agenda/edit', entry)
+    if (isSaved && this.range) await this.load(this.range)
+  }
+}
+
+/** How far an entry is. */
+export function stateOf({ start_time, end_time }: AgendaRecord) {
+  const now = formatDateTimeText(new Date())
+  if (now >= (end_time ?? '')) return 'past'
+  return now > (start_time ?? '') ? 'running' : 'coming'
+}

@@ -1,0 +1,190 @@
+import { textOf } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { openUserPicker } from '@/dict/users'
+import { FieldDefinition } from '@/forms/fields/definition'
+import { fieldTypes, type FieldType } from '@/forms/fields/types'
+import { checkForm } from '@/forms/form-view/reveal-field'
+import { RecordRowModel, type FieldChange } from '@/forms/record-row/record-row-model'
+import { showSaveConfirmDialog } from '@/ui/dialogs'
+import { dismissLoading, showErrorToast, showLoading, showSuccessToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import {
+  agendaRecordToMap,
+  isAllDayAgenda,
+  parseAgendaRecord,
+  wholeDayOf,
+  type AgendaRecord,
+} from '../agenda-record'
+
+function field(
+  field_name: string,
+  type: FieldType,
+  caption: string,
+  options: { required?: boolean; length?: number; dict_name?: string; control_type?: number } = {},
+) {
+  const data_type = fieldTypes.indexOf(type)
+  return new FieldDefinition({
+    field_name,
+    data_type,
+    field_caption: translateKey(caption),
+    ...options,
+  })
+}
+
+const SINGLE_LINE = 1
+const SEVERAL = 5
+
+const buildDefinitions = () => [
+  field('title', 'ftString', 'public.title', { required: true, control_type: SINGLE_LINE }),
+  field('customer', 'ftString', 'agenda.customer', { dict_name: 'DictCustFast' }),
+  field('start_time', 'ftDateTime', 'agenda.starting_time', { required: true }),
+  field('end_time', 'ftDateTime', 'agenda.end_time', { required: true }),
+  field('all_day', 'ftBool', 'agenda.all_day_event'),
+  field('content', 'ftString', 'agenda.act_content', { required: true, length: 3000 }),
+  field('is_reminder', 'ftBool', 'agenda.reminder_when'),
+  field('reminder_count', 'ftInt', 'agenda.in_advance'),
+  field('reminder_unit', 'ftInt', 'agenda.in_advance').with({ editorType: 'etSelectKey' }),
+  field('level', 'ftString', 'agenda.execution_level', { dict_name: 'DictMessExecLvl' }),
+  field('schedule_type', 'ftString', 'agenda.executive_nature', { dict_name: 'DictMessPlanType' }),
+  field('exec_type', 'ftString', 'agenda.action_category', { dict_name: 'DictMessExecType' }),
+  field('is_assign', 'ftBool', 'agenda.whether_to_delegate'),
+  field('assign_to', 'ftString', 'agenda.assignee', {
+    dict_name: 'DictUser',
+    control_type: SEVERAL,
+  }),
+  field('customer_id', 'ftInt', 'agenda.customer_id').with({ is_visible: false }),
+]
+
+/** Makes an entry of the agenda or changes one. */
+export class AgendaEditPage extends Page {
+  readonly row: RecordRowModel
+  private saving = false
+  private readonly session = currentSession()
+
+  /** `finish` closes the page once the entry is saved. */
+  constructor(
+    private readonly record: AgendaRecord,
+    private readonly finish: () => void,
+  ) {
+    super()
+    this.row = new RecordRowModel(record.id ?? -1, 0)
+  }
+
+  get title() {
+    return translateKey(this.row.isNew ? 'agenda.new_schedule' : 'agenda.edit_schedule')
+  }
+
+  protected override async load() {
+    const { row, record } = this
+    const definitions = buildDefinitions()
+    await dictionaryCache(this.session).loadDictionaries(definitions.map((each) => each.dict_name))
+    const assign_to = record.assign_to?.replaceAll(',', ';')
+    row.rebuildFormFields({
+      definitions,
+      data: { ...record, assign_to, all_day: isAllDayAgenda(record) },
+    })
+    this.setUpFields()
+    row.onFieldChange((change) => this.followChange(change))
+  }
+
+  private setUpFields() {
+    const names = ['customer', 'end_time', 'reminder_unit', 'assign_to']
+    const [customer, end, unit, assignee] = names.map((name) => this.row.findFormField(name))
+    if (!customer || !end || !unit || !assignee) return
+    customer.linkedField = this.row.findFormField('customer_id')
+    end.validators = [
+      (text) =>
+        text && text < this.times.start_time ? translateKey('agenda.end_before_start') : undefined,
+    ]
+    unit.options = ['minute', 'hour', 'day'].map((name, index) => ({
+      key: `${index}`,
+      text: translateKey(`public.${name}`),
+    }))
+    assignee.openPicker = async () => {
+      const chosen = await openUserPicker({
+        title: assignee.label,
+        selection: assignee.selectedItems.map(({ key, value }) => ({ key, text: value })),
+        multiple: true,
+        allowEmpty: true,
+        excludeSelf: true,
+      })
+      const items = chosen?.map(({ key, text }) => ({ key, value: text, filter: '' }))
+      if (items) assignee.applyDictionarySelection(items)
+    }
+    this.showDependents()
+  }
+
+  /** What belongs to a switch is there as long as that is on. */
+  private showDependents() {
+    const dependents = {
+      reminder_count: 'is_reminder',
+      reminder_unit: 'is_reminder',
+      assign_to: 'is_assign',
+    }
+    for (const [name, owner] of Object.entries(dependents)) {
+      const dependent = this.row.findFormField(name)
+      if (dependent) dependent.is_visible = this.row.data[owner] === true
+    }
+  }
+
+  private followChange({ field: { field_name, value } }: FieldChange) {
+    const { data } = this.row
+    const isTime = field_name === 'start_time' || field_name === 'end_time'
+    if (field_name === 'all_day' && value === true) this.takeWholeDay(textOf(data.start_time))
+    else if (isTime) this.row.findFormField('all_day')?.setFieldValue(isAllDayAgenda(this.times))
+    else this.showDependents()
+  }
+
+  private takeWholeDay(moment: string) {
+    if (!moment) return
+    for (const [name, time] of Object.entries(wholeDayOf(moment))) {
+      this.row.findFormField(name)?.setFormFieldValue(time)
+    }
+  }
+
+  private get times() {
+    const { start_time, end_time } = this.row.data
+    return { start_time: textOf(start_time), end_time: textOf(end_time) }
+  }
+
+  /** The entry with what the user has changed. */
+  private get edited() {
+    const { data, loadedValues } = this.row
+    const changes = [...loadedValues.keys()].map((name) => [name, data[name] ?? null])
+    const assign_to = textOf(data.assign_to).replaceAll(';', ',')
+    return parseAgendaRecord({ ...this.record, ...Object.fromEntries(changes), assign_to })
+  }
+
+  async save() {
+    if (this.saving || !checkForm(this.row)) return
+    const { edited } = this
+    if (edited.is_assign && !edited.assign_to) {
+      showErrorToast(translateKey('agenda.delegator_cannot_be_empty'))
+      return
+    }
+    this.saving = true
+    const text = `${translateKey('public.saving')}...`
+    showLoading({ text, kind: 'custom', closeOnTap: false })
+    try {
+      const path = this.row.isNew ? 'agenda/add' : 'agenda/edit'
+      await this.session.getPostData(path, { data: agendaRecordToMap(edited) })
+      showSuccessToast(translateKey('agenda.successfully_saved'))
+      this.finish()
+    } catch (error) {
+      showErrorToast(error instanceof Error ? error.message : String(error))
+    } finally {
+      this.saving = false
+      dismissLoading({ kind: 'custom' })
+    }
+  }
+
+  async confirmLeave() {
+    if (this.saving) return false
+    if (!this.row.isModified) return true
+    const answer = await showSaveConfirmDialog()
+    if (answer === 'yes') await this.save()
+    return answer === 'no'
+  }
+}

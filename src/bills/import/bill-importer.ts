@@ -1,0 +1,125 @@
+import { shallowReactive } from 'vue'
+import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
+import { pickDictionaryItems } from '@/dict/picker'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showErrorSnackBar, showErrorToast } from '@/ui/overlay'
+import { runJob } from '@/ui/overlay/job'
+import { pages } from '@/ui/page-stack/pages'
+import type { BillEditPage } from '../edit/bill-edit-page'
+import { ImportSourceRouteArgs } from '../model/route-args'
+import {
+  loadImportDetail,
+  loadImportSchemes,
+  type ImportDetail,
+  type ImportScheme,
+} from './definitions'
+import { ImportWriter } from './import-writer'
+import {
+  findImportTable,
+  idUnder,
+  loadImportNode,
+  type ImportSource,
+  type ImportTable,
+} from './source-rows'
+
+interface ImportOptions {
+  /** The row to which the new ones belong, in a part of a part. */
+  parent?: RecordRowModel | undefined
+  signal?: AbortSignal
+}
+
+/** More of them nobody reads. */
+const MAX_REFUSALS = 5
+
+/** Fills the bill that a page edits from other records, in the ways that the company has set up. */
+export class BillImporter {
+  /** What each table offers, by its catalogue. */
+  private readonly schemes = shallowReactive(new Map<number, readonly ImportScheme[]>())
+  private isChoosing = false
+
+  constructor(private readonly page: BillEditPage) {}
+
+  /** Asks what a table can be filled with. Nobody is kept from filling it by hand. */
+  async loadSchemes({ catalog_id }: ImportTable) {
+    try {
+      this.schemes.set(catalog_id, await loadImportSchemes(catalog_id))
+    } catch (error) {
+      debugLog('loadImportSchemes: ', error)
+    }
+  }
+
+  /** As far as the ways to fill a table are known by now. */
+  buildImportMenuItems(table: ImportTable, parent?: RecordRowModel): ActionMenuEntry[] {
+    return (this.schemes.get(table.catalog_id) ?? []).map((scheme) => ({
+      title: scheme.caption,
+      icon: scheme.import_type === 'normal' ? 'description' : 'inventory_2',
+      action: () => void this.runImportSelection(scheme, table, parent),
+    }))
+  }
+
+  /** Fills the bill from records that are known already. Answers whether such an import is set up. */
+  async runImportOfKind(kind: number, ids: readonly string[]) {
+    const detail = await loadImportDetail(kind)
+    const table = detail && findImportTable(this.page.bill, detail)
+    if (table) await this.importRecords(table, detail, { ids })
+    return !!table
+  }
+
+  /** Lets the user choose the records first. */
+  private async runImportSelection(scheme: ImportScheme, start: ImportTable, parent?: RecordRowModel) {
+    if (this.isChoosing) return
+    this.isChoosing = true
+    try {
+      const detail = await loadImportDetail(scheme.import_kind)
+      const table = detail && findImportTable(this.page.bill, detail, start)
+      if (!table) return showErrorToast(translateKey('common.no_import_main'))
+      const isOfProducts = scheme.import_type !== 'normal'
+      const source = await (isOfProducts ? pickProducts(scheme, detail) : pickSourceRows(scheme, detail))
+      if (!source?.ids.length) return
+      const added = await runJob(translateKey('common.importing'), ({ signal }) =>
+        this.importRecords(table, detail, source, { parent, signal }),
+      )
+      // The user goes on with what only he knows of each product: quantities and prices.
+      const [first] = added ?? []
+      if (isOfProducts && first) void this.page.openRow(first.block, first.row.recordId)
+    } catch (error) {
+      showErrorToast(error instanceof Error ? error.message : String(error))
+    } finally {
+      this.isChoosing = false
+    }
+  }
+
+  /** Nothing is written before everything has been loaded. */
+  private async importRecords(
+    table: ImportTable,
+    detail: ImportDetail,
+    source: ImportSource,
+    { parent, signal }: ImportOptions = {},
+  ) {
+    const { page } = this
+    const writer = new ImportWriter(page.head, parent)
+    await page.engine?.calculateAfterImport(async (values) => {
+      const node = await loadImportNode(table, detail, source, signal)
+      if (signal?.aborted || page.closed) return
+      page.rules?.takeUpImport(() => writer.write(node))
+      values.push(...writer.values)
+      // A row that fails here only lacks its defaults.
+      await Promise.allSettled(writer.added.map(({ block, row }) => page.prepareRow(block, row)))
+    })
+    showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'))
+    return writer.added
+  }
+}
+
+function pickSourceRows(scheme: ImportScheme, detail: ImportDetail) {
+  return pages.push<ImportSource>('/import/select', new ImportSourceRouteArgs(scheme, detail))
+}
+
+async function pickProducts({ caption }: ImportScheme, detail: ImportDetail) {
+  const { import_detail_id: importDetailId, bill_id_name } = detail
+  const options = { title: caption, multiple: true, importDetailId }
+  const chosen = await pickDictionaryItems('DictInputProduct', options)
+  return chosen && { ids: chosen.map(({ extra = {} }) => idUnder(extra, bill_id_name)).filter(Boolean) }
+}

@@ -1,0 +1,124 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { localizeServerText, translateKey } from '@/core/translations'
+import { loadCached } from '@/forms/load-cached'
+
+/** In the order of the server's numbers. */
+const importTypes = ['normal', 'product', 'material', 'customer', 'productMaterial'] as const
+type ImportType = (typeof importTypes)[number]
+
+/** One way to fill a table, as its menu offers it. */
+export interface ImportScheme {
+  import_kind: number
+  import_type: ImportType
+  /** How the user finds the records; 0: he can't. */
+  select_kind: number
+  caption: string
+}
+
+/** Fills one table from the rows of another one. What lies below fills further tables from what belongs to these rows. */
+export interface ImportDetail {
+  import_detail_id: number
+  import_desc: string
+  /** The table that it fills. */
+  dest_table_catalog_id: number
+  /** The fields of the source rows with their keys: the server's own, and that of a table which a company has added. */
+  bill_id_name: string
+  custom_id_name: string
+  /** The field that names the record they belong to, and whether it does so by the latter key. */
+  master_id_name: string
+  linksByCustomId: boolean
+  /** What its rows keep of where they come from; 0: nothing. */
+  import_event_kind: number
+  below: readonly ImportDetail[]
+}
+
+/** Takes one value over. Its names are in lower case. */
+export interface ImportFieldMapping {
+  /** A field of the source row, or `newGuid` or `newMasterGuid`. */
+  source: string
+  target: string
+  /** In place of anything from the source. */
+  fixed: string | undefined
+  /** Whether a row is refused that has this value in common with another one, or that differs in it. */
+  exists_check: boolean
+  same_check: boolean
+}
+
+/** A new row's own guid, and that of the row it belongs to. */
+export const newGuid = '[newguid]'
+export const newMasterGuid = '[newmasterguid]'
+
+/** What the user may fill a table with by himself. */
+export async function loadImportSchemes(catalog_id: number) {
+  if (catalog_id < 1) return []
+  const answer = await loadDefinition('import/main', { catalog_id })
+  return listMaps(answer?.data).filter(({ is_visible }) => isSet(is_visible)).map(parseImportScheme).filter(isOffered)
+}
+
+/** Undefined where the company has set up no such import. */
+export async function loadImportDetail(import_kind: number) {
+  const map = await loadDefinition('import/interface', { import_kind })
+  return map && parseImportDetail(map)
+}
+
+export async function loadImportFields({ import_detail_id, import_event_kind }: ImportDetail) {
+  const answer = await loadDefinition('import/field', { import_detail_id })
+  const event = { dest_field_name: 'eventkind', is_fix: 1, fix_value: import_event_kind }
+  const maps = listMaps(answer?.data)
+  return [...maps, ...(import_event_kind > 0 ? [event] : [])].map(parseImportFieldMapping)
+}
+
+/** All pages share them: they change as seldom as forms do. */
+export function loadDefinition(path: string, data: JsonMap) {
+  return loadCached(path + JSON.stringify(data), () => currentSession().getPostData(path, { data }))
+}
+
+export const listMaps = (list: unknown) => (Array.isArray(list) ? list.filter(isJsonMap) : [])
+
+const isSet = (value: unknown) => textOf(value) === '1'
+
+function parseImportScheme(map: JsonMap): ImportScheme {
+  const import_type = importTypes[Number(map.import_type)] ?? 'normal'
+  return {
+    import_kind: Number(map.import_kind),
+    import_type,
+    select_kind: Number(map.select_kind ?? 0),
+    caption:
+      import_type === 'product'
+        ? translateKey('common.import_product')
+        : localizeServerText(textOf(map.import_desc)),
+  }
+}
+
+/** Customers are imported when they are chosen in the bill. */
+function isOffered({ import_type, select_kind }: ImportScheme) {
+  return import_type === 'normal' ? select_kind > 0 : import_type.startsWith('product')
+}
+
+function parseImportDetail(map: JsonMap): ImportDetail {
+  const { sub_import_interface: below, source_property_table, source_view_name } = map
+  return {
+    import_detail_id: Number(map.import_detail_id),
+    import_desc: localizeServerText(textOf(map.import_desc)),
+    dest_table_catalog_id: Number(map.dest_table_catalog_id),
+    bill_id_name: textOf(map.bill_id_name),
+    custom_id_name: textOf(map.custom_id_name),
+    master_id_name: textOf(map.master_id_name),
+    linksByCustomId:
+      isSet(map.source_is_custom) && !textOf(source_view_name) && !!textOf(source_property_table),
+    import_event_kind: Number(map.import_event_kind ?? 0),
+    // Those with a use of their own wait for a page that feeds them, and there is none.
+    below: listMaps(below).filter(({ table_uses }) => !isSet(table_uses)).map(parseImportDetail),
+  }
+}
+
+function parseImportFieldMapping(map: JsonMap): ImportFieldMapping {
+  return {
+    source: textOf(map.source_field_name).toLowerCase(),
+    target: textOf(map.dest_field_name).toLowerCase(),
+    fixed: isSet(map.is_fix) ? textOf(map.fix_value) : undefined,
+    exists_check: isSet(map.exists_check),
+    same_check: isSet(map.same_check),
+  }
+}

@@ -1,0 +1,132 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { ImportFieldValue } from '@/formulas/page'
+import { Bill, type BillBlock } from '../model/bill'
+import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
+import { findClash, tellClash } from './row-check'
+import { idUnder, type ImportNode } from './source-rows'
+
+/** Under which guids the rows of one table have come in, by their keys where they come from. */
+class ImportedGuids {
+  private readonly byId = new Map<string, string>()
+  private readonly byCustomId = new Map<string, string>()
+
+  add(source: JsonMap, { bill_id_name, custom_id_name }: ImportDetail, guid: string) {
+    const id = idUnder(source, bill_id_name)
+    const customId = idUnder(source, custom_id_name)
+    if (id) this.byId.set(id, guid || id)
+    if (customId) this.byCustomId.set(customId, guid || customId)
+  }
+
+  /** That of the record which a row of the table below belongs to. */
+  find(masterId: string, { linksByCustomId }: ImportDetail) {
+    return (linksByCustomId ? this.byCustomId : this.byId).get(masterId)
+  }
+}
+
+/** Puts the rows of an import into a bill, all in one go. */
+export class ImportWriter {
+  /** What formulas have to hear of. */
+  readonly values: ImportFieldValue[] = []
+  readonly added: { block: BillBlock; row: RecordRowModel }[] = []
+  /** Why rows were left out. */
+  readonly refusals: string[] = []
+  /** What the record held when the import began. What the user has changed since then stays. */
+  private readonly before: JsonMap
+
+  constructor(
+    private readonly head: RecordRowModel,
+    /** To which those of the first table belong; otherwise they belong to the record itself. */
+    private readonly parent?: RecordRowModel,
+  ) {
+    this.before = { ...head.data }
+  }
+
+  /** `owners`: what has come into the table above. */
+  write(node: ImportNode, owners?: ImportedGuids) {
+    const { table, below } = node
+    const guids = new ImportedGuids()
+    if (table instanceof Bill) {
+      this.fillRecord(node, this.head, guids)
+    } else {
+      const [card] = table.isCard ? table.table.rows.values() : []
+      if (card) this.fillRecord(node, card, guids)
+      else this.addRows(node, table, guids, owners)
+    }
+    for (const child of below) this.write(child, guids)
+  }
+
+  /** There is room for one row only. */
+  private fillRecord(node: ImportNode, record: RecordRowModel, guids: ImportedGuids) {
+    const { detail, table, mappings, rows } = node
+    const guid = table instanceof Bill ? '' : textOf(record.data.recguid)
+    for (const row of rows) guids.add(row, detail, guid)
+    const [source] = rows
+    if (!source) return
+    for (const { source: name, target, fixed } of mappings) {
+      const field = record.findFormField(target)
+      const keeps = name === newGuid || name === newMasterGuid || this.isChanged(record, target)
+      if (!field || keeps) continue
+      field.setFormFieldValue(fixed ?? source[name])
+      this.values.push({ block: table, row: record, fieldName: target })
+    }
+  }
+
+  private isChanged(record: RecordRowModel, name: string) {
+    return record === this.head && record.data[name] !== this.before[name]
+  }
+
+  private addRows(
+    node: ImportNode,
+    block: BillBlock,
+    guids: ImportedGuids,
+    owners: ImportedGuids | undefined,
+  ) {
+    const { detail, mappings, rows } = node
+    const parent = owners ? undefined : this.parent
+    const isOwned = owners && mappings.some(({ source }) => source === newMasterGuid)
+    for (const [index, source] of rows.entries()) {
+      const masterId = idUnder(source, detail.master_id_name)
+      const owner = owners?.find(masterId, detail)
+      if (isOwned && masterId && owner === undefined) continue
+      const clash = findClash(mappings, source, block.recordsOf(parent?.data))
+      if (clash) {
+        this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
+        continue
+      }
+      const row = block.addRecord(takeValues(node, source, { owner, guids }), parent)
+      if (!row) continue
+      this.added.push({ block, row })
+      const filled = Object.keys(row.data).filter((name) => row.data[name] !== undefined)
+      this.values.push(...filled.map((fieldName) => ({ block, row, fieldName })))
+    }
+  }
+}
+
+function takeValues(
+  { detail, mappings }: ImportNode,
+  source: JsonMap,
+  { owner = '', guids }: { owner: string | undefined; guids: ImportedGuids },
+) {
+  const values: JsonMap = {}
+  for (const { source: name, target, fixed } of mappings) {
+    if (fixed !== undefined) values[target] = fixed
+    else if (name === newMasterGuid) values[target] = owner
+    else if (name !== newGuid) values[target] = source[name]
+    else guids.add(source, detail, (values[target] = newDatedGuid()))
+  }
+  return { ...values, __product_image_url: pictureOf(values) }
+}
+
+/** Goods show the picture of their product, as the server keeps it. */
+function pictureOf({ productid, productspecid, specid, recguid, _imageid }: JsonMap) {
+  if (!Number(productid)) return ''
+  const query = new URLSearchParams({
+    product_id: textOf(productid),
+    spec_id: textOf(productspecid ?? specid) || '0',
+    rec_guid: textOf(recguid),
+    image_id: textOf(_imageid) || '0',
+  })
+  return `/file/thumbnail?${query}`
+}
