@@ -10,6 +10,8 @@ import { makeForms } from './data/forms/index.ts'
 import type { BillModule } from './data/modules/module.ts'
 import { samplePassword, users, type User } from './data/users.ts'
 import { MailArchive } from './mail/archive.ts'
+import { Agenda } from './messages/agenda.ts'
+import { MessageBox } from './messages/message-box.ts'
 
 const hour = 3_600_000
 /** How long after its expiry a token can still be exchanged for a new one. */
@@ -88,6 +90,8 @@ export class Store {
   readonly files = new Map<string, StoredFile>(billFiles.map((file) => [file.guid, file]))
   readonly mail = new MailArchive(this.files)
   readonly chat = new Chat(this.accounts, this.files)
+  readonly messages = new MessageBox(this)
+  readonly agenda = new Agenda(this.messages)
   readonly feedback: Feedback[] = []
   readonly approvalLog: ApprovalLogEntry[] = []
   readonly operationLog: OperationLogEntry[] = []

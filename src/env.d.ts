@@ -6,6 +6,7 @@ interface ImportMetaEnv {
   readonly VITE_APP_STORE_URL: string
   readonly VITE_CRASH_REPORT_DSN: string
   readonly VITE_TRANSLATION_URL: string
+  readonly VITE_PUSH_APP_KEY: string
 }
 
 /** Name, identifier, version and build number of this build. */

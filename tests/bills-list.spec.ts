@@ -14,7 +14,7 @@ async function openContracts(page: Page, address: string) {
 }
 
 async function choose(page: Page, tab: string, option: string) {
-  await page.locator('.tab', { hasText: tab }).click()
+  await page.locator('.filter-bar .tab', { hasText: tab }).click()
   await page.locator('.option-menu-list').getByRole('button', { name: option, exact: true }).click()
 }
 

@@ -158,6 +158,7 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await openBox(manager, /^For my approval/)
   await mails(manager, '独家代理').tap()
   await tap(manager, 'Approve and send')
+  await expect(manager.getByText('Sent!')).toBeVisible()
   await expect(mails(manager, '独家代理')).toHaveCount(0)
   const box = await server.boxes.open('buyer@example.com', 'demo123')
   const sent = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))

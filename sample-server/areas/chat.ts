@@ -1,4 +1,4 @@
-import { call, isMap, malformedField, type Area } from '../calls.ts'
+import { call, type Area } from '../calls.ts'
 import { messageRecord } from '../chat/chat.ts'
 import { chatGroups } from '../data/chats.ts'
 import { company, departments } from '../data/company.ts'
@@ -125,14 +125,4 @@ export default ({ chat }: Store): Area => ({
       }
     },
   ),
-
-  'message/read-status': call({ messages: 'list' }, ({ body, account }) => {
-    const read = body.messages.map((message) => {
-      if (!isMap(message) || !Number.isSafeInteger(message.id)) {
-        throw malformedField('messages', { zh: '消息列表', en: 'a list of messages' })
-      }
-      return Number(message.id)
-    })
-    chat.markRead(account.user.code, read)
-  }),
 })

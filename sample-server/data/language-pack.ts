@@ -1,5 +1,6 @@
 import { searchCaptions } from '../bills/search.ts'
 import type { Text } from '../texts.ts'
+import { chartTexts } from './charts.ts'
 import { departments, positions } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
@@ -12,6 +13,7 @@ import { billModules } from './modules/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
+import { todoKinds, warnings } from './workspace.ts'
 
 /** What the company calls the tables and forms that it has added itself. */
 const addedForms: Text[] = [
@@ -31,6 +33,8 @@ export const languagePack: Text[] = [
   ]),
   ...[...billModules, ...Object.values(mailSearchForms)].flatMap(searchCaptions),
   ...importCaptions,
+  ...[...todoKinds, ...warnings].map(({ label }) => label),
+  ...chartTexts,
   ...[...mailBoxes, ...boxesOfCustomer].map(({ name }) => name),
   ...[
     departments,

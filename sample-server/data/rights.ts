@@ -6,6 +6,7 @@ const rightGroups = {
   express: 400,
   product: 501,
   file: 701,
+  message: 900,
   productPrices: 1002,
   quotation: 1600,
   sale: 1700,
@@ -50,7 +51,7 @@ const rightGroups = {
 }
 type RightGroup = keyof typeof rightGroups
 
-const everybody: RightGroup[] = ['mail', 'file', 'express', 'followUp']
+const everybody: RightGroup[] = ['mail', 'message', 'file', 'express', 'followUp']
 const selling: RightGroup[] = ['customer', 'contact', 'quotation', 'sale', 'sample', 'sampleNotice']
 const buying: RightGroup[] = ['purchase', 'inquiry', 'inquiryTask', 'generatedInquiry', 'task']
 const shipping: RightGroup[] = ['shipmentPlan', 'shipment', 'declaration', 'settlement', 'invoice']

@@ -134,4 +134,5 @@ export function toDateRange({ start, end }: DayRange) {
 
 const dayOf = (moment: string) => moment.slice(0, 10)
 const timeOf = (moment: string) => moment.slice(11)
-const readMoment = (value: unknown) => formatFieldDateValue({ editorType: 'etDateTime' }, value) || null
+const readMoment = (value: unknown) =>
+  formatFieldDateValue({ editorType: 'etDateTime' }, value) || null

@@ -65,7 +65,8 @@ it('says and hears, shows every message once and tells what was read', async () 
   await vi.waitFor(() => expect(unreadOf('demo')).toBe(false))
 
   // The history knows the messages by the same ids.
-  await conversation.list.loadMore()
+  for (let pages = 0; pages < 5; pages++) await conversation.list.loadMore()
+  expect(conversation.list.rows.length).toBeGreaterThan(50)
   const keys = conversation.list.rows.map(({ id }) => id)
   expect(new Set(keys).size).toBe(keys.length)
   expect(keys).toEqual(keys.toSorted((a = 0, b = 0) => b - a))

@@ -5,6 +5,7 @@ const {
   VITE_APP_STORE_URL,
   VITE_CRASH_REPORT_DSN,
   VITE_TRANSLATION_URL,
+  VITE_PUSH_APP_KEY,
 } = import.meta.env
 
 // Without a web host of the company's own, the pages are those that come with the app.
@@ -20,4 +21,5 @@ export const deployment = {
   appStorePageUrl: VITE_APP_STORE_URL,
   crashReportDsn: VITE_CRASH_REPORT_DSN,
   translationUrl: VITE_TRANSLATION_URL,
+  pushAppKey: VITE_PUSH_APP_KEY,
 }

@@ -162,6 +162,7 @@ async function measureEditing() {
     await total.filter({ hasNotText: before }).waitFor()
   })
   await button('完成').click()
+  await button('保存').click({ trial: true })
   const saved = await time(async () => {
     await button('保存').click()
     await button('编辑').waitFor()

@@ -19,5 +19,5 @@ export function buildAttachmentMenu(
   if (!edit || !mayChange || !isUnderWay(module, record)) return []
   const args = new BillEditRouteArgs(Number(record[fields.id]), listener, { attachmentsOnly: true })
   const title = translateKey('sale.modify_attachments')
-  return [{ title, icon: 'attach_file', action: () => void pages.push(edit, args) }]
+  return [{ title, icon: 'attach_file', action: () => pages.push(edit, args) }]
 }

@@ -39,7 +39,7 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
     .map((bill) => ({
       title: titleOf(bill.title),
       icon: 'forward',
-      action: () => void openFollowOn(module, bill, Number(record[module.fields.id])),
+      action: () => openFollowOn(module, bill, Number(record[module.fields.id])),
     }))
 }
 

@@ -38,7 +38,7 @@ async function loadProductPictures(path: string, data: JsonMap) {
   return answer.filter(isJsonMap).map(parseProductPicture)
 }
 
-function parseAttachmentFile(row: JsonMap) {
+export function parseAttachmentFile(row: JsonMap) {
   return new AttachmentFile(Number(row.type) === 1 ? 'file' : 'picture', {
     id: Number(row.id),
     catalog_id: Number(row.catalog_id ?? 0),

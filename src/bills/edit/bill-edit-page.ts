@@ -21,14 +21,21 @@ import {
 } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
+import { BillImporter } from '../import/bill-importer'
 import { Bill, type BillBlock } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { BillViewRouteArgs, RowEditRouteArgs, type BillEditRouteArgs } from '../model/route-args'
+import {
+  BillViewRouteArgs,
+  RowEditRouteArgs,
+  type BillEditRouteArgs,
+  type SourceBillSpec,
+} from '../model/route-args'
 import { mayEditRecord } from '../rights'
 import { carryChanges, copyBill } from './carry-changes'
 import { findMistake, type Mistake } from './checks'
 import { lockFields, prepareRecord } from './edited-record'
+import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-sections/product-rules'
 import { operationLogSettings } from './save/change-log'
 import { buildSaveBody } from './save/save-body'
@@ -50,6 +57,8 @@ export class BillEditPage extends Page {
   generation = 0
   saving = false
   protected readonly session = currentSession()
+  /** Fills the record from others. */
+  readonly imports = new BillImporter(this)
   private edited: EditedBill | undefined
   private readonly preparedRows = new WeakSet<RecordRowModel>()
   /** The server may have done the last save: no answer came. */
@@ -77,6 +86,10 @@ export class BillEditPage extends Page {
 
   get engine() {
     return this.edited?.engine
+  }
+
+  get rules() {
+    return this.edited?.rules
   }
 
   get isReadOnly() {
@@ -107,9 +120,19 @@ export class BillEditPage extends Page {
 
   protected override async load() {
     const { billId, options } = this.args
-    if (!options.copy) return this.openBill(billId, options.fill)
-    const source = await this.loadBill(billId)
-    await this.openBill(NEW_BILL, (bill) => copyBill(source, bill))
+    if (options.copy) {
+      const source = await this.loadBill(billId)
+      await this.openBill(NEW_BILL, (bill) => copyBill(source, bill))
+    } else {
+      await this.openBill(billId, options.fill)
+    }
+    if (options.source) await this.importSource(options.source)
+    if (!this.isReadOnly && !options.attachmentsOnly) void this.imports.loadSchemes(this.bill)
+  }
+
+  private async importSource({ importKind, ids }: SourceBillSpec) {
+    const isDone = await this.imports.runImportOfKind(importKind, ids.map(String))
+    if (!isDone) throw new Error(translateKey('common.no_import_main'))
   }
 
   override close() {
@@ -285,7 +308,9 @@ export class BillEditPage extends Page {
     fill?.(bill)
     const { isUnsaved } = head
     await prepareRecord(head, rules)
-    const runner = new FieldRuleRunner(head, rules?.rules ?? {})
+    const runner = new FieldRuleRunner(head, { ...outerSizeRules, ...rules?.rules }, (kind, key) =>
+      this.imports.runImportOfKind(kind, [key]),
+    )
     if (head.isNew) {
       await head.applyDefaultValues()
       await runner.fillFirstRates()

@@ -1,18 +1,26 @@
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import type { BillModule } from '../model/module'
-import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
+import { BillEditRouteArgs, RowEditRouteArgs, type RecordListener } from '../model/route-args'
 import { BillEditPage } from './bill-edit-page'
+import { uploadFiles } from './block-uploads'
 import { findMistake } from './checks'
+import { RowEditPage } from './row-edit-page'
+
+/** What the user says to the questions that come up, one after the other. */
+const answers: string[] = []
+const questions = vi.hoisted(() => vi.fn())
+vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: questions } }))
 
 let server: SampleServer
 const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
@@ -25,6 +33,7 @@ beforeAll(async () => {
   await startSignedInSession(await login('demo123', 'demo'))
 })
 afterAll(() => server.close())
+beforeEach(() => void questions.mockReset().mockImplementation(async () => answers.shift()))
 afterEach(() => {
   for (const page of opened.splice(0)) page.close()
   server.disturb('sale/save')
@@ -280,4 +289,65 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
   })
+})
+
+describe('a row of goods', () => {
+  async function openRow(values: Record<string, string> = {}, isAdded = true) {
+    const { page } = await open()
+    const row = await addGoods(page, values)
+    const args = new RowEditRouteArgs(page, goodsOf(page), row.recordId, { isAdded })
+    const rowPage = new RowEditPage(args)
+    await rowPage.start()
+    return { page, row, rowPage }
+  }
+
+  test('that was added is gone again if nothing was written into it', async () => {
+    const { page, rowPage } = await openRow()
+    expect(await rowPage.confirmLeave()).toBe(true)
+    expect(goodsOf(page).table.rows.size).toBe(0)
+  })
+
+  test('is mended or given up before it is left, and the sum with it', async () => {
+    const { page, row, rowPage } = await openRow({ goodsnum: '2', price: '5' }, false)
+    type(row, { price: '7' })
+    expect(page.head.data.contractmoney).toBe(14)
+    answers.push('no', 'yes')
+    expect(await rowPage.confirmLeave()).toBe(false)
+    expect(overlay.snackBar).toBe('common.table_field_value_required')
+    expect(await rowPage.confirmLeave()).toBe(true)
+    expect([row.data.price, page.head.data.contractmoney]).toEqual([5, 10])
+  })
+})
+
+test.each([
+  [{ outerlength: '12', outerheight: '3.5' }, '12*0*3.5', [12, 0, 3.5]],
+  [{ outersize: '10*20' }, '10*20', [10, 20, 0]],
+  [{ outersize: 'a*2*3*4' }, 'a*2*3*4', [0, 2, 3]],
+])('the size of a carton follows %o', async (typed, size, measures) => {
+  const { page } = await open(-1, {}, product)
+  type(page.head, typed)
+  const { outersize, outerlength, outerwidth, outerheight } = page.head.data
+  expect([outersize, outerlength, outerwidth, outerheight]).toEqual([size, ...measures])
+})
+
+test('of ten files the one that fails is named, and sent again', async () => {
+  const { page } = await open(2982)
+  const block = page.bill.blocks.find(({ name }) => name === 'attachment')
+  if (!block) throw new Error('no files')
+  const path = '/file/upload/1'
+  const uploads = () =>
+    server.requests.filter((request) => request.path.endsWith('upload/1')).length
+  server.disturb(path, { status: 500, body: '' })
+  const files = Array.from({ length: 10 }, (_, index) => new File(['x'], `${index}.txt`))
+  answers.push('yes')
+  const uploading = uploadFiles(block, files)
+  await vi.waitFor(() => expect(uploads()).toBe(1))
+  server.disturb(path)
+  await uploading
+  expect(questions).toHaveBeenCalledOnce()
+  expect(new Set(block.files.map(({ name }) => name)).size).toBe(10)
+  await page.save()
+  const data = { module_id: 1700, catalog_id: 1700, bill_id: 2982, file_type: 1, is_third: false }
+  const stored = await currentSession().loadDataList('customize/attachment', { data })
+  expect(stored.filter(isJsonMap).filter(({ suffix }) => suffix === '.txt')).toHaveLength(10)
 })

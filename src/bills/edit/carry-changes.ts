@@ -59,7 +59,8 @@ const ownOfEachRecord = /^_*(recguid|createtime|createdate|status|editno)$/
 /** Makes a new record with all that another one holds, but for what only one can have. */
 export function copyBill(from: Bill, to: Bill) {
   const { fields } = to.model.module
-  const own = [fields.id, fields.bill_no, fields.approve_status, fields.exec_status]
+  const { id, bill_no, approve_status, exec_status, op_code } = fields
+  const own = [id, bill_no, approve_status, exec_status, op_code, 'opname']
   if (from.head && to.head) {
     const { data } = from.head
     to.head.applyFormData(withoutOwn(data, own.filter(Boolean)))

@@ -11,6 +11,7 @@ import { showErrorSnackBar } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { RowEditRouteArgs } from '../model/route-args'
 import { findRowMistake } from './checks'
+import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-sections/product-rules'
 
 /**
@@ -115,7 +116,8 @@ export class RowEditPage extends Page {
     this.before = new Map(this.row.fields.map(({ field_name, value }) => [field_name, value]))
     this.block.currentRowModel = this.row
     if (this.isReadOnly) return
-    this.rules = new FieldRuleRunner(this.row, rulesOfRows(this.block.kind).rules ?? {})
+    const { rules } = rulesOfRows(this.block.kind)
+    this.rules = new FieldRuleRunner(this.row, { ...outerSizeRules, ...rules })
   }
 
   private end() {

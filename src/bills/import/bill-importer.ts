@@ -20,15 +20,10 @@ import {
   findImportTable,
   idUnder,
   loadImportNode,
+  type ImportRequest,
   type ImportSource,
   type ImportTable,
 } from './source-rows'
-
-interface ImportOptions {
-  /** The row to which the new ones belong, in a part of a part. */
-  parent?: RecordRowModel | undefined
-  signal?: AbortSignal
-}
 
 /** More of them nobody reads. */
 const MAX_REFUSALS = 5
@@ -61,14 +56,19 @@ export class BillImporter {
 
   /** Fills the bill from records that are known already. Answers whether such an import is set up. */
   async runImportOfKind(kind: number, ids: readonly string[]) {
+    const writer = new ImportWriter(this.page.head)
     const detail = await loadImportDetail(kind)
     const table = detail && findImportTable(this.page.bill, detail)
-    if (table) await this.importRecords(table, detail, { ids })
+    if (table) await this.importRecords(writer, { table, detail, source: { ids } })
     return !!table
   }
 
   /** Lets the user choose the records first. */
-  private async runImportSelection(scheme: ImportScheme, start: ImportTable, parent?: RecordRowModel) {
+  private async runImportSelection(
+    scheme: ImportScheme,
+    start: ImportTable,
+    parent?: RecordRowModel,
+  ) {
     if (this.isChoosing) return
     this.isChoosing = true
     try {
@@ -76,13 +76,16 @@ export class BillImporter {
       const table = detail && findImportTable(this.page.bill, detail, start)
       if (!table) return showErrorToast(translateKey('common.no_import_main'))
       const isOfProducts = scheme.import_type !== 'normal'
-      const source = await (isOfProducts ? pickProducts(scheme, detail) : pickSourceRows(scheme, detail))
+      const source = await (isOfProducts
+        ? pickProducts(scheme, detail)
+        : pickSourceRows(scheme, detail))
       if (!source?.ids.length) return
-      const added = await runJob(translateKey('common.importing'), ({ signal }) =>
-        this.importRecords(table, detail, source, { parent, signal }),
+      const writer = new ImportWriter(this.page.head, parent)
+      await runJob(translateKey('common.importing'), ({ signal }) =>
+        this.importRecords(writer, { table, detail, source, signal }),
       )
       // The user goes on with what only he knows of each product: quantities and prices.
-      const [first] = added ?? []
+      const [first] = writer.added
       if (isOfProducts && first) void this.page.openRow(first.block, first.row.recordId)
     } catch (error) {
       showErrorToast(error instanceof Error ? error.message : String(error))
@@ -92,24 +95,17 @@ export class BillImporter {
   }
 
   /** Nothing is written before everything has been loaded. */
-  private async importRecords(
-    table: ImportTable,
-    detail: ImportDetail,
-    source: ImportSource,
-    { parent, signal }: ImportOptions = {},
-  ) {
+  private async importRecords(writer: ImportWriter, request: ImportRequest) {
     const { page } = this
-    const writer = new ImportWriter(page.head, parent)
     await page.engine?.calculateAfterImport(async (values) => {
-      const node = await loadImportNode(table, detail, source, signal)
-      if (signal?.aborted || page.closed) return
+      const node = await loadImportNode(request)
+      if (request.signal?.aborted || page.closed) return
       page.rules?.takeUpImport(() => writer.write(node))
       values.push(...writer.values)
       // A row that fails here only lacks its defaults.
       await Promise.allSettled(writer.added.map(({ block, row }) => page.prepareRow(block, row)))
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'))
-    return writer.added
   }
 }
 
@@ -121,5 +117,7 @@ async function pickProducts({ caption }: ImportScheme, detail: ImportDetail) {
   const { import_detail_id: importDetailId, bill_id_name } = detail
   const options = { title: caption, multiple: true, importDetailId }
   const chosen = await pickDictionaryItems('DictInputProduct', options)
-  return chosen && { ids: chosen.map(({ extra = {} }) => idUnder(extra, bill_id_name)).filter(Boolean) }
+  return (
+    chosen && { ids: chosen.map(({ extra = {} }) => idUnder(extra, bill_id_name)).filter(Boolean) }
+  )
 }

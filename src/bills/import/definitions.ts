@@ -53,7 +53,10 @@ export const newMasterGuid = '[newmasterguid]'
 export async function loadImportSchemes(catalog_id: number) {
   if (catalog_id < 1) return []
   const answer = await loadDefinition('import/main', { catalog_id })
-  return listMaps(answer?.data).filter(({ is_visible }) => isSet(is_visible)).map(parseImportScheme).filter(isOffered)
+  return listMaps(answer?.data)
+    .filter(({ is_visible }) => isSet(is_visible))
+    .map(parseImportScheme)
+    .filter(isOffered)
 }
 
 /** Undefined where the company has set up no such import. */
@@ -109,7 +112,9 @@ function parseImportDetail(map: JsonMap): ImportDetail {
       isSet(map.source_is_custom) && !textOf(source_view_name) && !!textOf(source_property_table),
     import_event_kind: Number(map.import_event_kind ?? 0),
     // Those with a use of their own wait for a page that feeds them, and there is none.
-    below: listMaps(below).filter(({ table_uses }) => !isSet(table_uses)).map(parseImportDetail),
+    below: listMaps(below)
+      .filter(({ table_uses }) => !isSet(table_uses))
+      .map(parseImportDetail),
   }
 }
 

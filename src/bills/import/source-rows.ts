@@ -20,9 +20,11 @@ export interface ImportNode {
   below: readonly ImportNode[]
 }
 
-interface Condition {
-  field_name: string
-  data: readonly string[]
+export interface ImportRequest {
+  table: ImportTable
+  detail: ImportDetail
+  source: ImportSource
+  signal?: AbortSignal
 }
 
 /** The value of a row under the name of a field as the server writes it. */
@@ -37,47 +39,43 @@ export function findMainDetail({ below }: ImportDetail): ImportDetail | undefine
 }
 
 /** Gets everything that an import needs, before it changes anything. */
-export async function loadImportNode(
-  table: ImportTable,
-  detail: ImportDetail,
-  { ids, rowIds }: ImportSource,
-  signal?: AbortSignal,
-): Promise<ImportNode> {
+export function loadImportNode({ table, detail, source, signal }: ImportRequest) {
   const { session, blocks } = table instanceof Bill ? table : table.bill
-  const main = rowIds?.length ? findMainDetail(detail) : undefined
+  const { ids, rowIds = [] } = source
+  const main = rowIds.length ? findMainDetail(detail) : undefined
+
+  async function query(
+    { import_detail_id }: ImportDetail,
+    field_name: string,
+    data: readonly string[],
+  ) {
+    if (!data.length) return []
+    const options = { data: { import_detail_id, condition: { field_name, data } }, signal }
+    return (await session.loadDataList('import/data', options)).filter(isJsonMap)
+  }
 
   async function load(
-    target: ImportTable,
+    filled: ImportTable,
     node: ImportDetail,
-    condition: Condition,
+    asked: Promise<JsonMap[]>,
   ): Promise<ImportNode> {
-    const [mappings, rows] = await Promise.all([
-      loadImportFields(node),
-      query(node, condition),
-    ])
-    const found = rows.map((row) => idUnder(row, node.bill_id_name)).filter(Boolean)
-    const below = node.below.map((child) => {
-      const block = findBlock(blocks, child.dest_table_catalog_id)
-      const isChosen = child === main && rowIds
-      return (
-        block &&
-        load(block, child, {
-          field_name: isChosen ? child.bill_id_name : child.master_id_name,
-          data: isChosen ? rowIds : found,
-        })
-      )
-    })
-    const nodes = await Promise.all(below)
-    return { detail: node, table: target, mappings, rows, below: nodes.filter((child) => !!child) }
+    const [mappings, rows] = await Promise.all([loadImportFields(node), asked])
+    const below = await Promise.all(node.below.map((child) => loadBelow(child, node, rows)))
+    return { detail: node, table: filled, mappings, rows, below: below.filter((child) => !!child) }
   }
 
-  async function query({ import_detail_id }: ImportDetail, condition: Condition) {
-    if (!condition.data.length) return []
-    const data = { import_detail_id, condition }
-    return (await session.loadDataList('import/data', { data, signal })).filter(isJsonMap)
+  async function loadBelow(child: ImportDetail, { bill_id_name }: ImportDetail, owners: JsonMap[]) {
+    const block = findBlock(blocks, child.dest_table_catalog_id)
+    if (!block) return undefined
+    const ownerIds = owners.map((row) => idUnder(row, bill_id_name)).filter(Boolean)
+    const rows =
+      child === main
+        ? query(child, child.bill_id_name, rowIds)
+        : query(child, child.master_id_name, ownerIds)
+    return load(block, child, rows)
   }
 
-  return load(table, detail, { field_name: detail.bill_id_name, data: ids })
+  return load(table, detail, query(detail, detail.bill_id_name, ids))
 }
 
 /** The table that an import fills: the one where it was begun, if that is possible. */

@@ -22,7 +22,8 @@ export interface SourceSelection {
 }
 
 export async function loadSourceSelection(select_kind: number): Promise<SourceSelection> {
-  const { select_main, select_fields } = (await loadDefinition('import/select-data', { select_kind })) ?? {}
+  const { select_main, select_fields } =
+    (await loadDefinition('import/select-data', { select_kind })) ?? {}
   const [main = {}] = listMaps([select_main])
   const columns = listMaps(select_fields)
   const names = columns.map(({ dict_name }) => textOf(dict_name))

@@ -133,27 +133,30 @@ export class BillListPage extends Page {
     return pages.push(this.module.routes.quick_search)
   }
 
-  /** What the add button offers. */
-  buildListAddMenu(): ActionMenuEntry[] {
-    const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
-    if (!showsTrash) return this.buildNewRecordMenu()
-    if (!hasUserRight(this.rows.model.garbage_right)) return []
-    return [
-      {
-        title: translateKey('common.clear_garbage'),
-        icon: 'delete_forever',
-        dangerous: true,
-        action: () => void this.clearAllRows(),
-      },
-    ]
+  /** Whether the user may make new records here. */
+  get canAdd() {
+    return !!this.module.routes.edit && hasUserRight(this.module.add_right)
   }
 
-  private buildNewRecordMenu(): ActionMenuEntry[] {
-    const { routes, add_right } = this.module
-    const { edit } = routes
-    if (!edit || !hasUserRight(add_right)) return []
-    const action = () => void pages.push(edit, new BillEditRouteArgs(-1, this.rows))
-    return [{ title: translateKey('common.add') + this.title, icon: 'add', action }]
+  /** What the add button offers. */
+  buildListAddMenu(): ActionMenuEntry[] {
+    const entries: ActionMenuEntry[] = []
+    if (this.canAdd) {
+      const title = translateKey('common.add') + translateKey(this.module.title)
+      entries.push({ title, icon: 'add', action: () => void this.openNewBillFromList() })
+    }
+    const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
+    if (showsTrash && hasUserRight(this.rows.model.garbage_right)) {
+      const title = translateKey('common.clear_garbage')
+      const action = () => void this.clearAllRows()
+      entries.push({ title, icon: 'delete_forever', dangerous: true, action })
+    }
+    return entries
+  }
+
+  private async openNewBillFromList() {
+    const { edit } = this.module.routes
+    if (edit) await pages.push(edit, new BillEditRouteArgs(-1, this.rows))
   }
 
   /** Deletes for good all that the trash holds, as far as the filters show it. */

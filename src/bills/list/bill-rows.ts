@@ -15,6 +15,7 @@ import { buildChangeMenu } from '../actions/change-requests/change-menu'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { prepareOperation } from '../actions/run-operation'
+import { buildCopyMenu } from '../edit/copy-menu'
 import type { ModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
 import { hasUserRight } from '../rights'
@@ -105,7 +106,8 @@ export class BillRows extends Model implements RecordListener {
     ])
     const { module } = this.model
     const attachments = buildAttachmentMenu(module, row, this)
-    return [...approval, ...further, ...attachments, ...buildReportMenu(module, row)]
+    const copy = buildCopyMenu(module, row, this)
+    return [...approval, ...further, ...copy, ...attachments, ...buildReportMenu(module, row)]
   }
 
   /** What this module does with its records besides. */

@@ -124,8 +124,10 @@ export class Conversation extends Page {
       lastId = older.at(-1)?.id ?? 0
     }
     this.lastId = lastId
-    // Among those that came over the socket meanwhile.
-    this.applyMessageBatch(page)
+    // The list puts the page behind what is there; some of that may have come over the socket meanwhile.
+    const end = this.list.rows.findLast(({ id }) => id)?.place ?? Infinity
+    this.place(page.filter(({ place }) => place > end))
+    this.noteRead(page)
     return page
   }
 
@@ -166,7 +168,9 @@ export class Conversation extends Page {
           payload.message_type === 1 &&
           payload.group_id === contact.id
         : kind === 'mt_Message_Chat' && equalsIgnoringCase(from_user, contact.code)
-    if (isHere) this.applyMessageBatch(this.parseMessages(payload))
+    if (!isHere) return
+    // Older ones come with the history.
+    this.applyMessageBatch(this.parseMessages(payload).filter(({ place }) => place > this.lastId))
   }
 
   /** Gets what was said while there was no connection. */
@@ -195,10 +199,15 @@ export class Conversation extends Page {
   }
 
   private applyMessageBatch(messages: readonly ChatMessage[]) {
-    if (this.closed || !messages.length) return
     this.place(messages)
-    const newest = this.list.rows[0]
-    if (newest) this.recent.touchConversation(this.contact, newest)
+    this.noteRead(messages)
+  }
+
+  /** What the user sees here is no news any more. */
+  private noteRead(messages: readonly ChatMessage[]) {
+    const newest = this.list.rows[0] ?? messages[0]
+    if (this.closed || !newest) return
+    this.recent.touchConversation(this.contact, newest)
     const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
     if (unread.length) void this.markMessagesRead(unread)
   }

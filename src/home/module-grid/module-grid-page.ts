@@ -13,6 +13,7 @@ import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { openSelectionSheet } from '@/ui/sheets'
+import { moveTo } from '../drag-grid/move-to'
 import {
   FOLLOW_UP_MODULE,
   groupCaption,
@@ -204,11 +205,4 @@ function askGroupName(initialText = '') {
     maximumLines: 1,
     maximumLength: 20,
   })
-}
-
-function moveTo<Item>(items: Item[], item: Item, target: Item) {
-  const [from, to] = [items.indexOf(item), items.indexOf(target)]
-  if (from < 0 || to < 0) return
-  items.splice(from, 1)
-  items.splice(to, 0, item)
 }

@@ -27,6 +27,6 @@ export async function buildApprovalMenu(
   return rules.map(({ caption, operator_type }) => ({
     title: caption,
     icon: 'approval',
-    action: () => void run(operator_type),
+    action: () => run(operator_type),
   }))
 }

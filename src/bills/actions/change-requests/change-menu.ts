@@ -39,7 +39,7 @@ export function buildChangeMenu(
     await tellCurrentState(model, record, listener)
     await goOn()
   }
-  return [{ title, icon: 'published_with_changes', action: () => void request() }]
+  return [{ title, icon: 'published_with_changes', action: () => request() }]
 }
 
 /** Whether the server lets the record be changed, and the user still wants it then. */

@@ -27,7 +27,7 @@ export function buildReportMenu(
   if (!report || !hasUserRight(report.right)) return []
   const bill_ids = [Number(record[fields.id])]
   const { module_id: reportModule = module_id, catalog_id = reportModule } = report
-  const action = () => void chooseReportTemplate({ module_id: reportModule, catalog_id, bill_ids })
+  const action = () => chooseReportTemplate({ module_id: reportModule, catalog_id, bill_ids })
   return [{ title: translateKey('product.generate_reports'), icon: 'print', action }]
 }
 
@@ -43,7 +43,7 @@ export async function chooseReportTemplate(data: ReportSource) {
   if (!templates?.length) return
   const options = templates.map((template) => ({
     text: textOf(template.report_name),
-    action: () => void printReport(data, template),
+    action: () => printReport(data, template),
   }))
   await showOptionSheet(translateKey('public.choose_print_template'), options)
 }

@@ -1,20 +1,16 @@
 import { onScopeDispose } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { DictionaryItem } from '@/dict/dictionary'
-import { pickDictionaryItems } from '@/dict/picker'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showErrorToast } from '@/ui/overlay'
 import { leadsToProducts, openRowProduct } from '../../row-sections/block-rows'
 import { hasUserRight } from '../../rights'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { BillBlock } from '../../model/bill'
 import type { BillEditPage } from '../bill-edit-page'
 import { withoutOwn } from '../carry-changes'
-import { fillFromProduct } from './product-rules'
 
 /** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
 export class DetailRows {
@@ -36,6 +32,7 @@ export class DetailRows {
       open: (row) => page.openRow(block, this.idOf(row)),
       rowActions: (row) => this.rowActions(row),
     })
+    if (this.mayChange) void page.imports.loadSchemes(block)
     const follow = () => void this.list.rows.splice(0, Infinity, ...this.records)
     onScopeDispose(table.onRowsChange(follow))
   }
@@ -56,13 +53,7 @@ export class DetailRows {
       icon: 'edit',
       action: () => void this.add(),
     }
-    if (!this.block.kind.productImageKind) return [byHand]
-    const products = {
-      title: translateKey('common.import_product'),
-      icon: 'inventory_2',
-      action: () => void this.pickProducts(),
-    }
-    return [products, byHand]
+    return [...this.page.imports.buildImportMenuItems(this.block, this.parent), byHand]
   }
 
   async clearDetailRows() {
@@ -95,48 +86,16 @@ export class DetailRows {
     ]
   }
 
-  private put(values: JsonMap = {}) {
-    const { link } = this.block.kind
-    const { parent } = this
-    const owner = link && parent && { [link.field]: parent.data[link.parentField] }
-    const row = this.block.table.putRowFromMap({ ...values, ...owner }, { isNew: true })
-    if (parent) row?.attachRowToOwner(parent)
-    return row
-  }
-
   private async add() {
-    const row = this.put()
+    const row = this.block.addRecord({}, this.parent)
     if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
   }
 
   private async copy(source: JsonMap) {
-    const row = this.put(withoutOwn(source, [this.block.keyField]))
+    const values = withoutOwn(source, [this.block.keyField])
+    const row = this.block.addRecord(values, this.parent)
     if (!row) return
     await this.page.prepareRow(this.block, row)
     await this.page.engine?.runRowCalculation(this.block, row)
   }
-
-  /** The user goes on with what only he knows of each: quantities and prices. */
-  private async pickProducts() {
-    const chosen = await pickDictionaryItems('DictInputProduct', {
-      title: translateKey('common.import_product'),
-      multiple: true,
-    })
-    const rows = await Promise.all((chosen ?? []).map((item) => this.addProduct(item)))
-    const first = rows.find((row) => row !== undefined)
-    if (first) await this.page.openRow(this.block, first.recordId)
-  }
-
-  private async addProduct(item: DictionaryItem) {
-    const row = this.put()
-    if (!row) return undefined
-    await this.page.prepareRow(this.block, row)
-    await fillFromProduct(row, item).catch(tellError)
-    return row
-  }
-}
-
-/** The row stays: the user can fill it himself. */
-function tellError(error: unknown) {
-  showErrorToast(error instanceof Error ? error.message : String(error))
 }

@@ -54,7 +54,7 @@ function followProduct({ field, item }: FieldChange) {
 }
 
 /** Without an entry the goods are none of the company's products. */
-export async function fillFromProduct(row: RecordRowModel, item: DictionaryItem | undefined) {
+async function fillFromProduct(row: RecordRowModel, item: DictionaryItem | undefined) {
   const { productid, productspecid, recguid, specno, code, ...entry } = item?.extra ?? {}
   setValues(row, {
     productid: productid ?? 0,

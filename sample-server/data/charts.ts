@@ -1,0 +1,290 @@
+// What the company's figures look like: made of its customers, quotations and contracts, in 10,000 CNY.
+import { formatDateTime, type Text } from '../texts.ts'
+import { mailsOf } from './mails.ts'
+import type { Row } from './modules/module.ts'
+import { Random } from './random.ts'
+import { users } from './users.ts'
+
+export interface Figures {
+  customers: Row[]
+  quotations: Row[]
+  contracts: Row[]
+}
+
+/** As the wire has it. */
+interface Point {
+  name: string
+  value: number
+  value2?: number
+}
+
+interface Chart {
+  moduleId: number
+  type: number
+  kind: string
+  title: Text
+  series?: Text[]
+  showLabel?: boolean
+  points: (figures: Figures, range: { from: string; to: string }) => Point[]
+}
+
+const round = (value: number) => Math.round(value * 10) / 10
+const amountOf = (rows: Row[]) =>
+  round(
+    rows.reduce((sum, row) => sum + Number(row.contractmoney) * Number(row.exchangerate), 0) /
+      10_000,
+  )
+
+const thisYear = () => `${new Date().getFullYear()}`
+const signedIn = (contracts: Row[], period: string) =>
+  contracts.filter(({ signdate }) => `${signdate}`.startsWith(period))
+
+/** What was aimed at: about as much as came. */
+const targetOf = (amount: number, seed: number) =>
+  Math.round((amount * (90 + new Random(seed).between(0, 25))) / 100 / 10) * 10 + 50
+
+const months = Array.from({ length: 12 }, (_, index) => `${index + 1}`.padStart(2, '0'))
+const byMonth = ({ contracts }: Figures): Point[] =>
+  months.map((month) => ({
+    name: `${Number(month)}`,
+    value: amountOf(signedIn(contracts, `${thisYear()}-${month}`)),
+  }))
+
+const withTargets = (points: Point[]): Point[] =>
+  points.map(({ name, value }, index) => ({
+    name,
+    value: targetOf(value, index + 1),
+    value2: value,
+  }))
+
+const sellers = users.filter(({ role }) => role === 'salesperson' || role === 'salesManager')
+
+function countBy(rows: Row[], column: string, most = 6): Point[] {
+  const groups = new Map<string, number>()
+  for (const row of rows) {
+    const name = `${row[column]}`
+    groups.set(name, (groups.get(name) ?? 0) + 1)
+  }
+  return [...groups]
+    .map(([name, value]) => ({ name, value }))
+    .toSorted((a, b) => b.value - a.value)
+    .slice(0, most)
+}
+
+/** One point for each seller, under his code and name. */
+const ofSellers = (rows: Row[], measure: (own: Row[]) => number): Point[] =>
+  sellers.map(({ code, name }) => ({
+    name: `${code}|${name}`,
+    value: measure(rows.filter(({ opcode }) => opcode === code)),
+  }))
+
+const within = (rows: Row[], column: string, { from, to }: { from: string; to: string }) =>
+  rows.filter((row) => {
+    const date = `${row[column]}`.slice(0, 10)
+    return date >= from && date <= to
+  })
+
+const mailCounts = (range: { from: string; to: string }, answersOnly: boolean): Point[] =>
+  users.slice(1).map((user) => ({
+    name: `${user.code}|${user.name}`,
+    value: mailsOf(user).filter(({ date, quoted }) => {
+      const written = formatDateTime(date).slice(0, 10)
+      return written >= range.from && written <= range.to && (!answersOnly || Boolean(quoted))
+    }).length,
+  }))
+
+const targetSeries: Text[] = [
+  { zh: '目标', en: 'Target' },
+  { zh: '实际', en: 'Actual' },
+]
+const amount: Text = { zh: '合同金额（万元）', en: 'Contracts (10k CNY)' }
+
+/** By the numbers under which the home page asks for them. */
+export const charts: Record<number, Chart[]> = {
+  1_000_001: [
+    {
+      moduleId: 100,
+      type: 1,
+      kind: 'ctBar',
+      title: { zh: '新增客户', en: 'New customers' },
+      points: ({ customers }, range) =>
+        ofSellers(within(customers, 'createdate', range), (own) => own.length),
+    },
+    {
+      moduleId: 1700,
+      type: 2,
+      kind: 'ctBar',
+      title: amount,
+      points: ({ contracts }, range) => ofSellers(within(contracts, 'signdate', range), amountOf),
+    },
+    {
+      moduleId: 1600,
+      type: 3,
+      kind: 'ctBar',
+      title: { zh: '报价单', en: 'Quotations' },
+      points: ({ quotations }, range) =>
+        ofSellers(within(quotations, 'quoteddate', range), (own) => own.length),
+    },
+  ],
+  2_000_001: [
+    {
+      moduleId: 200,
+      type: 1,
+      kind: 'ctBar',
+      title: { zh: '收到邮件', en: 'Mails received' },
+      points: (_, range) => mailCounts(range, false),
+    },
+    {
+      moduleId: 200,
+      type: 2,
+      kind: 'ctBar',
+      title: { zh: '其中回复', en: 'Replies among them' },
+      points: (_, range) => mailCounts(range, true),
+    },
+  ],
+  300_001: [
+    {
+      moduleId: 100,
+      type: 1,
+      kind: 'ctFunnel',
+      title: { zh: '商机转化', en: 'From customer to contract' },
+      showLabel: true,
+      points: ({ customers, quotations, contracts }) => {
+        const year = thisYear()
+        const quoted = quotations.filter(({ quoteddate }) => `${quoteddate}`.startsWith(year))
+        const signed = signedIn(contracts, year)
+        return [
+          { name: '报价', value: quoted.length },
+          { name: '报价客户', value: new Set(quoted.map(({ custid }) => custid)).size },
+          { name: '签约客户', value: new Set(signed.map(({ custid }) => custid)).size },
+          { name: '新客户', value: customers.filter((row) => isOfYear(row, year)).length },
+        ].toSorted((a, b) => b.value - a.value)
+      },
+    },
+    {
+      moduleId: 100,
+      type: 2,
+      kind: 'ctPie',
+      title: { zh: '客户所在国家', en: 'Customers by country' },
+      showLabel: true,
+      points: ({ customers }) => countBy(customers, 'country'),
+    },
+    {
+      moduleId: 1700,
+      type: 3,
+      kind: 'ctPyramid',
+      title: { zh: '合同大小', en: 'Contracts by size' },
+      showLabel: true,
+      points: ({ contracts }) => {
+        const amounts = signedIn(contracts, thisYear()).map((row) => amountOf([row]))
+        const above = (least: number, most = Infinity) =>
+          amounts.filter((value) => value >= least && value < most).length
+        return [
+          { name: '> 100', value: above(100) },
+          { name: '50 - 100', value: above(50, 100) },
+          { name: '< 50', value: above(0, 50) },
+        ]
+      },
+    },
+    {
+      moduleId: 1700,
+      type: 4,
+      kind: 'ctRadial',
+      title: { zh: '运输方式', en: 'Contracts by mode of transport' },
+      points: ({ contracts }) => countBy(signedIn(contracts, thisYear()), 'trafficmode'),
+    },
+  ],
+  1_700_001: [
+    {
+      moduleId: 1700,
+      type: 1,
+      kind: 'ctColumn2',
+      title: { zh: '各年合同金额（万元）', en: 'Contracts by year (10k CNY)' },
+      series: targetSeries,
+      showLabel: true,
+      points: ({ contracts }) =>
+        withTargets(
+          [2, 1, 0].map((before) => {
+            const year = `${new Date().getFullYear() - before}`
+            return { name: year, value: amountOf(signedIn(contracts, year)) }
+          }),
+        ),
+    },
+    {
+      moduleId: 1700,
+      type: 2,
+      kind: 'ctBar2',
+      title: { zh: '本年业务员目标（万元）', en: 'Targets of the sales staff this year (10k CNY)' },
+      series: targetSeries,
+      points: ({ contracts }) =>
+        withTargets(
+          sellers.slice(0, 6).map(({ code, name }) => ({
+            name,
+            value: amountOf(
+              signedIn(contracts, thisYear()).filter(({ opcode }) => opcode === code),
+            ),
+          })),
+        ),
+    },
+    {
+      moduleId: 1700,
+      type: 3,
+      kind: 'ctBar',
+      title: { zh: '本年大客户（合同数）', en: 'Largest customers this year (contracts)' },
+      series: [{ zh: '合同数', en: 'Contracts' }],
+      showLabel: true,
+      points: ({ contracts }) => countBy(signedIn(contracts, thisYear()), 'custname', 5),
+    },
+  ],
+  1_700_002: [
+    {
+      moduleId: 1700,
+      type: 1,
+      kind: 'ctColumn',
+      title: { zh: '本年各月合同金额（万元）', en: 'Contracts by month (10k CNY)' },
+      series: [amount],
+      points: byMonth,
+    },
+    {
+      moduleId: 1700,
+      type: 2,
+      kind: 'ctLine',
+      title: { zh: '本年累计（万元）', en: 'Contracts since January (10k CNY)' },
+      points: (figures) => {
+        let sum = 0
+        return byMonth(figures).map(({ name, value }) => ({ name, value: round((sum += value)) }))
+      },
+    },
+    {
+      moduleId: 1700,
+      type: 3,
+      kind: 'ctArea',
+      title: { zh: '本年各月合同数', en: 'Number of contracts by month' },
+      points: ({ contracts }) =>
+        months.map((month) => ({
+          name: `${Number(month)}`,
+          value: signedIn(contracts, `${thisYear()}-${month}`).length,
+        })),
+    },
+  ],
+}
+
+const isOfYear = ({ createdate }: Row, year: string) => `${createdate}`.startsWith(year)
+
+const pointNames: Text[] = [
+  { zh: '报价', en: 'Quotations' },
+  { zh: '报价客户', en: 'Customers with quotations' },
+  { zh: '签约客户', en: 'Customers with contracts' },
+  { zh: '新客户', en: 'New customers' },
+  { zh: '海运', en: 'By sea' },
+  { zh: '空运', en: 'By air' },
+  { zh: '铁路运输', en: 'By rail' },
+]
+
+/** All that people read in them. */
+export const chartTexts: Text[] = [
+  ...pointNames,
+  ...Object.values(charts)
+    .flat()
+    .flatMap(({ title, series = [] }) => [title, ...series]),
+]

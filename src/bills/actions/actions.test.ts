@@ -1,0 +1,244 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { textOf, type JsonMap } from '@/core/json'
+import { serverList } from '@/core/servers'
+import { login, startSignedInSession } from '@/core/session'
+import customer from '@/modules/customer'
+import quotation from '@/modules/quotation'
+import sale from '@/modules/sale'
+import { overlay } from '@/ui/overlay'
+import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { createBillRows } from '../list/bill-rows'
+import type { BillModule } from '../model/module'
+import { getOrCreateModuleModel } from '../model/module-model'
+import { ChangeRequest } from './change-requests/change-request'
+import { chooseReportTemplate } from './reports/report-menu'
+import { PrintedReport } from './reports/printed-report'
+
+/** What the user says to the sheets and questions that come up, one after the other. */
+const answers: ((props: JsonMap) => unknown)[] = []
+vi.mock('@/ui/dialogs/panels', () => ({
+  panels: { show: async ({ props }: { props: JsonMap }) => answers.shift()?.(props) },
+}))
+
+let server: SampleServer
+const systemOptions: Record<string, string> = {}
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
+  if (options) {
+    options.rows = () => Object.entries(systemOptions).map(([code, name]) => ({ code, name }))
+  }
+})
+afterAll(() => server.close())
+beforeEach(() => void answers.splice(0))
+
+async function signIn(user: string, options: Record<string, string> = {}) {
+  for (const name of Object.keys(systemOptions)) delete systemOptions[name]
+  Object.assign(systemOptions, options)
+  await startSignedInSession(await login('demo123', user))
+}
+
+const contracts = () => server.store.recordsOf(contractsOfServer)
+
+/** Another contract each time, which the server then has in this state. */
+function makeContract(state: JsonMap) {
+  const row = contracts().all.at(-nextContract++)
+  if (!row) throw new Error('no contract is left')
+  const record = { ...row, status: '0', opcode: 'xuhan', execstatus: '0', ...state }
+  contracts().put(record)
+  return { ...record, id: Number(row.id) }
+}
+let nextContract = 1
+
+/** What a user is offered for a record, and what becomes of it. */
+async function open(record: JsonMap, module: BillModule = sale) {
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  const model = await getOrCreateModuleModel(module)
+  const rows = await createBillRows(model, { query: async () => [record], listener })
+  const entries = await rows.buildRowMoreActions(record)
+  const choose = async (title: string) => entries.find((entry) => entry.title === title)?.action?.()
+  return { titles: entries.map(({ title }) => title), choose, listener }
+}
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value : [])
+const lastRequest = (path: string) => server.requests.findLast((request) => request.path === path)
+const pending = { approvestatus: '1', execstatus: '0' }
+const running = { approvestatus: '2', execstatus: '1' }
+const approvalTitles = {
+  submit: 'quotation.submit_for_approval',
+  pass: 'mail.approved',
+  reject: 'quotation.pending_return',
+  finish: 'product.finish',
+  takeBack: 'mail.approval_returned',
+  abort: 'product.abort',
+}
+const { submit, pass, reject, finish, takeBack, abort } = approvalTitles
+
+test.each([
+  ['xuhan', { approvestatus: '0' }, {}, [submit]],
+  ['xuhan', pending, {}, [reject]],
+  ['xuhan', pending, { 402: '1' }, [reject]],
+  ['demo', pending, {}, [pass, reject]],
+  ['demo', running, {}, [finish, takeBack, abort]],
+  ['buyer', running, {}, []],
+  ['demo', { approvestatus: '2', execstatus: '2' }, {}, ['tracking.complete_return']],
+])('%s may do for %o with the options %o: %j', async (user, state, options, expected) => {
+  await signIn(user, options)
+  const { titles } = await open(makeContract(state))
+  const known = [...Object.values(approvalTitles), 'tracking.complete_return']
+  expect(titles.filter((title) => known.includes(title))).toEqual(expected)
+})
+
+test('nobody passes his own, unless the server lets him', async () => {
+  const record = { id: 1, opcode: 'demo', ...pending }
+  await signIn('demo', { 407: '1' })
+  server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result: { b: true } }) })
+  expect((await open(record)).titles).toContain(pass)
+  server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result: { b: false } }) })
+  expect((await open(record)).titles).not.toContain(pass)
+  server.disturb('review/check')
+})
+
+test.each([
+  ['0', { approvestatus: '0' }, []],
+  ['1', { approvestatus: '0' }, [submit]],
+  ['1', { approvestatus: '1', execstatus: '' }, [pass, reject]],
+  ['1', { approvestatus: '2', execstatus: '' }, [takeBack]],
+  ['2', { approvestatus: '1', execstatus: '0' }, [pass, reject]],
+  ['2', { approvestatus: '2', execstatus: '1' }, []],
+])('where the approval of customers is %s, %o offers %j', async (mode, state, expected) => {
+  await signIn('demo', { 10006: mode })
+  const { titles } = await open({ id: 1, opcode: 'xuhan', execstatus: '0', ...state }, customer)
+  const known = Object.values(approvalTitles)
+  expect(titles.filter((title) => known.includes(title))).toEqual(expected)
+})
+
+describe('an operation of the approval', () => {
+  beforeEach(() => signIn('demo'))
+
+  test('a contract is submitted with a flow and an opinion', async () => {
+    const record = makeContract({ approvestatus: '0' })
+    const { choose, listener } = await open(record)
+    // First he thinks better of it.
+    answers.push(
+      () => undefined,
+      ({ flows }) => ({ opinion: 'urgent', flow: listOf(flows)[0] }),
+    )
+    await choose(submit)
+    expect(lastRequest('review/exec')).toBeUndefined()
+    await choose(submit)
+    expect(lastRequest('review/exec')?.body).toEqual({
+      audit_type: 170001,
+      flow_id: 1,
+      reviewer: 'demo',
+      bill_ids: [record.id],
+      opinion: 'urgent',
+      result: 1,
+    })
+    const rows = [expect.objectContaining({ id: record.id, approvestatus: '1' })]
+    expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
+    expect(overlay.content?.text).toBe('common.success')
+  })
+
+  test('who comes too late is told so, and sees where the contract stands', async () => {
+    const record = makeContract(pending)
+    const { choose, listener } = await open(record)
+    contracts().put({ ...record, ...running })
+    answers.push(() => ({ opinion: '' }))
+    await choose(pass)
+    expect(overlay.content?.text).toContain('状态已改变')
+    const rows = [expect.objectContaining({ id: record.id, ...running })]
+    expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
+  })
+
+  test('a refusal leaves the record alone', async () => {
+    await signIn('buyer')
+    const { choose, listener } = await open(makeContract(pending))
+    answers.push(() => ({ opinion: '' }))
+    await choose(pass)
+    expect(overlay.content?.text).toContain('没有审批通过的权限')
+    expect(listener.onRowsChanged).not.toHaveBeenCalled()
+  })
+})
+
+describe('a change after the approval', () => {
+  const title = 'sale.change_contract'
+  beforeEach(() => signIn('demo'))
+
+  test('is offered for what is under way', async () => {
+    expect((await open(makeContract(running))).titles).toContain(title)
+    expect((await open(makeContract(pending))).titles).not.toContain(title)
+    expect((await open({ id: 1, ...running }, quotation)).titles).not.toContain(title)
+  })
+
+  test('a contract that was changed before is changed again if the user insists', async () => {
+    const record = makeContract({ ...running, chgno: 2 })
+    const { choose, listener } = await open(record)
+    answers.push(({ message }) => {
+      expect(message).toContain('已变更过')
+      return 'no'
+    })
+    await choose(title)
+    expect(answers).toEqual([])
+
+    const yes = () => 'yes'
+    answers.push(yes, async ({ request }) => {
+      if (!(request instanceof ChangeRequest)) throw new Error('no request')
+      expect(await request.applyBillChange()).toBe(false)
+      expect(request.items.filter(({ problem }) => problem)).toHaveLength(1)
+      request.items[4]?.change('more goods')
+      answers.push(yes)
+      return request.applyBillChange()
+    })
+    await choose(title)
+    expect(lastRequest('sale/apply-change')?.body).toMatchObject({
+      editmode: 2,
+      moduleid: 1700,
+      billid: record.id,
+      billno: record.contractno,
+      chgno: 2,
+      chgopname: '沈嘉宁',
+      chgreason: 'more goods',
+      opcode: 'xuhan',
+    })
+    const rows = [expect.objectContaining({ id: record.id, approvestatus: '0', chgno: 3 })]
+    expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
+  })
+})
+
+describe('reports', () => {
+  beforeEach(() => signIn('demo'))
+
+  test('several records are printed with the chosen template', async () => {
+    const printed = new Promise<PrintedReport>((resolve) => {
+      answers.push(
+        ({ options }) => listOf(options)[0],
+        () => '三月/四月',
+        ({ guid, name }) => resolve(new PrintedReport(textOf(guid), textOf(name))),
+      )
+    })
+    await chooseReportTemplate({ module_id: 1700, catalog_id: 1700, bill_ids: [12, 15] })
+    const report = await printed
+    expect(lastRequest('report/list')?.body).toMatchObject({ bill_ids: [12, 15] })
+    expect(lastRequest('report/print')?.body).toEqual({
+      module_id: 1700,
+      catalog_id: 1700,
+      guid: 'report-1700-0',
+      bill_ids: '12,15',
+    })
+    await report.start()
+    expect(report.loadState).toBe('ready')
+    expect(report.file.name).toBe('三月_四月.xls')
+  })
+
+  test('a report that cannot be made is not waited for', async () => {
+    server.disturb('/file/report-check/1', { status: 500, body: '' })
+    const report = new PrintedReport('1', 'x')
+    await report.start()
+    expect(report.loadState).toBe('failed')
+  })
+})

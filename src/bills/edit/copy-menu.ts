@@ -1,0 +1,20 @@
+import { translateKey } from '@/core/translations'
+import type { JsonMap } from '@/core/json'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { pages } from '@/ui/page-stack/pages'
+import type { BillModule } from '../model/module'
+import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
+import { hasUserRight } from '../rights'
+
+/** Begins a new record with what another one holds. */
+export function buildCopyMenu(
+  { fields, routes, add_right }: BillModule,
+  record: JsonMap,
+  listener: RecordListener,
+): ActionMenuEntry[] {
+  const { edit } = routes
+  if (!edit || !hasUserRight(add_right)) return []
+  const args = new BillEditRouteArgs(Number(record[fields.id]), listener, { copy: true })
+  const action = () => void pages.push(edit, args)
+  return [{ title: translateKey('common.copy'), icon: 'content_copy', action }]
+}

@@ -1,0 +1,180 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { serverList } from '@/core/servers'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { pickDictionaryItems } from '@/dict/picker'
+import sale from '@/modules/sale'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { BillEditPage } from '../edit/bill-edit-page'
+import { BillEditRouteArgs } from '../model/route-args'
+import type { ImportSource } from './source-rows'
+
+vi.mock('@/dict/picker', () => ({ pickDictionaryItems: vi.fn() }))
+
+let server: SampleServer
+const openPage = vi.spyOn(pages, 'push')
+const opened: BillEditPage[] = []
+
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterAll(() => server.close())
+afterEach(() => {
+  for (const page of opened.splice(0)) page.close()
+  for (const path of ['import/data', 'import/field']) server.disturb(path)
+  overlay.hide()
+  overlay.hideSnackBar()
+})
+
+const fromQuotation = { source: { importKind: 170002, ids: [longQuotationId] } }
+
+async function open(options?: BillEditRouteArgs['options'], state = 'ready') {
+  const page = new BillEditPage(sale, new BillEditRouteArgs(-1, undefined, options), vi.fn())
+  opened.push(page)
+  await page.start()
+  expect(page.loadState).toBe(state)
+  return page
+}
+
+const blockOf = (page: BillEditPage, name: string) => {
+  const block = page.bill.blocks.find((other) => other.name === name)
+  if (!block) throw new Error(`no ${name}`)
+  return block
+}
+const goodsOf = (page: BillEditPage) => blockOf(page, 'product').recordsOf()
+
+const load = async (path: string, data: JsonMap) =>
+  (await currentSession().loadDataList(path, { data })).filter(isJsonMap)
+const quotedGoods = (bill_id: number) => load('quotation/product', { bill_id })
+const essence = ({ goodscode, specno, goodsnum, price, amount }: JsonMap) => ({
+  goodscode,
+  specno,
+  goodsnum,
+  price,
+  amount,
+})
+const sumOf = (rows: readonly JsonMap[], name: string) =>
+  rows.reduce((sum, row) => sum + Number(row[name]), 0)
+
+/** Runs an entry of the menu of a table, in which the user chooses the records. */
+async function runImport(
+  page: BillEditPage,
+  name: 'head' | 'product',
+  title: string,
+  source: ImportSource,
+) {
+  openPage.mockResolvedValueOnce(source)
+  const table = name === 'head' ? page.bill : blockOf(page, name)
+  await page.imports.loadSchemes(table)
+  const entry = page.imports.buildImportMenuItems(table).find((other) => other.title === title)
+  if (!entry) throw new Error(`${title} is not offered`)
+  await entry.action?.()
+}
+
+async function choose(page: BillEditPage, name: string, search: string) {
+  const field = page.head.findFormField(name)
+  const dictionary = await dictionaryCache().loadDictionary(field?.dict_name ?? '')
+  if (!field || !dictionary) throw new Error(`nothing to choose for ${name}`)
+  const [item] = await dictionaryCache().fetchDictionaryPage(dictionary, { search })
+  if (item) field.applyDictionarySelection([item])
+}
+
+describe('a contract from a quotation', () => {
+  test('that stops half-way tells so and changes nothing; the next try makes it', async () => {
+    // The first rows are there when the next answer does not come.
+    server.disturb('import/field', { status: 502 })
+    const failed = await open(fromQuotation, 'failed')
+    expect(failed.loadError).toBe('common.request_server_error')
+    const page = await open()
+    const before = { ...page.head.data }
+    await runImport(page, 'head', '从报价单导入', { ids: ['580'] })
+    await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
+    expect([page.head.data, goodsOf(page), page.isModified]).toEqual([before, [], false])
+
+    server.disturb('import/field')
+    await failed.start()
+    expect(goodsOf(failed)).toHaveLength(40)
+  })
+
+  test('takes over the customer, the terms and the goods, and is saved with them', async () => {
+    const page = await open(fromQuotation)
+    const quoted = await quotedGoods(longQuotationId)
+    expect(page.head.data).toMatchObject({
+      custname: 'Aloville Housewares Lda.',
+      custid: 171,
+      linker: 'Elena Costa',
+      pricetermid: 'EXW',
+      exchangerate: 8.2314,
+    })
+    expect(page.head.data.contractmoney).toBeCloseTo(sumOf(quoted, 'amount'), 2)
+    // The terms are those of the quotation, and not what the customer usually gets.
+    const kinds = server.requests.filter(({ path }) => path === 'import/interface')
+    expect(kinds.map(({ body }) => body)).toEqual([{ import_kind: 170002 }])
+
+    await page.save()
+    expect(overlay.content?.text).toBe('common.save_success')
+    const [contract] = await load('sale/quick-query', {
+      module_id: 1700,
+      query_kind: 170001,
+      value: 'Aloville',
+      page_size: 1,
+      page_index: 0,
+    })
+    const saved = await load('sale/product', { bill_id: Number(contract?.id) })
+    expect(saved.map(essence)).toEqual(quoted.map(essence))
+    expect(new Set(saved.map(({ recguid }) => recguid)).size).toBe(40)
+  })
+
+  test('takes only the chosen rows', async () => {
+    const page = await open()
+    const quoted = await quotedGoods(longQuotationId)
+    const chosen = quoted.slice(5, 8)
+    const rowIds = chosen.map(({ id }) => textOf(id))
+    await runImport(page, 'head', '从报价单导入', { ids: [`${longQuotationId}`], rowIds })
+    await vi.waitFor(() => expect(goodsOf(page).map(essence)).toEqual(chosen.map(essence)))
+    await page.engine?.finishCalculation()
+    expect(page.head.data.contractmoney).toBeCloseTo(sumOf(chosen, 'amount'), 2)
+  })
+})
+
+test('goods of several quotations are added, and none of them twice', async () => {
+  const page = await open()
+  const ids = ['579', '580']
+  const quoted = (await Promise.all(ids.map((id) => quotedGoods(Number(id))))).flat()
+  await runImport(page, 'product', '从报价单导入', { ids })
+  await vi.waitFor(() => expect(goodsOf(page).map(essence)).toEqual(quoted.map(essence)))
+  await runImport(page, 'product', '从报价单导入', { ids: ['580'] })
+  await vi.waitFor(() => expect(overlay.snackBar).toContain('common.import_check_duplicate'))
+  expect(goodsOf(page)).toHaveLength(quoted.length)
+})
+
+test('chosen products come with all that is known of them', async () => {
+  const page = await open()
+  const dictionary = await dictionaryCache().loadDictionary('DictInputProduct')
+  if (!dictionary) throw new Error('no products')
+  const items = await dictionaryCache().fetchDictionaryPage(dictionary, { search: 'K1001' })
+  vi.mocked(pickDictionaryItems).mockResolvedValue(items.slice(0, 1))
+  await runImport(page, 'product', 'common.import_product', { ids: [] })
+  await vi.waitFor(() =>
+    expect(goodsOf(page)).toMatchObject([{ goodscode: 'K1001', goodsunit: 'PC' }]),
+  )
+  expect(goodsOf(page)[0]?.cdhsno).toBeTruthy()
+  expect(openPage).toHaveBeenLastCalledWith('/row/edit', expect.objectContaining({ rowId: -1 }))
+})
+
+test('a chosen customer brings his terms, but for what the user has chosen meanwhile', async () => {
+  const page = await open()
+  server.disturb('import/data', { delay: 200 })
+  await choose(page, 'custname', 'Elbefield')
+  page.head.findFormField('moneykindid')?.enterValue('3')
+  await vi.waitFor(() => expect(page.head.data.linker).toBeTruthy())
+  expect(page.head.data.pricetermid).toBe('FOB')
+  expect(page.head.data.moneykindid).toBe('3')
+})

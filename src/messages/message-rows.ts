@@ -1,0 +1,102 @@
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { parseSystemMessage, toMessageKey, type SystemMessage } from './system-message'
+
+/** With fewer rows left on the screen, the next ones are fetched. */
+const FEW = 10
+
+export interface MessageQuery {
+  path: string
+  data: JsonMap
+}
+
+/** The messages of a list, and what one can do with them there. */
+export class MessageRows {
+  readonly list = new PagedRows<SystemMessage>({
+    rowKey: ({ id }) => id ?? 0,
+    query: (request) => this.loadSystemMessages(request),
+    open: (message) => this.openSystemMessage(message),
+    rowActions: (message) => this.actionsOf(message),
+    batchActions: () => [
+      { title: translateKey('message.mark_read'), action: () => void this.markSelectedRead() },
+    ],
+  })
+  private readonly session = currentSession()
+
+  /** `query` answers nothing as long as nothing is asked. */
+  constructor(private readonly query: () => MessageQuery | undefined) {}
+
+  /** Each page begins below the oldest message that is there. */
+  private async loadSystemMessages({ index, size, rows, ...options }: PageRequest<SystemMessage>) {
+    const query = this.query()
+    if (!query) return []
+    const data = {
+      ...query.data,
+      page_size: size,
+      page_index: index,
+      last_id: rows.length ? Math.min(...rows.map(({ message_id }) => message_id ?? Infinity)) : 0,
+    }
+    const answer = await this.session.loadDataList(query.path, { data, ...options })
+    return answer.filter(isJsonMap).map(parseSystemMessage)
+  }
+
+  private async openSystemMessage(message: SystemMessage) {
+    await pages.push('/message/view', message)
+    if (!message.is_read) await this.markRead([message], true)
+  }
+
+  private actionsOf(message: SystemMessage): SwipeAction[] {
+    const { is_read } = message
+    return [
+      {
+        title: translateKey('public.delete'),
+        dangerous: true,
+        confirmText: translateKey('public.confirm_deletion'),
+        action: (removeSwipeRow) => this.deleteSystemMessage(message, removeSwipeRow),
+      },
+      {
+        title: translateKey(is_read ? 'message.mark_unread' : 'message.mark_read'),
+        action: () => this.markRead([message], !is_read),
+      },
+    ]
+  }
+
+  private async deleteSystemMessage(message: SystemMessage, removeSwipeRow: () => Promise<void>) {
+    if (!(await this.send('message/delete', [toMessageKey(message)]))) return
+    await removeSwipeRow()
+    this.list.removeRows([this.list.rowKey(message)])
+    if (this.list.rows.length < FEW) await this.list.loadMore()
+  }
+
+  private async markSelectedRead() {
+    const { selectedRows, selection } = this.list
+    if (!selectedRows.length || !(await this.markRead(selectedRows, true))) return
+    selection.exitMultiSelectMode()
+    showInfoToast(`${translateKey('message.operation_complete')}!`)
+  }
+
+  private async markRead(messages: readonly SystemMessage[], is_read: boolean) {
+    const marked = messages.map((message) => ({ ...toMessageKey(message), is_read }))
+    if (!(await this.send('message/read-status', marked))) return false
+    for (const message of messages) {
+      // The list may have been filtered anew meanwhile.
+      if (this.list.findRow(this.list.rowKey(message))) this.list.putRow({ ...message, is_read })
+    }
+    return true
+  }
+
+  private async send(path: string, messages: JsonMap[]) {
+    try {
+      return await this.session.postForResult(path, { messages })
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error)
+      if (text) showErrorToast(text)
+      return false
+    }
+  }
+}

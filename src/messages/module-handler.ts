@@ -1,0 +1,31 @@
+import { currentSession } from '@/core/session'
+import {
+  ModuleEntryHandler,
+  registerModuleHandler,
+  type PushPayload,
+} from '@/modules/registry/module-handlers'
+import { pages } from '@/ui/page-stack/pages'
+
+const MESSAGES = 900
+/** What a push message points to: one message, or that there are unread ones. */
+const ONE_MESSAGE = 0
+const UNREAD_MESSAGES = 1002
+
+class MessageModuleHandler extends ModuleEntryHandler {
+  override async openTodoItem() {
+    await pages.push('/message', { unread: true })
+  }
+
+  override async openNotification({ id, type }: PushPayload) {
+    if (type === ONE_MESSAGE && id > 0) await this.openRecord(id)
+    else if (type === UNREAD_MESSAGES) await this.openTodoItem()
+  }
+
+  override async openRecord(id: number) {
+    const { loadSystemMessage } = await import('./system-message')
+    const message = await loadSystemMessage(currentSession(), id)
+    if (message) await pages.push('/message/view', message)
+  }
+}
+
+registerModuleHandler(MESSAGES, new MessageModuleHandler())

@@ -1,0 +1,20 @@
+import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
+import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+
+/** Opens what a notification points to; one that names nothing is an error. */
+export async function openPushExtras(extras: unknown) {
+  const map = typeof extras === 'string' ? parseJsonMap(extras) : extras
+  if (!isJsonMap(map)) throw new TypeError('the extras of a notification are no map')
+  if (!Object.keys(map).length) return
+  const { module_id, ...payload } = parsePushPayload(map)
+  await getPermittedModuleHandler(module_id)?.openNotification(payload)
+}
+
+export function parsePushPayload(map: JsonMap) {
+  const readNumber = (key: string) => {
+    const text = textOf(map[key] ?? 0).trim()
+    if (!/^[+-]?\d+$/.test(text)) throw new TypeError(`${key} of a notification is no number`)
+    return Number(text)
+  }
+  return { module_id: readNumber('module_id'), id: readNumber('id'), type: readNumber('type') }
+}

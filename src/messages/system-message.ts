@@ -1,0 +1,56 @@
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { readFields, type FieldValues } from '@/core/record-fields'
+import type { UserSession } from '@/core/session'
+
+/** By the server's numbers; any other one is an unknown kind. */
+export const messageTypes = {
+  system: 1,
+  approval: 2,
+  announcement: 5,
+  remind: 6,
+} as const
+
+export type MessageType = keyof typeof messageTypes | 'unknown'
+
+const fields = {
+  id: 'integer',
+  /** Grows from message to message, whoever gets them. */
+  message_id: 'integer',
+  title: 'text',
+  content: 'text',
+  created_at: 'date',
+  created_by: 'text',
+  is_read: 'flag',
+} as const
+
+/** What the system tells the user. */
+export interface SystemMessage extends FieldValues<typeof fields> {
+  readonly message_type: MessageType
+  readonly is_finished: boolean
+}
+
+export function parseSystemMessage(map: JsonMap): SystemMessage {
+  const { message_type: code } = readFields(map, { message_type: 'integer' })
+  const kinds = ['system', 'approval', 'announcement', 'remind'] as const
+  return {
+    ...readFields(map, fields),
+    message_type: kinds.find((kind) => messageTypes[kind] === code) ?? 'unknown',
+    is_finished: String(map.is_finished) === '1',
+  }
+}
+
+export function messageTypeCode(type: MessageType) {
+  return type === 'unknown' ? 0 : messageTypes[type]
+}
+
+/** How requests name a message. */
+export const toMessageKey = ({ id, message_id, message_type }: SystemMessage) => ({
+  id,
+  message_id,
+  message_type: messageTypeCode(message_type),
+})
+
+export async function loadSystemMessage(session: UserSession, id: number) {
+  const answer = await session.getPostData('message/get', { data: { id } })
+  return isJsonMap(answer?.message) ? parseSystemMessage(answer.message) : undefined
+}
