@@ -3,6 +3,8 @@ import { expect, openApp, signIn, test } from './app'
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const actions = (page: Page) =>
+  top(page).getByRole('toolbar').getByRole('button', { name: 'Actions' })
 const sheet = (page: Page) => page.getByRole('dialog')
 
 async function openContracts(page: Page, address: string, user: string) {
@@ -14,7 +16,7 @@ async function openContracts(page: Page, address: string, user: string) {
 
 /** Chooses what is done with the record that is open. */
 async function operate(page: Page, operation: string) {
-  await button(page, 'Actions').click()
+  await actions(page).click()
   await sheet(page).getByRole('button', { name: operation, exact: true }).click()
 }
 
@@ -39,7 +41,7 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   await expect(head).toContainText('Pending')
 
   // She doesn't approve her own contracts.
-  await button(page, 'Actions').click()
+  await actions(page).click()
   await expect(sheet(page).getByRole('button', { name: 'Reject' })).toBeVisible()
   await expect(sheet(page).getByRole('button', { name: 'Approve' })).toHaveCount(0)
   await page.keyboard.press('Escape')
@@ -47,6 +49,9 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   const manager = await (await browser.newContext()).newPage()
   await manager.setViewportSize({ width: 1024, height: 768 })
   await openContracts(manager, address, 'demo')
+  await button(manager, 'Search').click()
+  await manager.getByRole('combobox', { name: 'Search' }).fill(number)
+  await manager.getByRole('combobox', { name: 'Search' }).press('Enter')
   const row = manager.getByRole('row').filter({ hasText: number })
   const operateRow = async (operation: string) => {
     await row.getByRole('button', { name: 'Actions' }).click()
@@ -60,7 +65,7 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   // What she sees is old by now: she is told so, and sees how it stands.
   await operate(page, 'Reject')
   await confirm(page, '')
-  await expect(page.getByText('has changed in the meantime')).toBeVisible()
+  await page.getByText('has changed in the meantime').last().click()
   await expect(head).toContainText('Draft')
   await top(page).getByRole('tab', { name: 'Approval log' }).click()
   await top(page).getByText('The price is too low').click()

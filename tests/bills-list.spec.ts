@@ -25,7 +25,7 @@ async function sortBy(page: Page, field: string) {
 }
 
 const scrollToEnd = (page: Page) =>
-  page.locator('.scroller').evaluate((list) => list.scrollTo(0, list.scrollHeight))
+  page.locator('.page-holder .scroller').evaluate((list) => list.scrollTo(0, list.scrollHeight))
 
 test('a salesperson finds, deletes and opens contracts in their list', async ({
   page,
@@ -69,7 +69,7 @@ test('a salesperson finds, deletes and opens contracts in their list', async ({
   // A contract that was looked at is marked, and the list lies where it lay.
   const scrolled = () =>
     page
-      .locator('.scroller')
+      .locator('.page-holder .scroller')
       .first()
       .evaluate((list) => list.scrollTop)
   const seen = page.locator('.row-list .row').filter({ visible: true }).nth(8)

@@ -20,6 +20,7 @@ import {
   type Area,
 } from '../calls.ts'
 import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
+import { messageQuickFields, messageSearchForms } from '../data/message-search.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
@@ -60,6 +61,13 @@ const commonTables: Record<string, string> = {
   bank_info: 'common/bank-info-data',
 }
 
+/** What is no bill is searched by forms of its own. */
+const areaSearchForms = { ...mailSearchForms, ...messageSearchForms }
+const areaQuickFields: Record<number, typeof mailQuickFields> = {
+  200: mailQuickFields,
+  900: messageQuickFields,
+}
+
 export default (store: Store): Area => {
   const area: Area = {
     'box/get': call({ module_id: 'integer', parent_id: 'integer?' }, ({ body, account }) => {
@@ -80,26 +88,25 @@ export default (store: Store): Area => {
       },
       ({ body }) =>
         toWireScheme(
-          mailSearchForms[body.query_kind] ?? findModule(body.module_id),
+          areaSearchForms[body.query_kind] ?? findModule(body.module_id),
           body.query_kind,
         ),
     ),
 
     'query/quick-fields': call({ module_id: 'integer', query_kind: 'integer' }, ({ body }) =>
-      (mailSearchForms[body.query_kind]
-        ? mailQuickFields
-        : quickFieldsOf(findModule(body.module_id))
-      ).map(({ id, field }) => ({
-        id,
-        field_name: field.name,
-        field_caption: field.caption.zh,
-        query_kind: body.query_kind,
-        query_detail_i_d: 0,
-        table_type: 0,
-        condition_type: 0,
-        value_type: 1,
-        fixed_value: '',
-      })),
+      (areaQuickFields[body.module_id] ?? quickFieldsOf(findModule(body.module_id))).map(
+        ({ id, field }) => ({
+          id,
+          field_name: field.name,
+          field_caption: field.caption.zh,
+          query_kind: body.query_kind,
+          query_detail_i_d: 0,
+          table_type: 0,
+          condition_type: 0,
+          value_type: 1,
+          fixed_value: '',
+        }),
+      ),
     ),
   }
 

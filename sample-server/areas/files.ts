@@ -102,7 +102,7 @@ export default (store: Store): Area => {
   }
 }
 
-async function readUpload({ content, headers }: Exchange): Promise<File> {
+export async function readUpload({ content, headers }: Exchange): Promise<File> {
   try {
     const form = await new Response(new Uint8Array(content), {
       headers: { 'content-type': headers['content-type'] ?? '' },

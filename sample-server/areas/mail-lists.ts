@@ -136,9 +136,11 @@ export default (store: Store): Area => {
 
     'mail/batch-get': call(boxFields, async ({ body, account }) => {
       const isWaiting = body.group_id === -1 && body.box_value === 4
-      const mails = isWaiting
-        ? await archive.waitingFor(account.user)
-        : await mailsOf(body.op_code, account)
+      // Whoever names nobody means all whose mails he may see.
+      const owned = body.op_code
+        ? await mailsOf(body.op_code, account)
+        : await archive.seenBy(account.user)
+      const mails = isWaiting ? await archive.waitingFor(account.user) : owned
       const [from = '', to = ''] = body.date_range ?? []
       const found = mails.filter(
         (mail) =>

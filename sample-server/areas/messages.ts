@@ -1,3 +1,4 @@
+import { recordTest } from '../bills/search.ts'
 import {
   call,
   checkFields,
@@ -10,8 +11,9 @@ import {
 import { billFiles } from '../data/bill-files.ts'
 import { messageTypes } from '../data/messages.ts'
 import { manages, users, type User } from '../data/users.ts'
-import { pageRows } from '../lists.ts'
-import { toWireMessage } from '../messages/message-box.ts'
+import { messageQuickFields, messageSearchForms } from '../data/message-search.ts'
+import { pageFields, pageRows, searchRows } from '../lists.ts'
+import { toWireMessage, type WireMessage } from '../messages/message-box.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 
@@ -39,6 +41,16 @@ function findOwner(code: string, user: User) {
   })
 }
 
+/** Each page begins below the last message of the one before. */
+function pageBelow(
+  found: readonly WireMessage[],
+  { page_size, last_id }: { page_size: number; last_id: number },
+) {
+  const page = pageRows(found, { page_size, page_index: 1 })
+  const next = found.filter(({ message_id }) => !last_id || message_id < last_id)
+  return Object.assign(page, { rows: next.slice(0, page_size) })
+}
+
 export default ({ messages, agenda, chat }: Store): Area => ({
   'message/recently': call(
     {
@@ -46,8 +58,7 @@ export default ({ messages, agenda, chat }: Store): Area => ({
       module_id: 'integer',
       date_range: 'list',
       op_code: 'text',
-      page_size: 'integer',
-      page_index: 'integer',
+      ...pageFields,
       last_id: 'integer',
       un_read: 'flag',
     },
@@ -63,10 +74,43 @@ export default ({ messages, agenda, chat }: Store): Area => ({
         .filter(
           ({ created_at }) => (!from || created_at >= `${from}`) && (!to || created_at < `${to}`),
         )
-      const { page_size } = body
-      const page = pageRows(found, { page_size, page_index: 1 })
-      const next = found.filter(({ message_id }) => !body.last_id || message_id < body.last_id)
-      return Object.assign(page, { rows: next.slice(0, page_size) })
+      return pageBelow(found, body)
+    },
+  ),
+
+  'message/quick-query': call(
+    { module_id: 'integer', query_kind: 'integer', value: 'text?', data: 'list?', ...pageFields },
+    ({ body, account }) => {
+      const conditions = body.data?.filter(isMap) ?? [{ id: null, value: body.value }]
+      const found = conditions.reduce<readonly WireMessage[]>((rows, { id, value }) => {
+        const fields = messageQuickFields.filter((field) => !id || field.id === id)
+        const columns = fields.map(({ field }) => field.name as keyof WireMessage)
+        return searchRows(rows, `${value}`, columns)
+      }, messages.messagesOf(account.user.code).map(toWireMessage))
+      return pageRows(found, body)
+    },
+  ),
+
+  'message/query': call(
+    {
+      message_type: 'integer',
+      id: 'integer',
+      module_id: 'integer',
+      query_kind: 'integer',
+      scheme_id: 'integer',
+      fields: 'list',
+      sub_detail: 'list',
+      ...pageFields,
+      last_id: 'integer',
+    },
+    ({ body, account }) => {
+      const form = messageSearchForms[body.query_kind]
+      if (!form) throw malformedField('query_kind', { zh: '查询方案', en: 'a search form' })
+      const rows = messages
+        .messagesOf(account.user.code)
+        .filter(({ type }) => !body.message_type || type === body.message_type)
+        .map(toWireMessage)
+      return pageBelow(rows.filter(recordTest(form, body.fields)), body)
     },
   ),
 

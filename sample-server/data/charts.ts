@@ -173,16 +173,16 @@ export const charts: Record<number, Chart[]> = {
       moduleId: 1700,
       type: 3,
       kind: 'ctPyramid',
-      title: { zh: '合同大小', en: 'Contracts by size' },
+      title: { zh: '合同金额分布（万元）', en: 'Contracts by amount (10k CNY)' },
       showLabel: true,
       points: ({ contracts }) => {
         const amounts = signedIn(contracts, thisYear()).map((row) => amountOf([row]))
         const above = (least: number, most = Infinity) =>
           amounts.filter((value) => value >= least && value < most).length
         return [
-          { name: '> 100', value: above(100) },
-          { name: '50 - 100', value: above(50, 100) },
-          { name: '< 50', value: above(0, 50) },
+          { name: '> 20', value: above(20) },
+          { name: '10 - 20', value: above(10, 20) },
+          { name: '< 10', value: above(0, 10) },
         ]
       },
     },

@@ -9,6 +9,7 @@ import { groupsOf, makeForms } from './forms/index.ts'
 import { importCaptions } from './imports.ts'
 import { boxesOfCustomer, mailBoxes } from './mail-boxes.ts'
 import { mailSearchForms } from './mail-search.ts'
+import { messageSearchForms } from './message-search.ts'
 import { billModules } from './modules/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
@@ -31,7 +32,9 @@ export const languagePack: Text[] = [
     ...groupsOf(main).map(({ caption }) => caption),
     ...boxes.map(({ name }) => name),
   ]),
-  ...[...billModules, ...Object.values(mailSearchForms)].flatMap(searchCaptions),
+  ...[...billModules, ...Object.values({ ...mailSearchForms, ...messageSearchForms })].flatMap(
+    searchCaptions,
+  ),
   ...importCaptions,
   ...[...todoKinds, ...warnings].map(({ label }) => label),
   ...chartTexts,

@@ -85,7 +85,7 @@ export const roles = {
     full: [...everybody, 'inspection', 'warehouseInspection'],
     view: ['product', 'purchase'],
   },
-  office: { full: everybody, view: [] },
+  office: { full: everybody.filter((group) => group !== 'file'), view: ['file'] },
 } satisfies Record<string, { full: RightGroup[]; view: RightGroup[] }>
 
 export type RoleName = keyof typeof roles

@@ -196,7 +196,10 @@ export class MailArchive {
       charset: 'utf-8',
       content_type: mail.html ? '0' : '1',
       has_content: true,
-      body_brief: mail.text.replace(/\s+/g, ' ').trim().slice(0, 120),
+      body_brief: (mail.text || mail.html.replace(/<(script|style)[^]*?<\/\1>|<[^>]*>/g, ' '))
+        .replace(/\s+/g, ' ')
+        .trim()
+        .slice(0, 120),
       file_guid: body.guid,
       file_size: body.content.length,
       attached: mail.files.some(({ contentId }) => !contentId) ? '1' : '0',

@@ -61,9 +61,11 @@ export class Agenda {
   /** Reminds everybody whose time has come; a real server does so by itself. */
   remind() {
     const now = formatDateTime(Date.now())
+    const yesterday = formatDateTime(Date.now() - 86_400_000)
     for (const entry of this.entries) {
       const { reminder_time, title, start_time, content, customer, customer_id } = entry
-      if (!reminder_time || reminder_time > now || this.reminded.has(entry)) continue
+      if (!reminder_time || reminder_time > now || reminder_time < yesterday) continue
+      if (this.reminded.has(entry)) continue
       this.reminded.add(entry)
       const link = customer_id ? ` [link]t=${customer}|m=100|i=${customer_id}[/link]` : ''
       for (const to of peopleOf(entry)) {
@@ -71,10 +73,10 @@ export class Agenda {
           to,
           type: messageTypes.reminder,
           moduleId: 0,
-          from: entry.created_by,
+          from: employees.find(({ code }) => code === entry.created_by)?.name ?? '',
           title: `${start_time.slice(5, 16)} ${title}`,
           content: `${content}${link}`,
-          time: Date.now(),
+          time: Date.parse(reminder_time),
         })
       }
     }

@@ -90,6 +90,8 @@ export class MessageBox {
   }
 }
 
+export type WireMessage = ReturnType<typeof toWireMessage>
+
 export const toWireMessage = (message: SystemMessage) => ({
   id: message.id,
   message_id: message.id,

@@ -169,7 +169,8 @@ function keyOf({ field, item }: FieldChange) {
   return Number(key) > 0 ? key : ''
 }
 
-async function findEntriesOf(dictionaryName: string, ownerKey: string) {
+/** The first entries of a dictionary that belong to a record. */
+export async function findEntriesOf(dictionaryName: string, ownerKey: string) {
   const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
   if (!dictionary) return []
   return isSearchedByServer(dictionary)

@@ -1,6 +1,7 @@
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import type { AreaQuery } from '@/bills/search/area-search-page'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
@@ -9,11 +10,6 @@ import { parseSystemMessage, toMessageKey, type SystemMessage } from './system-m
 
 /** With fewer rows left on the screen, the next ones are fetched. */
 const FEW = 10
-
-export interface MessageQuery {
-  path: string
-  data: JsonMap
-}
 
 /** The messages of a list, and what one can do with them there. */
 export class MessageRows {
@@ -29,17 +25,18 @@ export class MessageRows {
   private readonly session = currentSession()
 
   /** `query` answers nothing as long as nothing is asked. */
-  constructor(private readonly query: () => MessageQuery | undefined) {}
+  constructor(private readonly query: () => AreaQuery | undefined) {}
 
   /** Each page begins below the oldest message that is there. */
   private async loadSystemMessages({ index, size, rows, ...options }: PageRequest<SystemMessage>) {
     const query = this.query()
     if (!query) return []
+    const last_id = Math.min(...rows.map(({ message_id }) => message_id ?? 0))
     const data = {
       ...query.data,
       page_size: size,
       page_index: index,
-      last_id: rows.length ? Math.min(...rows.map(({ message_id }) => message_id ?? Infinity)) : 0,
+      ...(!query.withoutLastId && { last_id: rows.length ? last_id : 0 }),
     }
     const answer = await this.session.loadDataList(query.path, { data, ...options })
     return answer.filter(isJsonMap).map(parseSystemMessage)

@@ -3,5 +3,6 @@ import './module-handler'
 
 export const routes: PageRoutes = {
   '/message': { page: () => import('./centre/MessagePage.vue') },
+  '/message/search': { page: () => import('./search/MessageSearchPage.vue') },
   '/message/view': { page: () => import('./details/MessageDetailsPage.vue') },
 }

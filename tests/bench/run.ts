@@ -104,7 +104,7 @@ async function measureList() {
   await page.getByRole('button', { name: '外销合同', exact: true }).click()
   await page.locator('.bill-row-card').first().waitFor()
   const opened = Date.now() - started
-  const { waited, frames } = await page.locator('.scroller').evaluate(async (list) => {
+  const { waited, frames } = await page.locator('.page-holder .scroller').evaluate(async (list) => {
     const frames: number[] = []
     let waited = 0
     let last = performance.now()

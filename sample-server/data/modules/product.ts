@@ -122,13 +122,13 @@ export const product: BillModule = {
       field('memo', 'remark', '备注', 'Remarks'),
     ],
     {
-      overview: ['goodscname', 'goodscode', 'goodsunit'],
+      overview: ['goodscname', 'goodscode', 'fobprice'],
       list: {
         card: [
           ['goodscname'],
-          ['goodscode', 'goodsunit'],
+          ['goodscode', 'fobprice'],
           ['goodsename'],
-          ['fobprice', 'packagenum'],
+          ['goodsunit', 'packagenum'],
         ],
         columns: [
           'goodscode',

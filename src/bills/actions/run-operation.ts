@@ -4,15 +4,19 @@ import { runJob, type Job } from '@/ui/overlay/job'
 
 /**
  * Does what the user has asked for, tells him how it ended, and answers whether it was done. When the operation answers
- * false, he knows why.
+ * false, he knows why. `failed` comes before the reason of a failure.
  */
-export async function runOperation(operation: () => Promise<unknown>, success = 'common.success') {
+export async function runOperation(
+  operation: () => Promise<unknown>,
+  success = 'common.success',
+  failed = 'common.failed',
+) {
   try {
     if ((await operation()) === false) return false
     showInfoToast(translateKey(success))
     return true
   } catch (error) {
-    tellFailure(error, translateKey('common.failed'))
+    tellFailure(error, translateKey(failed))
     return false
   }
 }

@@ -1,6 +1,5 @@
 import { nextTick } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { RequestError } from '@/core/requests'
+import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
@@ -8,7 +7,6 @@ import { revealField } from '@/forms/form-view/reveal-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { FormulaEngine } from '@/formulas/engine'
 import { FieldRuleRunner } from '@/formulas/field-rules'
-import { HttpError } from '@/platform/http'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
 import {
   dismissLoading,
@@ -17,7 +15,6 @@ import {
   showInfoToast,
   showLoading,
   showSuccessToast,
-  showWarningToast,
 } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
@@ -37,8 +34,8 @@ import { findMistake, type Mistake } from './checks'
 import { lockFields, prepareRecord } from './edited-record'
 import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-sections/product-rules'
+import { BillSaver } from './save/bill-saver'
 import { operationLogSettings } from './save/change-log'
-import { buildSaveBody } from './save/save-body'
 
 const NEW_BILL = -1
 
@@ -61,8 +58,7 @@ export class BillEditPage extends Page {
   readonly imports = new BillImporter(this)
   private edited: EditedBill | undefined
   private readonly preparedRows = new WeakSet<RecordRowModel>()
-  /** The server may have done the last save: no answer came. */
-  private isUnanswered = false
+  private readonly saver = new BillSaver(this)
 
   constructor(
     readonly module: BillModule,
@@ -170,7 +166,9 @@ export class BillEditPage extends Page {
     if (!this.isModified) return showInfoToast(translateKey('common.save_no_data'))
     this.saving = true
     try {
-      const id = (await this.validateBillBeforeSave()) && (await this.sendChanges())
+      if (!(await this.validateBillBeforeSave())) return
+      showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
+      const id = await this.saver.saveBillWithCustomTables()
       if (id) await this.finish(id)
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
@@ -179,6 +177,12 @@ export class BillEditPage extends Page {
       this.saving = false
       dismissLoading({ kind: 'custom' })
     }
+  }
+
+  /** Somebody else has saved the record, or the user himself without hearing of it: his changes stay in it. */
+  showNewerVersion(id: number) {
+    const { bill } = this
+    return this.openBill(id, (newer) => carryChanges(bill, newer))
   }
 
   /** Answers whether the record may be saved; if not, the user has been told why. */
@@ -204,37 +208,6 @@ export class BillEditPage extends Page {
     revealField(field)
   }
 
-  /** Answers the id of the record that the server now has; 0: the user has to look at it once more. */
-  private async sendChanges() {
-    showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
-    if (this.isUnanswered) {
-      const hasArrived = await this.takeUpNewerRecord()
-      this.isUnanswered = false
-      if (hasArrived && !this.isModified) return this.bill.id
-    }
-    const { bill, module } = this
-    try {
-      const data = buildSaveBody(bill)
-      const answer = await this.session.getPostData(`${module.module_name}/save`, { data })
-      if (!answer) throw new RequestError('')
-      return this.applySaveResult(answer)
-    } catch (error) {
-      this.isUnanswered = error instanceof RequestError && error.cause instanceof HttpError
-      const isOutdated =
-        !this.isUnanswered && bill.id > 0 && (await this.takeUpNewerRecord().catch(() => false))
-      if (!isOutdated) throw error
-      showWarningToast(translateKey('common.changed_by_others'))
-      return 0
-    }
-  }
-
-  private applySaveResult({ data }: JsonMap) {
-    const { fields } = this.module
-    const values = Array.isArray(data) ? data.filter(isJsonMap) : []
-    const key = values.find(({ name }) => textOf(name).toLowerCase() === fields.id)
-    return Number(key?.value ?? this.bill.id)
-  }
-
   /** Tells the pages below, and shows the record if none of them does. */
   private async finish(id: number) {
     const { head, args, module, session } = this
@@ -246,33 +219,6 @@ export class BillEditPage extends Page {
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
     if (!isShownBelow && id > 0)
       void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
-  }
-
-  /**
-   * Shows what the server has now, with the changes of the user in it. Answers false when that is no other version than
-   * the one that he began with.
-   */
-  private async takeUpNewerRecord() {
-    const { bill } = this
-    const id = await this.findNewerRecord()
-    if (id) await this.openBill(id, (newer) => carryChanges(bill, newer))
-    return !!id
-  }
-
-  private async findNewerRecord() {
-    const { bill, head, module } = this
-    const { id, edit_no } = module.fields
-    if (bill.id > 0) {
-      const record = await bill.fetchRecord()
-      return record && textOf(record[edit_no]) !== textOf(head.data[edit_no]) ? bill.id : 0
-    }
-    const [value] = bill.billNo.split('*')
-    const { module_id, quick_search_kind: query_kind } = module
-    const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
-    const rows = await this.session.loadDataList(`${module.module_name}/quick-query`, { data })
-    const { recguid } = head.data
-    const stored = rows.filter(isJsonMap).find((row) => recguid && row.recguid === recguid)
-    return Number(stored?.[id] ?? 0)
   }
 
   private async loadBill(id: number) {

@@ -337,7 +337,7 @@ test('of ten files the one that fails is named, and sent again', async () => {
   const path = '/file/upload/1'
   const uploads = () =>
     server.requests.filter((request) => request.path.endsWith('upload/1')).length
-  server.disturb(path, { status: 500, body: '' })
+  server.disturb(path, { delay: 200, status: 500, body: '' })
   const files = Array.from({ length: 10 }, (_, index) => new File(['x'], `${index}.txt`))
   answers.push('yes')
   const uploading = uploadFiles(block, files)
@@ -349,5 +349,6 @@ test('of ten files the one that fails is named, and sent again', async () => {
   await page.save()
   const data = { module_id: 1700, catalog_id: 1700, bill_id: 2982, file_type: 1, is_third: false }
   const stored = await currentSession().loadDataList('customize/attachment', { data })
-  expect(stored.filter(isJsonMap).filter(({ suffix }) => suffix === '.txt')).toHaveLength(10)
+  // It had two before.
+  expect(stored).toHaveLength(12)
 })

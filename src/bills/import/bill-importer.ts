@@ -8,6 +8,7 @@ import { showErrorSnackBar, showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { pages } from '@/ui/page-stack/pages'
 import type { BillEditPage } from '../edit/bill-edit-page'
+import { BillBlock } from '../model/bill'
 import { ImportSourceRouteArgs } from '../model/route-args'
 import {
   loadImportDetail,
@@ -15,7 +16,7 @@ import {
   type ImportDetail,
   type ImportScheme,
 } from './definitions'
-import { ImportWriter } from './import-writer'
+import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   findImportTable,
   idUnder,
@@ -80,13 +81,14 @@ export class BillImporter {
         ? pickProducts(scheme, detail)
         : pickSourceRows(scheme, detail))
       if (!source?.ids.length) return
-      const writer = new ImportWriter(this.page.head, parent)
+      const writer = new ImportWriter(this.page.head, table === start ? parent : undefined)
       await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importRecords(writer, { table, detail, source, signal }),
       )
       // The user goes on with what only he knows of each product: quantities and prices.
-      const [first] = writer.added
-      if (isOfProducts && first) void this.page.openRow(first.block, first.row.recordId)
+      const [{ table: filled, row } = {}] = writer.records
+      if (isOfProducts && row && filled instanceof BillBlock)
+        void this.page.openRow(filled, row.recordId)
     } catch (error) {
       showErrorToast(error instanceof Error ? error.message : String(error))
     } finally {
@@ -102,10 +104,18 @@ export class BillImporter {
       if (request.signal?.aborted || page.closed) return
       page.rules?.takeUpImport(() => writer.write(node))
       values.push(...writer.values)
-      // A row that fails here only lacks its defaults.
-      await Promise.allSettled(writer.added.map(({ block, row }) => page.prepareRow(block, row)))
+      // A record that fails here only lacks what it would have got besides.
+      await Promise.allSettled(writer.records.map((record) => this.completeRecord(record)))
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'))
+  }
+
+  private async completeRecord({ table, row, source, detail }: ImportedRecord) {
+    const isPart = table instanceof BillBlock
+    if (isPart) await this.page.prepareRow(table, row)
+    const { imported } = (isPart ? table.kind.rows : this.page.module.head) ?? {}
+    const complete = imported?.[detail.import_detail_id]
+    await complete?.(source, (kind, key) => this.runImportOfKind(kind, [key]))
   }
 }
 

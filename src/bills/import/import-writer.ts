@@ -5,7 +5,7 @@ import type { ImportFieldValue } from '@/formulas/page'
 import { Bill, type BillBlock } from '../model/bill'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
 import { findClash, tellClash } from './row-check'
-import { idUnder, type ImportNode } from './source-rows'
+import { idUnder, type ImportNode, type ImportTable } from './source-rows'
 
 /** Under which guids the rows of one table have come in, by their keys where they come from. */
 class ImportedGuids {
@@ -25,11 +25,19 @@ class ImportedGuids {
   }
 }
 
+/** A record that an import has filled. */
+export interface ImportedRecord {
+  table: ImportTable
+  row: RecordRowModel
+  source: JsonMap
+  detail: ImportDetail
+}
+
 /** Puts the rows of an import into a bill, all in one go. */
 export class ImportWriter {
   /** What formulas have to hear of. */
   readonly values: ImportFieldValue[] = []
-  readonly added: { block: BillBlock; row: RecordRowModel }[] = []
+  readonly records: ImportedRecord[] = []
   /** Why rows were left out. */
   readonly refusals: string[] = []
   /** What the record held when the import began. What the user has changed since then stays. */
@@ -64,6 +72,7 @@ export class ImportWriter {
     for (const row of rows) guids.add(row, detail, guid)
     const [source] = rows
     if (!source) return
+    this.records.push({ table, row: record, source, detail })
     for (const { source: name, target, fixed } of mappings) {
       const field = record.findFormField(target)
       const keeps = name === newGuid || name === newMasterGuid || this.isChanged(record, target)
@@ -97,7 +106,7 @@ export class ImportWriter {
       }
       const row = block.addRecord(takeValues(node, source, { owner, guids }), parent)
       if (!row) continue
-      this.added.push({ block, row })
+      this.records.push({ table: block, row, source, detail })
       const filled = Object.keys(row.data).filter((name) => row.data[name] !== undefined)
       this.values.push(...filled.map((fieldName) => ({ block, row, fieldName })))
     }

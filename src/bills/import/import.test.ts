@@ -110,13 +110,17 @@ describe('a contract from a quotation', () => {
       custname: 'Aloville Housewares Lda.',
       custid: 171,
       linker: 'Elena Costa',
+      linkemail: expect.stringMatching(/^elena.*@/),
       pricetermid: 'EXW',
       exchangerate: 8.2314,
     })
     expect(page.head.data.contractmoney).toBeCloseTo(sumOf(quoted, 'amount'), 2)
-    // The terms are those of the quotation, and not what the customer usually gets.
+    // Beside the contact nothing else is imported: not the terms that the customer usually gets.
     const kinds = server.requests.filter(({ path }) => path === 'import/interface')
-    expect(kinds.map(({ body }) => body)).toEqual([{ import_kind: 170002 }])
+    expect(kinds.map(({ body }) => body)).toEqual([
+      { import_kind: 170002 },
+      { import_kind: 170011 },
+    ])
 
     await page.save()
     expect(overlay.content?.text).toBe('common.save_success')

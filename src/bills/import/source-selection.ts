@@ -4,6 +4,9 @@ import { FieldDefinition } from '@/forms/fields/definition'
 import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
 import { listMaps, loadDefinition } from './definitions'
 
+/** How the server calls a date without a time of day; for other types it means nothing. */
+const DAY = 31
+
 /** What a card shows of a record. */
 interface SourceColumns {
   fields: readonly FieldDefinition[]
@@ -47,7 +50,7 @@ function readColumns(maps: readonly JsonMap[]): SourceColumns {
     .toSorted((a, b) => Number(a.sort_id ?? 0) - Number(b.sort_id ?? 0))
   const layout = new FormLayout(0, 0)
   layout.phone = layout.tablet = parseFormSetFields(
-    shown.map((map, index) => ({ ...map, row_id: Math.ceil(index / 2), col_id: index % 2 })),
+    shown.map((map, index) => ({ ...map, row_id: Math.ceil(index / 2), col_id: (index + 1) % 2 })),
   )
-  return { fields: shown.map((map) => new FieldDefinition(map)), layout }
+  return { fields: shown.map((map) => new FieldDefinition({ ...map, control_type: DAY })), layout }
 }

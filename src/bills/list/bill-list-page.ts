@@ -1,3 +1,4 @@
+import type { Component } from 'vue'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -56,6 +57,11 @@ export class BillListPage extends Page {
   /** It shows what a warning counts, which nothing else limits. */
   get isWarning() {
     return this.options.warningId !== undefined
+  }
+
+  /** Draws the rows in another way than lists do. */
+  get grid(): Component | undefined {
+    return undefined
   }
 
   /** What the menu in the title bar offers. */

@@ -1,4 +1,5 @@
-import type { FieldRules } from '@/formulas/field-rules'
+import type { JsonMap } from '@/core/json'
+import type { FieldRules, RunImport } from '@/formulas/field-rules'
 import type { FieldSetups } from '@/formulas/field-setups'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 
@@ -18,4 +19,6 @@ export interface EditRules {
   rules?: FieldRules
   /** What no value can tell. It is done once, before the user edits. */
   prepare?: (row: RecordRowModel) => void | Promise<void>
+  /** What an import lacks that has filled the record from a row, by the number of its part. */
+  imported?: Readonly<Record<number, (source: JsonMap, runImport: RunImport) => Promise<unknown>>>
 }

@@ -2,6 +2,7 @@ import { textOf, isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { startBusinessCardScan } from '@/crm/business-cards/business-cards'
 import { findModuleEntry, type ModuleMenuEntry } from '@/modules/registry/catalogue'
 import {
   getPermittedModuleHandler,
@@ -25,6 +26,7 @@ import {
 } from './module-groups'
 
 const FOLLOW_UPS = 3900
+const BUSINESS_CARD = -1
 const AGENDA_TILE = -4
 const AGENDA = 12
 
@@ -100,6 +102,7 @@ export class ModuleGridPage extends Page {
   }
 
   openModule({ module_id, title, route }: ModuleMenuEntry) {
+    if (module_id === BUSINESS_CARD) return startBusinessCardScan()
     const isFollowUp = module_id > FOLLOW_UP_MODULE
     return openModulePage(route, isFollowUp ? [module_id - FOLLOW_UP_MODULE, title] : undefined)
   }

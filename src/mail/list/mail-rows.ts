@@ -1,8 +1,9 @@
 import { shallowReactive } from 'vue'
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import type { AreaQuery } from '@/bills/search/area-search-page'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
@@ -18,14 +19,6 @@ import { mailService } from '../mail-service'
 import { parseMailRecord, type MailRecord } from '../record/mail-record'
 import { runOperation } from '../run-operation'
 
-/** What a list of mails asks, beside its page. */
-export interface MailQuery {
-  path: string
-  data: JsonMap
-  /** Without it the server is told the last mail that is there already. */
-  withoutLastId?: boolean
-}
-
 /** With fewer rows left on the screen, the next ones are fetched. */
 const FEW = 10
 
@@ -36,7 +29,7 @@ export class MailRows extends Model {
   private readonly session = currentSession()
 
   /** `query` answers nothing as long as nothing is asked. */
-  constructor(private readonly query: () => MailQuery | undefined) {
+  constructor(private readonly query: () => AreaQuery | undefined) {
     super()
     this.list = new PagedRows<MailRecord>({
       rowKey: ({ id }) => id ?? 0,

@@ -1,4 +1,4 @@
-import { h } from 'vue'
+import { h, markRaw } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
@@ -12,6 +12,7 @@ import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
 import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { ProductRows } from './product-rows'
+import ProductGrid from './ProductGrid.vue'
 import { scanCodeAndOpenResult } from './product-search-page'
 
 /** In which folder the products lie. */
@@ -60,8 +61,22 @@ export class ProductListPage extends BillListPage {
     return customer ? `${super.title} (${customer.name})` : super.title
   }
 
+  override get grid() {
+    return this.sort.settings.show_mode === 'grid' ? markRaw(ProductGrid) : undefined
+  }
+
   override get menuSections(): readonly SortMenuSection[] {
-    return [this.sort.sortSection]
+    const { show_mode } = this.sort.settings
+    const modes = [
+      { show_mode: 'list', key: 'product.list_mode' },
+      { show_mode: 'grid', key: 'product.picture_mode' },
+    ] as const
+    const rows = modes.map((mode) => ({
+      caption: translateKey(mode.key),
+      isChosen: mode.show_mode === show_mode,
+      choose: () => this.sort.change({ show_mode: mode.show_mode }),
+    }))
+    return [{ title: super.title, icon: 'view_module', rows }, this.sort.sortSection]
   }
 
   override buildListAddMenu(): ActionMenuEntry[] {

@@ -11,11 +11,12 @@ import { hasUserRight } from '@/bills/rights'
 import { billModuleEntry } from '../registry/catalogue'
 import { passContractNoOn } from './contract-no'
 import { followOns } from './follow-ons'
+import { contactImport, importQuotedContact } from './quoted-contact'
 import { SaleRows } from './sale-rows'
 
 const customer = customerChoice({
   customerImport: 170006,
-  contactImport: 170011,
+  contactImport,
   contactFields: { linkemail: 'email' },
 })
 
@@ -69,6 +70,7 @@ export default defineModule({
       moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
       custcontractno: { run: passContractNoOn },
     },
+    imported: { 17000201: importQuotedContact },
   },
   blocks: {
     ...fileBlocks,

@@ -8,8 +8,10 @@ import {
 import { translateKey } from '@/core/translations'
 import { shareFile } from '@/platform/share'
 import { files, type Folder } from '@/platform/files'
+import { readNamedFile } from '@/platform/open-file'
 import { showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
+import { pages } from '@/ui/page-stack/pages'
 import type { AttachmentFile } from './attachment-file'
 
 /** The path of an attachment's copy on the device, which is downloaded unless a current one is there. */
@@ -66,4 +68,20 @@ export async function shareDownloadedFile(path: string, name: string) {
     debugLog(error)
     showErrorToast(translateKey('common.file_open_error'))
   }
+}
+
+export async function openAttachment(attachment: AttachmentFile) {
+  const path = await getAttachmentCopy(attachment)
+  if (path) await openDownloadedFile(path)
+}
+
+export async function shareAttachment(attachment: AttachmentFile) {
+  const path = await getAttachmentCopy(attachment)
+  if (path) await shareDownloadedFile(path, attachment.name)
+}
+
+/** Begins a mail that the file is attached to. */
+export async function mailAttachment(attachment: AttachmentFile) {
+  const path = await getAttachmentCopy(attachment)
+  if (path) await pages.push('/mail/compose', { files: [await readNamedFile('storage', path)] })
 }

@@ -53,12 +53,12 @@ export async function showApprovalSheet(
   if (!answer) return undefined
 
   let rows: readonly JsonMap[] = []
-  const isDone = await runOperation(async () => {
+  const work = async () => {
     const reviewed = await runJob(title, ({ signal }) =>
       review.executeReview({ operation, ids, ...answer }, signal),
     )
     rows = reviewed ?? []
     return !!reviewed
-  })
-  return { isDone, rows }
+  }
+  return { isDone: await runOperation(work, 'common.success', ''), rows }
 }

@@ -60,12 +60,13 @@ export class ChangeRequest {
     if (!checkFormItems(this.items)) return false
     const question = `${translateKey('public.whether_to_execute')}?`
     if ((await showConfirmDialog(question)) !== 'yes') return false
-    return runOperation(async () => {
+    const work = async () => {
       const answer = await runJob(translateKey('public.is_executing'), ({ signal }) =>
         this.session.getPostData(this.path, { data: this.data, signal }),
       )
       return !!answer
-    })
+    }
+    return runOperation(work, 'common.success', '')
   }
 
   private makeItem(

@@ -1,14 +1,7 @@
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
-import {
-  getAttachmentCopy,
-  openDownloadedFile,
-  shareDownloadedFile,
-} from '@/ui/attachments/downloads'
-import { readNamedFile } from '@/platform/open-file'
 import { Page } from '@/ui/page'
-import { pages } from '@/ui/page-stack/pages'
 
 const PAUSE = 1000
 
@@ -22,21 +15,6 @@ export class PrintedReport extends Page {
     const name = `${title.replace(/[\\/:*?"<>|]/g, '_')}.xls`
     const url = `/file/report/${guid}?name=${encodeURIComponent(name)}`
     this.file = new AttachmentFile('file', { guid, name, url })
-  }
-
-  async open() {
-    const path = await getAttachmentCopy(this.file)
-    if (path) await openDownloadedFile(path)
-  }
-
-  async share() {
-    const path = await getAttachmentCopy(this.file)
-    if (path) await shareDownloadedFile(path, this.file.name)
-  }
-
-  async sendByMail() {
-    const path = await getAttachmentCopy(this.file)
-    if (path) await pages.push('/mail/compose', { files: [await readNamedFile('storage', path)] })
   }
 
   protected override async load() {

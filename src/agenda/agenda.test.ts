@@ -1,0 +1,196 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
+import { formatDateText } from '@/core/dates'
+import { login, startSignedInSession } from '@/core/session'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { AgendaEntries } from './agenda-entries'
+import {
+  agendaRecordToMap,
+  isAllDayAgenda,
+  newAgendaRecord,
+  parseAgendaRecord,
+  type AgendaRecord,
+} from './agenda-record'
+import { AgendaPage, weekNumberOf } from './calendar/agenda-page'
+import { AgendaEditPage } from './edit/agenda-edit-page'
+
+const server = await connectSampleServer()
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+beforeAll(async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.useRealTimers()
+  server.disturb('agenda/add')
+  overlay.hide()
+})
+
+const lastBody = (path: string) => server.requests.findLast((sent) => sent.path === path)?.body
+
+async function edit(record: AgendaRecord) {
+  const finish = vi.fn()
+  const page = new AgendaEditPage(record, finish)
+  await page.start()
+  expect(page.loadError).toBe('')
+  const enter = (values: Record<string, string | number | boolean>) => {
+    for (const [name, value] of Object.entries(values))
+      page.row.findFormField(name)?.enterValue(value)
+  }
+  return { page, finish, enter, data: page.row.data }
+}
+
+describe('an entry', () => {
+  it.each(['Asia/Shanghai', 'Europe/Berlin', 'America/Santiago'])(
+    'goes back to the server with the times that it came with: %s',
+    (zone) => {
+      vi.stubEnv('TZ', zone)
+      // In Berlin and in Santiago the clocks skip one of these hours.
+      const times = { start_time: '2024-03-31 02:30:00', end_time: '2024-09-08 00:30:00' }
+      const record = parseAgendaRecord({ ...times, finish_time: 'x', to_user: 'demo' })
+      expect(agendaRecordToMap(record)).toMatchObject({ ...times, finish_time: null })
+    },
+  )
+
+  it('belongs to its owner as long as it is not delegated', () => {
+    const map = { to_user: 'demo', assign_to: 'buyer,boss' }
+    const own = parseAgendaRecord(map)
+    expect([own.is_assign, own.assign_to, agendaRecordToMap(own).assign_to]).toEqual([
+      false,
+      '',
+      'demo',
+    ])
+    const delegated = parseAgendaRecord({ ...map, is_assign: true })
+    expect(agendaRecordToMap(delegated).assign_to).toBe('buyer,boss')
+    expect(() => parseAgendaRecord({ id: '5' })).toThrow('id')
+  })
+
+  it.each([
+    ['05-10 00:00:01', '05-10 23:59:59', true],
+    ['05-10 00:00:00', '05-10 23:59:00', true],
+    ['05-10 00:00:02', '05-10 23:59:59', false],
+    ['05-10 00:00:01', '05-11 23:59:59', false],
+    ['05-10 09:00:00', '05-10 10:00:00', false],
+  ])('from %s to %s takes all day: %s', (start, end, isAllDay) => {
+    const times = { start_time: `2024-${start}`, end_time: `2024-${end}` }
+    expect(isAllDayAgenda(times)).toBe(isAllDay)
+  })
+
+  it('begins now and ends an hour later, also in the hour that comes twice', () => {
+    vi.stubEnv('TZ', 'Europe/Berlin')
+    vi.useFakeTimers({ toFake: ['Date'] })
+    vi.setSystemTime('2026-10-25T00:30:00Z')
+    expect(newAgendaRecord()).toMatchObject({
+      start_time: '2026-10-25 02:30:00',
+      end_time: '2026-10-25 03:30:00',
+    })
+  })
+})
+
+describe('the form', () => {
+  it('takes the whole day, reminds the day before and delegates', async () => {
+    vi.stubEnv('TZ', 'Europe/Berlin')
+    const { page, finish, enter, data } = await edit(newAgendaRecord())
+    enter({ start_time: '2027-03-28 14:35:20', all_day: true })
+    expect(data).toMatchObject({
+      start_time: '2027-03-28 00:00:01',
+      end_time: '2027-03-28 23:59:59',
+    })
+    enter({ end_time: '2027-03-27 10:00:00' })
+    expect(data.all_day).toBe(false)
+    enter({ title: 'Fair', content: 'Booth 12', is_reminder: true, reminder_count: 1 })
+    await page.save()
+    expect(page.row.findInvalidField()?.field_name).toBe('end_time')
+
+    enter({ all_day: true, reminder_unit: 2, is_assign: true })
+    await page.save()
+    expect(overlay.content?.text).toBe('agenda.delegator_cannot_be_empty')
+    expect(finish).not.toHaveBeenCalled()
+
+    enter({ assign_to: 'buyer;boss' })
+    server.disturb('agenda/add', { status: 500 })
+    await page.save()
+    expect(finish).not.toHaveBeenCalled()
+    server.disturb('agenda/add')
+    await page.save()
+    expect(finish).toHaveBeenCalledOnce()
+    expect(lastBody('agenda/add')).toMatchObject({ id: null, assign_to: 'buyer,boss', level: '' })
+
+    const days = { from: '2027-03-28', to: '2027-03-28' }
+    const [entry] = server.store.agenda.entriesOf('buyer', days)
+    // That night is an hour shorter.
+    expect(entry).toMatchObject({ title: 'Fair', reminder_time: '2027-03-27 00:00:01' })
+    expect(server.store.agenda.entriesOf('linyue', days)).toEqual([])
+  })
+
+  it('sends what it does not show as it came, and asks before it drops a change', async () => {
+    const [entry] = server.store.agenda.entriesOf('demo', { from: '2000-01-01', to: '2100-01-01' })
+    const { page, finish, enter } = await edit(parseAgendaRecord(entry ?? {}))
+    expect(await page.confirmLeave()).toBe(true)
+    enter({ title: 'Other', is_reminder: false })
+    expect(page.row.findFormField('reminder_count')?.is_visible).toBe(false)
+    await page.save()
+    expect(finish).toHaveBeenCalledOnce()
+    expect(lastBody('agenda/edit')).toEqual({
+      ...entry,
+      title: 'Other',
+      is_reminder: false,
+      assign_to: 'demo',
+    })
+  })
+})
+
+describe('the calendar', () => {
+  it('lists an entry on its first and its last day, also while another month is shown', async () => {
+    const entries = new AgendaEntries()
+    const put = (title: string, start: string, end: string) =>
+      server.store.agenda.put('demo', {
+        ...agendaRecordToMap({ ...newAgendaRecord(), title, start_time: start, end_time: end }),
+        title,
+        created_by: 'demo',
+        to_user: 'demo',
+        start_time: start,
+        end_time: end,
+        is_assign: false,
+        assign_to: 'demo',
+      })
+    put('later', '2030-01-31 15:00:00', '2030-01-31 16:00:00')
+    put('trip', '2030-01-29 09:00:00', '2030-01-31 08:00:00')
+    const titles = () => entries.ofSelectedDay.map(({ title }) => title)
+    const january = { start: new Date(2029, 11, 30), end: new Date(2030, 1, 2) }
+    await entries.load(january)
+    const marked = [28, 29, 30, 31].filter((day) => entries.countMarks(new Date(2030, 0, day)))
+    expect(marked).toEqual([29, 31])
+    entries.selectedDay = new Date(2030, 0, 31)
+    expect(titles()).toEqual(['trip', 'later'])
+
+    await entries.load({ start: new Date(2030, 2, 1), end: new Date(2030, 2, 31) })
+    expect(titles()).toEqual(['trip', 'later'])
+    openPage.mockResolvedValueOnce(true)
+    await entries.add()
+    expect(lastBody('agenda/get')).toEqual({ begin_date: '2030-03-01', end_date: '2030-04-01' })
+  })
+
+  it('asks for half a year on both sides of a day, whatever the months have', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    vi.setSystemTime('2024-08-31T12:00:00')
+    const page = new AgendaPage()
+    await page.goToday()
+    expect(lastBody('agenda/get')).toEqual({ begin_date: '2024-03-02', end_date: '2025-03-04' })
+    expect([page.title, formatDateText(page.entries.selectedDay)]).toEqual([
+      '2024/08',
+      '2024-08-31',
+    ])
+  })
+
+  it.each([
+    ['2024-01-01', 1],
+    ['2023-01-01', 1],
+    ['2026-12-31', 53],
+    ['2024-04-01', 14],
+  ])('%s is in week %i', (day, week) => {
+    expect(weekNumberOf(new Date(`${day}T00:00`))).toBe(week)
+  })
+})

@@ -1,0 +1,92 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { Page } from '@/ui/page'
+import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
+import { askForConditions } from './condition-panel'
+import { QueryScheme } from './query-scheme'
+
+/** What a list asks, beside its page. */
+export interface AreaQuery {
+  path: string
+  data: JsonMap
+  /** Without it the server is told the last row that is there already. */
+  withoutLastId?: boolean
+}
+
+/** Finds what is no bill, such as mails: by a text, or by the conditions of a search form. */
+export abstract class AreaSearchPage extends Page {
+  fields: readonly QuickSearchField[] = []
+  /** What is searched for; undefined: nothing yet. */
+  query: AreaQuery | undefined
+  /** The conditions, to be read; empty for a text. */
+  conditions: readonly string[] = []
+  /** Conditions take the place of a text, which the search box then forgets. */
+  boxNumber = 0
+  protected readonly session = currentSession()
+  /** The search forms as the user has left them. */
+  private readonly schemes = new Map<number, QueryScheme>()
+
+  /** `query_kind`: the number of the search by a text. `name`: what the server's paths begin with. */
+  constructor(private readonly area: { module_id: number; query_kind: number; name: string }) {
+    super()
+  }
+
+  /** The searches by conditions. */
+  abstract get searches(): readonly ActionMenuEntry[]
+
+  /** What was found, and how much there is of it. */
+  abstract get title(): string
+
+  protected abstract restart(): Promise<void>
+
+  /** A text can be searched without them. */
+  protected override async load() {
+    const { module_id, query_kind } = this.area
+    const data = { module_id, query_kind }
+    const rows = await this.session.loadDataList('query/quick-fields', { data }).catch(debugLog)
+    this.fields = (rows ?? []).filter(isJsonMap).map((row) => ({
+      id: Number(row.id ?? 0),
+      name: textOf(row.field_name),
+      caption: textOf(row.field_caption),
+    }))
+  }
+
+  searchByText(chips: readonly SearchChip[]) {
+    const { module_id, query_kind, name } = this.area
+    const data = chips.map(({ field, text: value }) => ({ id: field?.id ?? null, value }))
+    const isByField = chips.some(({ field }) => field)
+    this.conditions = []
+    this.run(
+      chips[0] && {
+        path: `${name}/quick-query`,
+        data: { module_id, query_kind, ...(isByField ? { data } : { value: chips[0].text }) },
+        withoutLastId: true,
+      },
+    )
+  }
+
+  protected askForConditions(query_kind: number, title: string) {
+    return askForConditions(translateKey(title), async () => {
+      const { module_id } = this.area
+      const scheme =
+        this.schemes.get(query_kind) ??
+        (await QueryScheme.load(this.session, { module_id, query_kind }))
+      this.schemes.set(query_kind, scheme)
+      return scheme
+    })
+  }
+
+  protected searchByConditions(scheme: QueryScheme, more: JsonMap = {}) {
+    this.conditions = scheme.summary
+    this.boxNumber += 1
+    this.run({ path: `${this.area.name}/query`, data: { ...scheme.buildQuery(), ...more } })
+  }
+
+  private run(query: AreaQuery | undefined) {
+    this.query = query
+    void this.restart()
+  }
+}

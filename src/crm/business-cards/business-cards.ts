@@ -1,0 +1,119 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { readJsonMap, refusal } from '@/core/requests'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import type { Bill } from '@/bills/model/bill'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { openScanPage, type ScanTab } from '@/scan/open'
+import { showCenteredToast, showErrorToast } from '@/ui/overlay'
+import { runJob } from '@/ui/overlay/job'
+import { pages } from '@/ui/page-stack/pages'
+
+/** What a card says, piece by piece, each under its name in the user's language. */
+interface CardItem {
+  name: string
+  value: string
+}
+
+const cardTab = (handler: ScanTab['handler']): ScanTab => ({
+  title: translateKey('public.scan_card'),
+  kind: 'card',
+  handler,
+})
+
+/** The company pays for a number of cards; says so when they are used up. */
+async function mayScanBusinessCards() {
+  const answer = await currentSession().getPostData('common/check-ocr')
+  if (!answer || Number(answer.limit ?? -1) > 0) return true
+  const exhausted = translateKey('customer.business_card_scans_exhausted')
+  showErrorToast(`${exhausted}，${translateKey('customer.please_contact_the_administrator')}`)
+  return false
+}
+
+/** Photographs a card and begins a new customer with what it says. */
+export async function startBusinessCardScan() {
+  if (!(await mayScanBusinessCards())) return
+  await openScanPage({ tabs: [cardTab(({ file }) => recognizeBusinessCard(file))] }).catch(debugLog)
+}
+
+/** The same beside other things to scan: there the user has taken the picture before anybody asked. */
+export const businessCardTab = () =>
+  cardTab(async ({ file }) => {
+    if (!file || (await mayScanBusinessCards())) await recognizeBusinessCard(file)
+  })
+
+async function recognizeBusinessCard(picture: File | undefined) {
+  if (!picture) return showCenteredToast(translateKey('common.result_empty'))
+  const text = `${translateKey('customer.identifying')},${translateKey('customer.please_wait')}...`
+  const items = await runJob(text, ({ signal }) => readCard(picture, signal))
+  if (items) await openCustomerFromCardScan(items)
+}
+
+async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[] | undefined> {
+  const parts = [{ name: 'upload', fileName: picture.name, content: picture }]
+  const response = await currentSession().postMultipart('common/ocr', parts, { signal })
+  const { err_code, err_msg, result } = readJsonMap(response)
+  if (err_code) throw refusal(textOf(err_msg))
+  const card = isJsonMap(result) ? result.Response : undefined
+  if (!isJsonMap(card)) return undefined
+  const infos = Array.isArray(card.BusinessCardInfos) ? card.BusinessCardInfos : []
+  return infos
+    .filter(isJsonMap)
+    .map(({ Name, Value }) => ({ name: textOf(Name), value: textOf(Value) }))
+    .filter(({ value }) => value)
+}
+
+function openCustomerFromCardScan(items: readonly CardItem[]) {
+  const fill = (bill: Bill) => fillCustomer(bill, items)
+  return pages.push('/customer/edit', new BillEditRouteArgs(-1, undefined, { fill }))
+}
+
+function fillCustomer(bill: Bill, items: readonly CardItem[]) {
+  const { customer, contact } = readCardValues(items)
+  for (const [name, value] of Object.entries(customer)) {
+    if (value) bill.head?.findFormField(name)?.setFormFieldValue(value)
+  }
+  if (contact) bill.blocks.find(({ name }) => name === 'contact')?.addRecord(contact)
+}
+
+/** What of a card goes into the fields of a customer and of his first contact. */
+export function readCardValues(items: readonly CardItem[]) {
+  const valuesOf = (...keys: string[]) =>
+    items
+      .filter(({ name }) => keys.some((key) => equalsIgnoringCase(name, translateKey(key))))
+      .map(({ value }) => value)
+  const textFor = (...keys: string[]) => keys.flatMap((key) => valuesOf(key)).join('')
+
+  const names = valuesOf('customer.name')
+  const englishNames = valuesOf('customer.english_name')
+  const called = [
+    valuesOf('customer.english_company'),
+    valuesOf('customer.company'),
+    names,
+    englishNames,
+  ]
+  const reachedBy = {
+    linktel: textFor('customer.telephone'),
+    linkfax: textFor('customer.fax'),
+    linkmobile: textFor('customer.cell_phone'),
+    linkemail: textFor('customer.mail'),
+    linkmsn: textFor('customer.msn'),
+    linkqq: textFor('customer.qq'),
+  }
+  const linkname = names.join(';') + englishNames.join(';')
+  const hasContact = linkname || Object.values(reachedBy).some(Boolean)
+  const contact: JsonMap | undefined = hasContact
+    ? { linkname, headship: textFor('customer.position', 'customer.english_jobs'), ...reachedBy }
+    : undefined
+  return {
+    customer: {
+      custname: called.find((texts) => texts.length)?.join(' ') ?? '',
+      address: valuesOf('customer.address', 'customer.english_address').join('\n'),
+      zipcode: textFor('customer.post_code'),
+      accountno: textFor('customer.company_account'),
+    },
+    contact,
+  }
+}

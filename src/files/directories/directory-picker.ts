@@ -1,0 +1,80 @@
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { OperatorFilter } from '@/bills/list/operator-filter'
+import { hasUserRight } from '@/bills/rights'
+import { OptionMenu } from '@/ui/filter-bar/option-menu'
+import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import { boxes, FILES, rights } from '../boxes'
+import {
+  fileKinds,
+  isDirectory,
+  parseLibraryFile,
+  parseLibraryRow,
+  type LibraryFile,
+} from '../library-file'
+import { DirectoryBrowser } from './directory-browser'
+
+const TOP = -1
+
+/** The directories that something can be moved to. */
+export class DirectoryPicker extends Model {
+  readonly list = new PagedRows<LibraryFile>({
+    rowKey: ({ id }) => id ?? 0,
+    pageSize: 20,
+    query: (page) => this.loadPickerDirectories(page),
+    open: (directory) => this.directories.enter(directory),
+  })
+  readonly directories: DirectoryBrowser = new DirectoryBrowser(this.list)
+  readonly trees = new OptionMenu(
+    [boxes.company, boxes.own, boxes.shared].map(({ value, name }) =>
+      createOptionTreeNode({ name: translateKey(name), value, isSelected: value === 1 }),
+    ),
+  )
+  readonly people = new OperatorFilter(FILES, { single: true })
+  private readonly session = currentSession()
+
+  constructor(private readonly forDirectory: boolean) {
+    super()
+  }
+
+  get filters() {
+    return [{ title: this.trees.selected?.name ?? '' }, { title: this.people.title }]
+  }
+
+  /** The open directory, or the top of a tree; undefined where nothing can be put. */
+  get target(): LibraryFile | undefined {
+    const { current } = this.directories
+    if (current || !this.forDirectory) return current
+    const tree = this.trees.selected?.value
+    if (tree === boxes.company.value) return topOf(fileKinds.companyDirectory, rights.addToCompany)
+    if (tree === boxes.own.value) return topOf(fileKinds.ownDirectory, rights.addDirectory)
+    return undefined
+  }
+
+  private async loadPickerDirectories({
+    index,
+    size,
+    signal,
+    pageCounts,
+  }: PageRequest<LibraryFile>) {
+    const data = {
+      kind: this.trees.selected?.value,
+      parent_id: this.directories.currentId,
+      op_code: this.people.codes[0],
+      page_size: size,
+      page_index: index,
+      dir_only: true,
+    }
+    const rows = await this.session.loadDataList('file/batch-get', { data, signal, pageCounts })
+    return rows.map(parseLibraryRow).filter(isDirectory)
+  }
+}
+
+const topOf = (kind: number, right: number) => ({
+  ...parseLibraryFile({}),
+  id: TOP,
+  kind,
+  can_add: hasUserRight(right),
+})

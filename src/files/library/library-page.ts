@@ -1,0 +1,333 @@
+import type { JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { DateRangeFilter } from '@/bills/list/list-filter'
+import { OperatorFilter } from '@/bills/list/operator-filter'
+import { hasUserRight } from '@/bills/rights'
+import { readNamedFile } from '@/platform/open-file'
+import { showAttachmentSourceSheet } from '@/ui/attachments'
+import { getAttachmentCopy } from '@/ui/attachments/downloads'
+import { OptionMenu } from '@/ui/filter-bar/option-menu'
+import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showActionGrid } from '@/ui/menus/action-grid'
+import { showInfoToast, showSuccessToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import { pages } from '@/ui/page-stack/pages'
+import { boxes, FILES, rights } from '../boxes'
+import { DirectoryBrowser } from '../directories/directory-browser'
+import { FileActions } from '../file-actions'
+import { fileLibrary } from '../file-library'
+import {
+  fileKinds,
+  isDeleted,
+  isDirectory,
+  isOwnFile,
+  parseLibraryRow,
+  toAttachment,
+  type LibraryFile,
+} from '../library-file'
+import { askForFileSearch, type FileSearchCriteria } from '../search'
+
+/** With fewer rows left on the screen, the next ones are fetched. */
+const FEW = 10
+
+/** What "/file" can be opened with. */
+export interface FileLibraryRouteArgs {
+  /** Shows the files of this customer. */
+  customer_id?: number
+  /** Shows what fits them. */
+  criteria?: FileSearchCriteria
+  /** The user chooses files, with whose copies the page then closes. */
+  picking?: boolean
+}
+
+/** The company's file library, box by box and directory by directory, or what a search has found in it. */
+export class FileLibraryPage extends Page {
+  readonly list: PagedRows<LibraryFile>
+  readonly directories: DirectoryBrowser
+  readonly dates = new DateRangeFilter(FILES, () => true)
+  readonly people = new OperatorFilter(FILES, { single: true })
+  readonly boxes: OptionMenu
+  /** What is searched for. */
+  criteria: FileSearchCriteria | undefined
+  /** What the user has chosen, in that order, in whatever directory. */
+  readonly picked = new Map<number, LibraryFile>()
+  private readonly session = currentSession()
+  private readonly library = fileLibrary()
+
+  constructor(
+    private readonly args: FileLibraryRouteArgs,
+    private readonly finish: (files?: File[]) => void,
+  ) {
+    super()
+    this.criteria = args.criteria
+    this.list = new PagedRows<LibraryFile>({
+      rowKey: ({ id }) => id ?? 0,
+      query: (page) => this.loadFilePage(page),
+      open: (file) => this.openFileRow(file),
+      ...(!args.picking && {
+        rowActions: (file) => this.swipeActionsOf(file),
+        ...(hasUserRight(rights.remove) && { batchActions: () => this.batchActions }),
+      }),
+    })
+    this.directories = new DirectoryBrowser(this.list)
+    const offered = Object.values(boxes).filter(
+      ({ value }) => value !== boxes.recycleBin.value || hasUserRight(rights.recycle),
+    )
+    this.boxes = new OptionMenu(
+      offered.map(({ value, name }) =>
+        createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
+      ),
+      this.session.preferenceKey(FILES, 'box_select'),
+    )
+  }
+
+  get title() {
+    if (this.criteria) return translateKey('file.file_search_results')
+    return translateKey(this.args.customer_id ? 'mail.customer_box' : 'file.file_management')
+  }
+
+  /** How much a search has found. */
+  get found() {
+    const { row_count } = this.list.pageCounts
+    return (
+      translateKey('module.file') +
+      translateKey('common.search_result') +
+      (row_count ? ` (${row_count})` : '')
+    )
+  }
+
+  /** The tabs below the title, in the order of the panels. */
+  get filters() {
+    const { args, criteria, dates, boxes, people } = this
+    if (criteria) return []
+    const own = [{ title: boxes.selected?.name ?? '' }, { title: people.title }]
+    return [{ title: dates.title }, ...(args.customer_id ? [] : own)]
+  }
+
+  /** Directories of others are told apart by their owners. */
+  get showsOwners() {
+    return this.box === boxes.shared.value && !this.directories.current
+  }
+
+  get picking() {
+    return this.args.picking ?? false
+  }
+
+  /** What can be added to the open directory. */
+  get addActions(): ActionMenuEntry[] {
+    if (this.picking || this.criteria) return []
+    const upload = {
+      title: translateKey('file.upload_files'),
+      icon: 'upload_file',
+      action: () => void this.addFilesToDirectory(),
+    }
+    const create = {
+      title: translateKey('file.new_directory'),
+      icon: 'create_new_folder',
+      action: () => void this.createDirectory(),
+    }
+    return [...(this.mayUpload ? [upload] : []), ...(this.mayCreateDirectory ? [create] : [])]
+  }
+
+  protected override async load() {
+    await Promise.all([this.dates.restore(), this.boxes.restoreDefault()])
+  }
+
+  /** Another box, person or time begins at the top. */
+  applyFilter() {
+    return this.directories.goToTop()
+  }
+
+  async search() {
+    const criteria = await askForFileSearch(this.criteria?.form)
+    if (!criteria || this.closed) return
+    if (this.criteria) {
+      this.criteria = criteria
+      return this.directories.goToTop()
+    }
+    const files = await pages.push<File[]>('/file', { criteria, picking: this.picking })
+    if (files) this.finish(files)
+  }
+
+  togglePickedFile(file: LibraryFile) {
+    const id = this.list.rowKey(file)
+    if (typeof id === 'number' && !this.picked.delete(id)) this.picked.set(id, file)
+  }
+
+  /** Gets what was chosen onto the device. A file that doesn't come keeps the page open. */
+  async finishPicking() {
+    const files: File[] = []
+    for (const file of this.picked.values()) {
+      const path = await getAttachmentCopy(toAttachment(file))
+      if (!path || this.closed) return
+      files.push(await readNamedFile('storage', path))
+    }
+    this.finish(files)
+  }
+
+  private get box() {
+    return this.args.customer_id ? boxes.own.value : Number(this.boxes.selected?.value ?? 0)
+  }
+
+  private get mayUpload() {
+    const { current } = this.directories
+    if (!current || !hasUserRight(rights.upload)) return false
+    return this.isOwnBox || (this.isSharedBox && !!current.can_add)
+  }
+
+  private get mayCreateDirectory() {
+    const { current } = this.directories
+    if (this.isOwnBox) return hasUserRight(rights.addDirectory)
+    const isCompany = this.box === boxes.company.value
+    if (!this.isSharedBox) return false
+    if (!hasUserRight(isCompany ? rights.addToCompany : rights.addDirectory)) return false
+    return current ? !!current.can_add : isCompany
+  }
+
+  private get isOwnBox() {
+    return this.box === boxes.own.value
+  }
+
+  /** One in which others decide who may add something. */
+  private get isSharedBox() {
+    return this.box === boxes.company.value || this.box === boxes.shared.value
+  }
+
+  private get batchActions(): ActionMenuEntry[] {
+    const title = translateKey('file.delete_selected')
+    return [{ title, dangerous: true, action: () => void this.deleteSelectedFiles() }]
+  }
+
+  private async loadFilePage({ index, size, rows, ...options }: PageRequest<LibraryFile>) {
+    const data = {
+      ...this.buildQuery(),
+      page_size: size,
+      page_index: index,
+      last_id: rows.length ? Math.min(...rows.map(({ id }) => id ?? 0)) : 0,
+    }
+    const answer = await this.session.loadDataList(this.queryPath, { data, ...options })
+    return answer.map(parseLibraryRow)
+  }
+
+  private get queryPath() {
+    return this.criteria && !this.directories.current ? 'file/search' : 'file/batch-get'
+  }
+
+  private buildQuery(): JsonMap {
+    const { args, box, criteria, dates, directories, people } = this
+    const { customer_id = 0 } = args
+    if (criteria && !directories.current) return criteria.request
+    const { date_range } = dates.toQuery()
+    const [from, to] = date_range
+    return {
+      kind: criteria ? criteria.kind || directories.current?.kind : box,
+      parent_id: directories.currentId,
+      op_code: people.codes[0],
+      date_range,
+      customer_id,
+      create_time_begin: from || null,
+      create_time_end: to || null,
+      ...(criteria && { full_path: true }),
+    }
+  }
+
+  private async openFileRow(file: LibraryFile) {
+    if (isDirectory(file)) return this.directories.enter(file)
+    const { picking } = this
+    const onChanged = (changed: LibraryFile) => this.list.putRow(changed)
+    const hasLeft = await pages.push<boolean>('/file/details', { file, picking, onChanged })
+    if (hasLeft) await this.leaveList([file])
+  }
+
+  private swipeActionsOf(file: LibraryFile): SwipeAction[] {
+    const remove = {
+      title: translateKey('public.delete'),
+      dangerous: true,
+      confirmText: translateKey('public.confirm_deletion'),
+      action: (removeSwipeRow: () => Promise<void>) => this.deleteFileRow(file, removeSwipeRow),
+    }
+    const restore = {
+      title: translateKey('file.reduction'),
+      confirmText: translateKey('file.confirm_restore'),
+      action: (removeSwipeRow: () => Promise<void>) => this.restoreFileRow(file, removeSwipeRow),
+    }
+    const operate = {
+      title: translateKey('public.operate'),
+      action: () => showActionGrid(this.actionsOf(file).ofRow),
+    }
+    const mayDelete = !isDeleted(file) && !!file.can_delete && hasUserRight(rights.remove)
+    const mayRestore = isDeleted(file) && isOwnFile(file)
+    return [...(mayDelete ? [remove] : []), ...(mayRestore ? [restore] : []), operate]
+  }
+
+  private actionsOf(file: LibraryFile) {
+    return new FileActions(file, {
+      onChanged: (changed) => this.list.putRow(changed),
+      onLeft: () => void this.leaveList([file]),
+    })
+  }
+
+  private async addFilesToDirectory() {
+    const { currentId } = this.directories
+    const files: File[] = []
+    await showAttachmentSourceSheet({
+      allowMultiple: true,
+      onEachFile: (file, total) => {
+        files.push(file)
+        if (files.length === total) void this.uploadInto(currentId, files)
+      },
+    })
+  }
+
+  private async uploadInto(directory: number, files: readonly File[]) {
+    await this.library.uploadFiles(directory, files, (file) => this.addRow(directory, file))
+  }
+
+  private async createDirectory() {
+    const { currentId } = this.directories
+    const isCompany = this.box === boxes.company.value
+    const added = await this.library.createDirectory({
+      parent_id: currentId,
+      kind: isCompany ? fileKinds.companyDirectory : fileKinds.ownDirectory,
+      customer_id: this.args.customer_id ?? 0,
+    })
+    if (added) this.addRow(currentId, added)
+  }
+
+  /** The user may have gone elsewhere meanwhile. */
+  private addRow(directory: number, file: LibraryFile) {
+    if (directory === this.directories.currentId) this.list.putRow(file)
+  }
+
+  private async deleteFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {
+    if (!(await this.library.requestFileDelete(file))) return
+    await removeSwipeRow()
+    await this.leaveList([file])
+    showSuccessToast(translateKey('customer.successfully_deleted'))
+  }
+
+  private async restoreFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {
+    if (!(await this.library.restoreLibraryFile(file))) return
+    await removeSwipeRow()
+    await this.leaveList([file])
+    showSuccessToast(translateKey('file.restoration_succeeded'))
+  }
+
+  private async deleteSelectedFiles() {
+    const files = this.list.selectedRows.filter(({ can_delete }) => can_delete)
+    if (!files.length || !(await this.library.confirmFileDelete())) return
+    if (!(await this.library.deleteFiles(files))) return
+    this.list.selection.exitMultiSelectMode()
+    await this.leaveList(files)
+    showInfoToast(`${translateKey('message.operation_complete')}!`)
+  }
+
+  private async leaveList(files: readonly LibraryFile[]) {
+    this.list.removeRows(files.map(this.list.rowKey))
+    if (this.list.rows.length < FEW) await this.list.loadMore()
+  }
+}

@@ -1,0 +1,31 @@
+import { inTurn } from '@/core/in-turn'
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+
+/**
+ * A part of the home page that loads by itself. What it shows stays while it loads anew, and also when that fails:
+ * then it says so, and the other parts go on.
+ */
+export abstract class HomeCard extends Model {
+  /** There is an answer to show, be it that there is nothing. */
+  isFilled = false
+  error = ''
+  /** Nobody has seen it yet, so there is nothing to load anew either. */
+  isNew = true
+  protected readonly session = currentSession()
+
+  readonly reload = inTurn(async () => {
+    this.isNew = false
+    try {
+      await this.load()
+      this.isFilled = true
+      this.error = ''
+    } catch (error) {
+      debugLog(error)
+      this.error = error instanceof Error ? error.message : String(error)
+    }
+  })
+
+  protected abstract load(): Promise<void>
+}

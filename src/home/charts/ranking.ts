@@ -1,0 +1,82 @@
+import { formatDateText } from '@/core/dates'
+import { HomeCard } from '../cards/home-card'
+import { permittedRows } from '../cards/home-items'
+import { parseChartDefinition, type ChartDefinition } from './chart-definition'
+
+/** What the people are compared by. */
+interface Measure {
+  title: string
+  /** The largest value of all. */
+  maximum: number
+}
+
+interface RankedPerson {
+  userCode: string
+  name: string
+  /** By measure; undefined where the server tells none. */
+  values: readonly (number | undefined)[]
+}
+
+interface RankingOptions {
+  chartId: number
+  /** The type of the measure that decides the order; without it the first one does. */
+  sortType?: number
+  /** The types of the measures that are asked for; otherwise all. */
+  items?: readonly number[]
+}
+
+/** Compares people over some time. */
+export class Ranking extends HomeCard {
+  end = new Date()
+  begin = new Date(this.end.getFullYear(), this.end.getMonth() - 1, this.end.getDate())
+  measures: readonly Measure[] = []
+  people: readonly RankedPerson[] = []
+
+  constructor(private readonly options: RankingOptions) {
+    super()
+  }
+
+  protected async load() {
+    const { chartId, sortType, items } = this.options
+    const data = {
+      id: chartId,
+      begin_date: formatDateText(this.begin),
+      end_date: formatDateText(this.end),
+      ...(items && { items }),
+    }
+    const rows = await this.session.loadDataList('workspace/get-chart-item', { data })
+    if (!rows.length) return
+    const charts = permittedRows(rows).map(parseChartDefinition)
+    const decisive = Math.max(
+      charts.findIndex(({ type }) => type === sortType),
+      0,
+    )
+    this.measures = charts.map(({ title, data }) => ({
+      title,
+      maximum: Math.max(0, ...data.map(({ value = 0 }) => value)),
+    }))
+    this.people = rankPeople(charts, decisive)
+  }
+
+  async changeRange(begin: Date, end: Date) {
+    this.begin = begin
+    this.end = end
+    await this.reload()
+  }
+}
+
+/** Each chart has the people as its points, named by their codes and names. */
+function rankPeople(charts: readonly ChartDefinition[], decisive: number): RankedPerson[] {
+  const values = charts.map(({ data }) => new Map(data.map(({ name, value }) => [name, value])))
+  const keys = new Set(charts.flatMap(({ data }) => data.map(({ name }) => name)))
+  return [...keys]
+    .map((key) => {
+      const parts = key.split('|')
+      return {
+        userCode: parts[0] ?? '',
+        name: parts.at(-1) ?? '',
+        values: values.map((ofMeasure) => ofMeasure.get(key)),
+      }
+    })
+    .toSorted((a, b) => (b.values[decisive] ?? 0) - (a.values[decisive] ?? 0))
+}

@@ -1,0 +1,8 @@
+import type { PageRoutes } from '@/ui/page-stack/pages'
+
+export const routes: PageRoutes = {
+  '/workspace': { page: () => import('./workspace/WorkspacePage.vue') },
+  '/early_warnings': { page: () => import('./warnings/EarlyWarningCentrePage.vue') },
+  '/quick_launch': { page: () => import('./quick-launch/QuickLaunchSettingsPage.vue') },
+  '/todo_settings': { page: () => import('./to-dos/TodoSettingsPage.vue') },
+}

@@ -1,0 +1,78 @@
+import { textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+import { HomeCard } from '../cards/home-card'
+import {
+  openHomeItem,
+  parseHomeItem,
+  permittedRows,
+  readStoredRows,
+  storeRows,
+  type HomeItem,
+} from '../cards/home-items'
+
+const SETTING = 'todo_item_setting'
+
+/** What waits for the user in a module. */
+export interface TodoItemRow extends HomeItem {
+  kind: number | undefined
+  icon_class: string
+  /** One of the module pictures. */
+  icon_name: string
+}
+
+function parseTodoItem(row: JsonMap): TodoItemRow {
+  const { kind, icon_class, icon_name } = row
+  return {
+    ...parseHomeItem(row),
+    kind: typeof kind === 'number' ? kind : undefined,
+    icon_class: textOf(icon_class),
+    icon_name: textOf(icon_name),
+  }
+}
+
+/** The items as the user has put them, and as they were last called. */
+export const loadTodoItemSettings = async () => (await readStoredRows(SETTING)).map(parseTodoItem)
+
+export function saveTodoItemSetting(items: readonly TodoItemRow[]) {
+  const kept = items.map((item) => ({ ...item, code_point: null, count: undefined }))
+  return storeRows(SETTING, kept)
+}
+
+/** What the server has for the user, in his order; what is new comes last. */
+export async function loadTodoItemNames(session: UserSession, order: readonly HomeItem[]) {
+  const rows = await session.loadDataList('workspace/get-todo-items-name')
+  const places = new Map(order.map(({ id }, index) => [id, index]))
+  const placeOf = ({ id }: HomeItem) => places.get(id) ?? order.length
+  return permittedRows(rows)
+    .map(parseTodoItem)
+    .toSorted((a, b) => placeOf(a) - placeOf(b))
+}
+
+export class TodoCard extends HomeCard {
+  items: readonly TodoItemRow[] = []
+
+  protected async load() {
+    const order = await loadTodoItemSettings()
+    if (!this.isFilled && order.length) {
+      this.items = order
+      this.isFilled = true
+    }
+    const items = await loadTodoItemNames(this.session, order)
+    if (!items.length) return
+    if (!order.length) await saveTodoItemSetting(items)
+    const before = new Map(this.items.map(({ id, count }) => [id, count]))
+    this.showCounts(items, before)
+    const counted = await this.session.loadDataList('workspace/get-todo-items')
+    const counts = permittedRows(counted).map(parseHomeItem)
+    this.showCounts(items, new Map(counts.map(({ id, count }) => [id, count])))
+  }
+
+  private showCounts(items: readonly TodoItemRow[], counts: Map<number, number | undefined>) {
+    this.items = items.map((item) => ({ ...item, count: counts.get(item.id) ?? 0 }))
+    this.isFilled = true
+  }
+}
+
+export function openTodoItem(item: TodoItemRow) {
+  return openHomeItem(item, (handler) => handler.openTodoItem(item))
+}

@@ -1,0 +1,161 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import type { OpenedNotification } from '@/platform/push'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { MessagePage } from './centre/message-page'
+import { openMessageLink } from './details/open-message-link'
+import { openPushExtras } from './push/push-payload'
+import { PushService } from './push/push-service'
+import { parseSystemMessage, toMessageKey } from './system-message'
+import './module-handler'
+
+const server = await connectSampleServer()
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+const bodies = (path: string) =>
+  server.requests.filter((sent) => sent.path === path).map(({ body }) => body)
+
+beforeAll(async () => {
+  pages.routes = { '/sale/view': { page: () => Promise.reject(new Error('not shown')) } }
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+beforeEach(() => {
+  openPage.mockClear()
+  server.requests.splice(0)
+})
+afterEach(() => {
+  server.disturb('message/read-status')
+  overlay.hide()
+})
+
+it.each([
+  [{ message_type: 6, is_finished: '1' }, 'remind', 6, true],
+  [{ message_type: 3, is_finished: 1 }, 'unknown', 0, true],
+  [{ is_finished: true }, 'unknown', 0, false],
+])('reads %o', (map, kind, code, is_finished) => {
+  const message = parseSystemMessage(map)
+  expect(message).toMatchObject({ message_type: kind, is_finished })
+  expect(toMessageKey(message).message_type).toBe(code)
+})
+
+describe('the message centre', () => {
+  async function open(args = {}) {
+    const page = new MessagePage(args)
+    await page.start()
+    const { list } = page.rows
+    await list.loadMore()
+    return { page, list }
+  }
+
+  it('goes on below the oldest message, marks what was opened and what was chosen', async () => {
+    const { list } = await open()
+    const [first, second] = list.rows
+    if (!first || !second) throw new Error('no messages')
+    const oldest = list.rows.at(-1)?.message_id
+    await list.loadMore()
+    expect(bodies('message/recently')).toMatchObject([
+      { page_index: 1, last_id: 0, op_code: 'demo', un_read: false },
+      { page_index: 2, last_id: oldest },
+    ])
+    expect(new Set(list.rows.map(({ id }) => id)).size).toBe(list.rows.length)
+
+    await list.openRow(first)
+    await list.openRow(list.rows[0] ?? first)
+    expect(openPage).toHaveBeenCalledWith('/message/view', first)
+    const key = toMessageKey(first)
+    expect(bodies('message/read-status')).toEqual([{ messages: [{ ...key, is_read: true }] }])
+
+    const markChosen = () => list.options.batchActions?.()[0]?.action?.()
+    list.selection.enterMultiSelectMode()
+    await markChosen()
+    expect(bodies('message/read-status')).toHaveLength(1)
+    list.selection.toggleRow(second.id ?? 0)
+    server.disturb('message/read-status', { status: 500 })
+    await markChosen()
+    await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
+    expect([list.selection.mode, list.rows[1]?.is_read]).toEqual([true, false])
+    server.disturb('message/read-status')
+    await markChosen()
+    await vi.waitFor(() => expect(list.selection.mode).toBe(false))
+    expect(list.rows[1]?.is_read).toBe(true)
+    expect(server.store.messages.find('demo', second.id)?.isRead).toBe(true)
+  })
+
+  it('shows one module, and what is unread', async () => {
+    const { page, list } = await open({ unread: true })
+    expect(page.title).toBe('message.unread_messages')
+    expect(list.rows.every(({ is_read }) => !is_read)).toBe(true)
+    await page.chooseModule(page.modules.findIndex(({ id }) => id === 1700))
+    expect(new Set(list.rows.map(({ message_type }) => message_type))).toEqual(
+      new Set(['approval']),
+    )
+  })
+})
+
+it('leads from a message to the record that it means', async () => {
+  const link = (module_id: number) => openMessageLink({ title: '', module_id, record_id: 7 })
+  await link(1700)
+  expect(openPage).toHaveBeenCalledWith('/sale/view', expect.objectContaining({ billId: 7 }))
+  openPage.mockClear()
+  // Not his module.
+  await link(3201)
+  expect(overlay.content).toBeUndefined()
+  await link(0)
+  expect(overlay.content?.text).toContain('message.the_function_is_not_open_yet')
+  expect(openPage).not.toHaveBeenCalled()
+})
+
+describe('a push message', () => {
+  it('opens what it points to', async () => {
+    const id = server.store.messages.messagesOf('demo')[0]?.id
+    await openPushExtras(JSON.stringify({ module_id: '900', id: `${id}`, type: '0' }))
+    expect(openPage).toHaveBeenLastCalledWith('/message/view', expect.objectContaining({ id }))
+    await openPushExtras({ module_id: 900, type: 1002 })
+    expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true })
+    openPage.mockClear()
+    await openPushExtras({ id: 4 })
+    await openPushExtras({})
+    await expect(openPushExtras({ module_id: 'abc' })).rejects.toThrow('module_id')
+    await expect(openPushExtras('[')).rejects.toThrow(TypeError)
+    expect(openPage).not.toHaveBeenCalled()
+  })
+
+  it('reaches the phone from the sign-in to the sign-out', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const session = currentSession()
+    const client = {
+      setAuth: vi.fn(async () => {}),
+      requestAuthority: vi.fn(async () => {}),
+      setUp: vi.fn(async () => {}),
+      getRegistrationId: async () => ({ id: 'r1' }),
+      setTags: vi.fn(async () => {}),
+      deleteTags: vi.fn(async () => {}),
+      deleteAlias: vi.fn(async () => {}),
+      setBadge: vi.fn(async () => {}),
+      clearNotifications: vi.fn(async () => {}),
+      getLaunchNotification: async () => ({}),
+      addListener: vi.fn(async (_event: string, _listener: (n: OpenedNotification) => void) => ({
+        remove: async () => {},
+      })),
+    }
+    await new PushService(session, client).startPushService()
+    vi.advanceTimersByTime(3000)
+    vi.useRealTimers()
+    const tags = [session.guid.toLowerCase().replaceAll('-', '')]
+    await vi.waitFor(() => expect(client.setTags).toHaveBeenCalledWith({ tags }))
+    expect(bodies('push/register')).toMatchObject([{ rid: 'r1', brand: 'Unknown' }])
+
+    const [, opened] = client.addListener.mock.calls[0] ?? []
+    opened?.({ extras: { module_id: 900, type: 1002 } })
+    expect(client.setBadge).toHaveBeenCalledWith({ count: 0 })
+    expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true })
+
+    server.disturb('push/un-register', { status: 500 })
+    await signOut(session)
+    expect(bodies('push/un-register')).toEqual([{ rid: 'r1' }])
+    expect(client.clearNotifications).toHaveBeenCalledOnce()
+    await vi.waitFor(() => expect(client.deleteAlias).toHaveBeenCalledOnce())
+    expect(client.deleteTags).toHaveBeenCalledWith({ tags })
+  })
+})
