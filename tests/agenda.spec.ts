@@ -32,7 +32,7 @@ test('a delegated entry reaches the other user and reminds him', async ({
   await field(page, '委派给').tap()
   await page.getByRole('checkbox', { name: '林悦' }).tap()
   await page.getByRole('button', { name: '确定' }).tap()
-  await expect(field(page, '委派给')).toHaveText('林悦')
+  await expect(page.getByRole('combobox', { name: '委派给' })).toHaveText('林悦')
   await page.getByRole('button', { name: '保存' }).tap()
   const entry = page.getByRole('button', { name: /Sample check/ })
   await expect(entry).toBeVisible()
@@ -68,7 +68,7 @@ test('a message leads to its contract, is read then and can be found again', asy
   await expect(message.getByRole('img', { name: '未读' })).toHaveCount(0)
 
   await page.getByRole('button', { name: '搜索' }).tap()
-  await page.getByRole('searchbox').or(page.getByRole('textbox')).first().fill(number)
+  await page.getByRole('combobox').fill(number)
   await page.keyboard.press('Enter')
   await expect(page.getByRole('status').filter({ hasText: '(1)' })).toBeVisible()
 })

@@ -46,8 +46,9 @@ test('a contract is made from 30 rows of a quotation and found by a colleague', 
 
   const sheet = page.getByRole('dialog', { name: 'From a quotation' })
   await expect(sheet.getByRole('button', { name: 'OK (40)' })).toBeVisible()
-  const rows = sheet.getByRole('listitem')
-  for (let index = 0; index < 10; index += 1) await rows.nth(index).getByRole('checkbox').uncheck()
+  for (let place = 1; place <= 10; place += 1) {
+    await sheet.locator(`[aria-posinset="${place}"]`).getByRole('checkbox').uncheck()
+  }
   await sheet.getByRole('button', { name: 'OK (30)' }).tap()
 
   const amount = amountOfChosenRows()

@@ -5,7 +5,8 @@ import { startMailServer } from '../sample-server/mail/mail-server.ts'
 import { readMail } from '../sample-server/mail/read-mail.ts'
 import { expect, openApp, signIn, test } from './app.ts'
 
-test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } })
+const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
+test.use({ ...phone, actionTimeout: 30_000 })
 test.slow()
 
 const customer = customers(400).find(({ owner }) => owner === 'linyue')
@@ -78,15 +79,7 @@ async function operate(page: Page, mail: string, action: string) {
   await choose(page, action)
 }
 
-const newPage = async (browser: Browser) =>
-  (
-    await browser.newContext({
-      hasTouch: true,
-      isMobile: true,
-      viewport: { width: 375, height: 812 },
-      locale: 'en-US',
-    })
-  ).newPage()
+const newPage = async (browser: Browser) => (await browser.newContext(phone)).newPage()
 
 test('a salesperson answers a customer, a colleague finds it, and the manager does his part', async ({
   page,

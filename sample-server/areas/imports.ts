@@ -28,6 +28,12 @@ export default (store: Store): Area => {
     const records = store.recordsOf(module)
     const heads = visibleRows(records, user).filter(({ status }) => status !== '1')
     if (!table) return heads.filter(isAsked).map((head) => showRecord(head, module, user))
+    if (table.startsWith('files')) {
+      const files = heads.flatMap((head) =>
+        records.rowsOf(table, head).map((file) => toDesktopFile(file, records.idOf(head))),
+      )
+      return files.filter(isAsked)
+    }
     const group = module.main.sub.find(({ name }) => name === table)
     const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
     return heads.flatMap((head) =>
@@ -142,6 +148,25 @@ export default (store: Store): Area => {
         return sourceRows(user, detail, (row) => data.includes(`${row[column]}`))
       },
     ),
+  }
+}
+
+/** Imports have files under the names that the desktop program gives to what the app knows otherwise. */
+function toDesktopFile(
+  { id, catalog_id, guid, name, suffix, size, created_by }: Row,
+  billid: number,
+) {
+  return {
+    id,
+    billid,
+    catalogid: catalog_id,
+    fileguid: guid,
+    filetype: 0,
+    filename: name,
+    filesuffix: suffix,
+    filesize: size,
+    opcode: created_by,
+    url: `/file/download/1/${guid}`,
   }
 }
 

@@ -173,7 +173,11 @@ export class RecordSave {
     const name = fileTable(file_id)
     const files = this.rowsById(name, 'id')
     for (const entry of listOf(data, 'data')) {
-      this.changeRow(files, entry, 'id', (file) => ({ ...file, type: entry.file_type }))
+      this.changeRow(files, entry, 'id', (file) => {
+        // A copy names the file that it is one of.
+        const guid = file.guid || (isMap(file.source) && file.source.guid)
+        return { ...file, guid, type: entry.file_type }
+      })
     }
     this.tables.set(name, [...files.values()])
   }

@@ -1,3 +1,5 @@
+import type { Row } from './modules/module.ts'
+
 const text = (guid: string, name: string, content: string) => ({
   guid,
   kind: '1',
@@ -6,7 +8,7 @@ const text = (guid: string, name: string, content: string) => ({
   content: Buffer.from(content),
 })
 
-/** The files of every sales contract. */
+/** The files of every contract and quotation. */
 export const billFiles = [
   text(
     'contract-terms',
@@ -19,3 +21,24 @@ export const billFiles = [
     'Export cartons, one colour each.\nShipping marks on two sides.\n',
   ),
 ]
+
+/** The files of a bill as the wire has them. */
+export const attachmentsOf =
+  (catalog_id: number) =>
+  ({ opcode, createtime }: Row): Row[] =>
+    billFiles.map(({ guid, name, content }, index) => ({
+      id: index + 1,
+      catalog_id,
+      guid,
+      type: 1,
+      name,
+      suffix: name.slice(name.lastIndexOf('.')),
+      remark: '',
+      size: content.length,
+      created_by: opcode,
+      edited_by: opcode,
+      file_date: createtime,
+      edited_at: createtime,
+      default: false,
+      catalog: index ? '' : '合同',
+    }))

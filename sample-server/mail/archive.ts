@@ -46,10 +46,8 @@ export class MailArchive {
 
   /** The mails of a user, the newest first. */
   async mailsOf(user: User): Promise<MailRow[]> {
-    await this.open(user)
-    return [...this.mails.values()]
-      .filter(({ op_code }) => op_code === user.code)
-      .toSorted((a, b) => `${b.received_at}`.localeCompare(`${a.received_at}`))
+    const mails = await this.seenBy(user)
+    return mails.filter(({ op_code }) => op_code === user.code)
   }
 
   /** The mails of all that wait for the user's approval, the newest first. */
@@ -61,7 +59,9 @@ export class MailArchive {
   /** What a user finds: his mails and, as far as they have been opened, those of whom he manages, the newest first. */
   async seenBy(user: User): Promise<MailRow[]> {
     await this.open(user)
-    return [...this.mails.values()].filter((mail) => isSeenBy(user, mail)).toReversed()
+    return [...this.mails.values()]
+      .filter((mail) => isSeenBy(user, mail))
+      .toSorted((a, b) => `${b.received_at}`.localeCompare(`${a.received_at}`))
   }
 
   /** Undefined also for a mail that the user may not see. */

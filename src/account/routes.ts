@@ -6,6 +6,11 @@ export const routes: PageRoutes = {
   '/settings': { page: () => import('./settings/SettingsPage.vue') },
   '/themes': { page: () => import('./settings/ThemePage.vue') },
   '/language': { page: () => import('./settings/LanguagePage.vue') },
+  '/bind': { page: () => import('./device-binding/DeviceBindPage.vue') },
+  '/bind/list': { page: () => import('./device-binding/DeviceBindingListPage.vue') },
+  '/change_password': { page: () => import('./password/ChangePasswordPage.vue') },
+  '/avatar': { page: () => import('./avatar/AvatarPage.vue') },
+  '/feedback': { page: () => import('./feedback/FeedbackPage.vue') },
   '/version_history': { page: () => import('./upgrade/VersionHistoryPage.vue') },
   '/version_entry': {
     page: () => import('./upgrade/VersionEntryPage.vue'),

@@ -101,20 +101,20 @@ describe('the form', () => {
     enter({ end_time: '2027-03-27 10:00:00' })
     expect(data.all_day).toBe(false)
     enter({ title: 'Fair', content: 'Booth 12', is_reminder: true, reminder_count: 1 })
-    await page.save()
+    await page.saveAgendaRecord()
     expect(page.row.findInvalidField()?.field_name).toBe('end_time')
 
     enter({ all_day: true, reminder_unit: 2, is_assign: true })
-    await page.save()
+    await page.saveAgendaRecord()
     expect(overlay.content?.text).toBe('agenda.delegator_cannot_be_empty')
     expect(finish).not.toHaveBeenCalled()
 
     enter({ assign_to: 'buyer;boss' })
     server.disturb('agenda/add', { status: 500 })
-    await page.save()
+    await page.saveAgendaRecord()
     expect(finish).not.toHaveBeenCalled()
     server.disturb('agenda/add')
-    await page.save()
+    await page.saveAgendaRecord()
     expect(finish).toHaveBeenCalledOnce()
     expect(lastBody('agenda/add')).toMatchObject({ id: null, assign_to: 'buyer,boss', level: '' })
 
@@ -131,7 +131,7 @@ describe('the form', () => {
     expect(await page.confirmLeave()).toBe(true)
     enter({ title: 'Other', is_reminder: false })
     expect(page.row.findFormField('reminder_count')?.is_visible).toBe(false)
-    await page.save()
+    await page.saveAgendaRecord()
     expect(finish).toHaveBeenCalledOnce()
     expect(lastBody('agenda/edit')).toEqual({
       ...entry,

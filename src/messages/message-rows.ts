@@ -19,7 +19,10 @@ export class MessageRows {
     open: (message) => this.openSystemMessage(message),
     rowActions: (message) => this.actionsOf(message),
     batchActions: () => [
-      { title: translateKey('message.mark_read'), action: () => void this.markSelectedRead() },
+      {
+        title: translateKey('message.mark_read'),
+        action: () => void this.markSelectedMessagesRead(),
+      },
     ],
   })
   private readonly session = currentSession()
@@ -70,7 +73,7 @@ export class MessageRows {
     if (this.list.rows.length < FEW) await this.list.loadMore()
   }
 
-  private async markSelectedRead() {
+  private async markSelectedMessagesRead() {
     const { selectedRows, selection } = this.list
     if (!selectedRows.length || !(await this.markRead(selectedRows, true))) return
     selection.exitMultiSelectMode()

@@ -99,7 +99,7 @@ it('leads from a message to the record that it means', async () => {
   expect(openPage).toHaveBeenCalledWith('/sale/view', expect.objectContaining({ billId: 7 }))
   openPage.mockClear()
   // Not his module.
-  await link(3201)
+  await link(9999)
   expect(overlay.content).toBeUndefined()
   await link(0)
   expect(overlay.content?.text).toContain('message.the_function_is_not_open_yet')

@@ -1,5 +1,5 @@
 import { registerPlugin } from '@capacitor/core'
-import { isNative } from './runtime'
+import { isNative, platformName } from './runtime'
 
 export interface DeviceInfo {
   brand: string
@@ -32,6 +32,9 @@ const androidVersions = '5.0 5.1 6.0 7.0 7.1 8.0 8.1 9 10 11 12 12L 13 14 15 16'
 export async function clearShownPictures() {
   if (isNative) await nativeDevice.clearPictures()
 }
+
+/** The operating system: "android", "ios" or, in a browser, "web". */
+export const deviceType = platformName
 
 let deviceInfo: Promise<DeviceInfo> | undefined
 

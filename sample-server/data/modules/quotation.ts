@@ -1,3 +1,4 @@
+import { attachmentsOf } from '../bill-files.ts'
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { billBoxes, type BillModule, type Row } from './module.ts'
 import {
@@ -115,5 +116,6 @@ export const quotation: BillModule = {
     product: goodsOf,
     cost: (head) => makeCosts(head, goodsOf(head), makeFees(head)),
     fee: makeFees,
+    'files 1600': attachmentsOf(1600),
   },
 }

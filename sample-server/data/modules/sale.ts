@@ -1,5 +1,5 @@
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
-import { billFiles } from '../bill-files.ts'
+import { attachmentsOf } from '../bill-files.ts'
 import { billBoxes, type BillModule, type Row } from './module.ts'
 import {
   costGroups,
@@ -276,23 +276,7 @@ export const sale: BillModule = {
     },
     cost: (head) => makeCosts(head, goodsOf(head), makeFees(head)),
     fee: makeFees,
-    'files 1700': ({ opcode, createtime }) =>
-      billFiles.map(({ guid, name, content }, index) => ({
-        id: index + 1,
-        catalog_id: 1700,
-        guid,
-        type: 1,
-        name,
-        suffix: name.slice(name.lastIndexOf('.')),
-        remark: '',
-        size: content.length,
-        created_by: opcode,
-        edited_by: opcode,
-        file_date: createtime,
-        edited_at: createtime,
-        default: false,
-        catalog: index ? '' : '合同',
-      })),
+    'files 1700': attachmentsOf(1700),
     'custom 1711': ({ id, deliverydate }) => [
       {
         propertyid: id,

@@ -157,7 +157,7 @@ export class AgendaEditPage extends Page {
     return parseAgendaRecord({ ...this.record, ...Object.fromEntries(changes), assign_to })
   }
 
-  async save() {
+  async saveAgendaRecord() {
     if (this.saving || !checkForm(this.row)) return
     const { edited } = this
     if (edited.is_assign && !edited.assign_to) {
@@ -184,7 +184,7 @@ export class AgendaEditPage extends Page {
     if (this.saving) return false
     if (!this.row.isModified) return true
     const answer = await showSaveConfirmDialog()
-    if (answer === 'yes') await this.save()
+    if (answer === 'yes') await this.saveAgendaRecord()
     return answer === 'no'
   }
 }

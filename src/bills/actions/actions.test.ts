@@ -5,12 +5,16 @@ import { login, startSignedInSession } from '@/core/session'
 import customer from '@/modules/customer'
 import quotation from '@/modules/quotation'
 import sale from '@/modules/sale'
+import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { BillEditPage } from '../edit/bill-edit-page'
+import { pages } from '@/ui/page-stack/pages'
 import { createBillRows } from '../list/bill-rows'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
+import { BillEditRouteArgs } from '../model/route-args'
 import { ChangeRequest } from './change-requests/change-request'
 import { chooseReportTemplate } from './reports/report-menu'
 import { PrintedReport } from './reports/printed-report'
@@ -208,6 +212,36 @@ describe('a change after the approval', () => {
     const rows = [expect.objectContaining({ id: record.id, approvestatus: '0', chgno: 3 })]
     expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
   })
+})
+
+test('the files of a contract under way can be changed, and nothing else', async () => {
+  await signIn('demo')
+  const record = makeContract({ ...running, opcode: 'demo' })
+  expect((await open(record)).titles).toContain('sale.modify_attachments')
+  const leave = vi.fn()
+  const args = new BillEditRouteArgs(record.id, undefined, { attachmentsOnly: true })
+  const page = new BillEditPage(sale, args, leave)
+  await page.start()
+  expect(page.blocks.map(({ name }) => name)).toEqual(['attachment'])
+  const file = { guid: 'new-file', name: 'a.txt', url: '/a.txt', editState: 'added' } as const
+  page.blocks[0]?.files.push(new AttachmentFile('file', file))
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+  expect(lastRequest('sale/save')?.body).toMatchObject({
+    bill_id: record.id,
+    data: { edit_mode: -1, attachment: { data: [{ edit_mode: 1, fields: { guid: 'new-file' } }] } },
+  })
+})
+
+test('a quotation becomes a contract by the import that the company has set up', async () => {
+  await signIn('demo')
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  pages.routes['/sale/edit'] = { page: () => Promise.reject(new Error('not needed')) }
+  const { choose } = await open({ id: 5, opcode: 'demo', ...running }, quotation)
+  await choose('quotation.generate_export')
+  expect(push).toHaveBeenCalledExactlyOnceWith('/sale/edit', expect.anything())
+  const args = push.mock.lastCall?.[1]
+  expect(args).toMatchObject({ billId: -1, options: { source: { importKind: 170002, ids: [5] } } })
 })
 
 describe('reports', () => {

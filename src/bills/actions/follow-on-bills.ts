@@ -1,5 +1,6 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { loadCached } from '@/forms/load-cached'
 import { billModuleEntry } from '@/modules/registry/catalogue'
@@ -43,26 +44,28 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
     }))
 }
 
-async function openFollowOn({ module_id }: BillModule, bill: FollowOnBill, id: number) {
+async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) {
+  const importKind = await prepareOperation(() => findImportKind(module, bill))
+  const { edit = '' } = billModuleEntry(bill.module_id).routes
+  const options = importKind && { source: { importKind, ids: [id] } }
+  if (options) await openModulePage(edit, new BillEditRouteArgs(-1, undefined, options))
+}
+
+/** The company can set up an import of its own under the title. */
+async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
   const caption = titleOf(bill.importTitle ? [bill.importTitle] : bill.title)
-  const events = await prepareOperation(() =>
-    loadCached('common/import-event', () => currentSession().loadDataList('common/import-event')),
+  const events = await loadCached('common/import-event', () =>
+    currentSession().loadDataList('common/import-event'),
   )
-  if (!events) return
   const event = events
-    .filter(isJsonMap)
+    ?.filter(isJsonMap)
     .find(
       ({ moduleid, sourcemoduleid, modulefunc }) =>
         Number(moduleid) === bill.module_id &&
         Number(sourcemoduleid) === module_id &&
-        textOf(modulefunc).toLowerCase() === caption.toLowerCase(),
+        equalsIgnoringCase(textOf(modulefunc), caption),
     )
-  const importKind = Number(event?.importkind ?? bill.importKind)
-  const { edit = '' } = billModuleEntry(bill.module_id).routes
-  await openModulePage(
-    edit,
-    new BillEditRouteArgs(-1, undefined, { source: { importKind, ids: [id] } }),
-  )
+  return Number(event?.importkind ?? bill.importKind)
 }
 
 function titleOf([key, addition]: FollowOnBill['title']) {

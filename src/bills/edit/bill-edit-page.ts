@@ -31,7 +31,7 @@ import {
 import { mayEditRecord } from '../rights'
 import { carryChanges, copyBill } from './carry-changes'
 import { findMistake, type Mistake } from './checks'
-import { lockFields, prepareRecord } from './edited-record'
+import { lockFields, offerChoices, prepareRecord } from './edited-record'
 import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-sections/product-rules'
 import { BillSaver } from './save/bill-saver'
@@ -140,6 +140,7 @@ export class BillEditPage extends Page {
   async prepareRow({ kind }: BillBlock, row: RecordRowModel) {
     if (this.preparedRows.has(row)) return
     this.preparedRows.add(row)
+    offerChoices(row, kind.choices)
     if (this.isReadOnly) return lockFields(row)
     if (!row.owner) row.attachRowToOwner(this.head)
     await prepareRecord(row, rulesOfRows(kind))

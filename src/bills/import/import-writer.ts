@@ -4,6 +4,7 @@ import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
 import { Bill, type BillBlock } from '../model/bill'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
+import { copyImportedFile } from './imported-file'
 import { findClash, tellClash } from './row-check'
 import { idUnder, type ImportNode, type ImportTable } from './source-rows'
 
@@ -57,6 +58,8 @@ export class ImportWriter {
     const guids = new ImportedGuids()
     if (table instanceof Bill) {
       this.fillRecord(node, this.head, guids)
+    } else if (['files', 'pictures'].includes(table.kind.look)) {
+      table.files.push(...node.rows.map((row) => copyImportedFile(row, table)))
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []
       if (card) this.fillRecord(node, card, guids)

@@ -134,6 +134,9 @@ describe('a contract from a quotation', () => {
     const saved = await load('sale/product', { bill_id: Number(contract?.id) })
     expect(saved.map(essence)).toEqual(quoted.map(essence))
     expect(new Set(saved.map(({ recguid }) => recguid)).size).toBe(40)
+    const place = { module_id: 1700, catalog_id: 1700, bill_id: Number(contract?.id) }
+    const files = await load('customize/attachment', { ...place, file_type: 1, is_third: false })
+    expect(files.map(({ url }) => url)).toContain('/file/download/1/contract-terms')
   })
 
   test('takes only the chosen rows', async () => {

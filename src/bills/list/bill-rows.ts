@@ -29,7 +29,7 @@ interface BillRowsOptions {
   query: PagedRowsOptions<JsonMap>['query']
   /** Whether a record still belongs here after an operation has changed where it stands; otherwise it does. */
   keepsChanged?: () => boolean
-  /** Hears of it, too, when an operation has changed where records stand. */
+  /** Hears of it, too, when an operation has changed records. */
   listener?: RecordListener
 }
 
@@ -166,10 +166,15 @@ export class BillRows extends Model implements RecordListener {
     this.options.listener?.onRowsChanged(ids, change)
     const { rows = [], removed = false } = change
     if (removed || this.options.keepsChanged?.() === false) return this.list.removeRows(ids)
-    for (const row of rows) this.onRecordSaved(this.idOf(row), row)
+    for (const row of rows) this.putValues(this.idOf(row), row)
   }
 
   onRecordSaved(id: number, values: JsonMap) {
+    this.options.listener?.onRecordSaved(id, values)
+    this.putValues(id, values)
+  }
+
+  private putValues(id: number, values: JsonMap) {
     const { fields } = this.model.module
     this.list.putRow({ ...this.list.findRow(id), ...values, [fields.id]: id })
   }

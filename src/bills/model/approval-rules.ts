@@ -31,7 +31,7 @@ export interface ApprovalStatusRule {
   before_approve_value: string
   before_exec_value: string
   /** The kind of record that it is for; missing: all. */
-  bill_kind?: string
+  bill_kind: string | undefined
   readonly caption: string
 }
 
@@ -57,13 +57,14 @@ export function toApprovalRules({ approval }: BillModule, rightOf: (row: Approva
   return approval.map((row) => toRule(row, rightOf(row)))
 }
 
-function toRule([kind, , caption]: ApprovalRow, right: number): ApprovalStatusRule {
+function toRule([kind, , caption, bill_kind]: ApprovalRow, right: number): ApprovalStatusRule {
   const [usualCaption, approveStatuses, execStatuses] = operations[kind] ?? ['', '', '']
   return {
     operator_type: kind,
     tag_num: right,
     before_approve_value: approveStatuses,
     before_exec_value: execStatuses,
+    bill_kind,
     get caption() {
       return translateKey(caption ?? usualCaption)
     },

@@ -52,8 +52,16 @@ interface ModuleRights {
   return_draft?: number
 }
 
-/** An operation of the approval, the right that it needs, and its caption where that isn't the usual one. */
-export type ApprovalRow = [kind: ApprovalOperationKind, right?: number, caption?: string]
+/**
+ * An operation of the approval, the right that it needs, its caption where that isn't the usual one, and the kind of
+ * record that it is for where the module has several.
+ */
+export type ApprovalRow = [
+  kind: ApprovalOperationKind,
+  right?: number,
+  caption?: string,
+  billKind?: string,
+]
 
 export interface ModuleRoutes {
   list: string

@@ -1,4 +1,5 @@
 import type { EChartsCoreOption } from 'echarts/core'
+import { locale } from '@/core/translations'
 import type { ChartDefinition, ChartType } from './chart-definition'
 
 /** What a chart takes from the page around it. */
@@ -26,6 +27,12 @@ const values = ({ text, lines }: ChartLook) => ({
   splitLine: { lineStyle: { color: lines } },
 })
 
+/** Short enough for a column; the text below the chart has every digit. */
+function roughly({ value }: { value: unknown }) {
+  if (typeof value !== 'number') return ''
+  return value.toLocaleString(locale.languageCode, { notation: 'compact' })
+}
+
 type SeriesKey = 'value' | 'value2'
 
 /** One series for each of the keys, with a value for each of the names. */
@@ -38,7 +45,7 @@ function series(
     ...shape,
     name: key === 'value' ? series1 : series2,
     data: data.map((item) => item[key] ?? null),
-    label: { show: showLabel, color: text, position: 'top' },
+    label: { show: showLabel, color: text, position: 'top', formatter: roughly },
     labelLayout: { hideOverlap: true },
   }))
 }
@@ -138,7 +145,7 @@ const kinds: Record<ChartType, Draw> = {
   ctColumn2: upright({ type: 'bar', keys: ['value', 'value2'] }),
   ctBar: lying(['value']),
   ctBar2: lying(['value', 'value2']),
-  ctPie: parts({ type: 'pie', radius: '70%' }),
+  ctPie: parts({ type: 'pie', radius: '65%', labelLine: { length: 8, length2: 8 } }),
   ctPyramid: parts({ ...funnel, sort: 'ascending', min: 0, minSize: 0 }, pyramidParts),
   ctFunnel: parts({ ...funnel, sort: 'none', min: 0, minSize: '8%' }),
   ctRadial: radial,

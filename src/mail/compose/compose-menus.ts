@@ -5,6 +5,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { pickMailLabel } from '../actions/labels'
 import { runOperation } from '../run-operation'
@@ -83,6 +84,10 @@ export class ComposeMenus {
     return showAttachmentSourceSheet({
       allowMultiple: true,
       onEachFile: (file) => this.addComposeAttachment(file),
+      extraOption: {
+        title: translateKey('mail.select_from_file_library'),
+        chooseFiles: () => pages.push<File[]>('/file', { picking: true }),
+      },
     })
   }
 

@@ -3,18 +3,11 @@ import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
-import { pages } from '@/ui/page-stack/pages'
 import type { MailControlSet } from '../accounts/control-set'
+import { openCustomerEditPage } from '../customer-filing'
 import type { MailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
-
-/** What the customer's page is opened with: a customer to be made, or a known one, and his new contacts. */
-export interface CustomerFiling {
-  customer?: { custname: string; shortname: string }
-  customerId?: number
-  contacts: { linkname: string; linkemail: string }[]
-}
 
 /**
  * Whether the company's rules let a mail go to its recipients; tells the user why not. Whom nobody has on file he may
@@ -71,17 +64,13 @@ async function offerFiling(unfiled: string[], { showContinue }: { showContinue: 
   const contacts = unfiled.map((email) => ({ linkname: email, linkemail: email }))
   if (answer === 'yes') {
     const name = unfiled.length === 1 ? (unfiled[0] ?? '') : ''
-    await openCustomer({ customer: { custname: name, shortname: name }, contacts })
+    await openCustomerEditPage({ customerName: name }, contacts)
   }
   if (answer === 'no') {
     const title = translateKey('mail.select_customer')
     const customer = (await pickDictionaryItems('DictCustFast', { title }))?.[0]
     const customerId = Number(customer?.key)
-    if (customerId >= 1) await openCustomer({ customerId, contacts })
+    if (customerId >= 1) await openCustomerEditPage({ customerId }, contacts)
   }
   return answer === 'other'
-}
-
-function openCustomer(filing: CustomerFiling) {
-  return pages.push('/customer/edit', filing)
 }

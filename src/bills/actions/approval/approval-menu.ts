@@ -19,9 +19,8 @@ export async function buildApprovalMenu(
   const run = async (operation: ApprovalOperationKind) => {
     const id = Number(record[fields.id])
     const outcome = await showApprovalSheet(review, operation, [id])
-    if (outcome?.rows.length) listener.onRowsChanged([id], { rows: outcome.rows })
-    // Somebody else may have been faster.
-    else if (outcome) await tellCurrentState(model, record, listener)
+    // Also after a failure: somebody else may have been faster.
+    if (outcome) await tellCurrentState(model, record, listener, outcome.rows[0])
   }
   const rules = await availableOperationsForBill(model, record, review)
   return rules.map(({ caption, operator_type }) => ({

@@ -9,7 +9,7 @@ import type { Review, ReviewModel } from './review-model'
 
 const ApprovalSheet = defineAsyncComponent(() => import('./ApprovalSheet.vue'))
 
-const captions: Record<ApprovalOperationKind, string> = {
+const captionKeys: Record<ApprovalOperationKind, string> = {
   aotUnKnow: 'common.approval_undefined',
   aotReferAudit: 'common.approval_submit',
   aotNoAudit: 'common.approval_no_approve',
@@ -28,6 +28,9 @@ const captions: Record<ApprovalOperationKind, string> = {
   aotBreak: 'common.approval_abort',
 }
 
+const approvalOperationCaption = (operation: ApprovalOperationKind) =>
+  translateKey(captionKeys[operation])
+
 interface ReviewOutcome {
   isDone: boolean
   /** The records as they are now, as far as the server has told them. */
@@ -41,7 +44,7 @@ export async function showApprovalSheet(
   ids: readonly number[],
 ): Promise<ReviewOutcome | undefined> {
   const isSubmission = operation === 'aotReferAudit'
-  const title = translateKey(captions[operation])
+  const title = approvalOperationCaption(operation)
   const flows = isSubmission ? await prepareOperation(() => review.loadReviewFlows(ids)) : []
   if (!flows) return undefined
   const needsFlow = isSubmission && review.hasFlows

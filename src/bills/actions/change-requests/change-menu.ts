@@ -28,7 +28,7 @@ export function buildChangeMenu(
   if (!change || !isUnderWay(module, record)) return []
   if (!hasUserRight(change.right, textOf(record[fields.op_code]))) return []
   const title = translateKey(change.title)
-  const request = async () => {
+  const openChangeRequest = async () => {
     if (change.isChecked && !(await checkApplyCanChange(module, record))) return
     const isApplied = await showBottomSheetPanel<boolean>(
       ChangeRequestSheet,
@@ -39,7 +39,7 @@ export function buildChangeMenu(
     await tellCurrentState(model, record, listener)
     await goOn()
   }
-  return [{ title, icon: 'published_with_changes', action: () => request() }]
+  return [{ title, icon: 'published_with_changes', action: openChangeRequest }]
 }
 
 /** Whether the server lets the record be changed, and the user still wants it then. */

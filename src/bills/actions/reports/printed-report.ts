@@ -18,10 +18,11 @@ export class PrintedReport extends Page {
   }
 
   protected override async load() {
-    while (!(await this.isReady())) await new Promise((resolve) => setTimeout(resolve, PAUSE))
+    while (!(await this.checkReportReady()))
+      await new Promise((resolve) => setTimeout(resolve, PAUSE))
   }
 
-  private async isReady() {
+  private async checkReportReady() {
     const { session, signal, file } = this
     try {
       await session.getRequest(`/file/report-check/${file.guid}`, { basePath: '', signal })

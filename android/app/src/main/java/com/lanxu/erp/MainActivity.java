@@ -25,6 +25,7 @@ public class MainActivity extends BridgeActivity {
     protected void onCreate(Bundle savedInstanceState) {
         registerPlugin(StreamsPlugin.class);
         registerPlugin(DevicePlugin.class);
+        registerPlugin(SharedContentPlugin.class);
         super.onCreate(savedInstanceState);
         setRequestedOrientation(orientation);
     }

@@ -1,0 +1,123 @@
+package com.lanxu.erp;
+
+import android.content.ContentResolver;
+import android.content.Intent;
+import android.database.Cursor;
+import android.net.Uri;
+import android.os.Parcelable;
+import android.provider.OpenableColumns;
+import com.getcapacitor.JSArray;
+import com.getcapacitor.JSObject;
+import com.getcapacitor.Logger;
+import com.getcapacitor.Plugin;
+import com.getcapacitor.annotation.CapacitorPlugin;
+import java.io.File;
+import java.io.FileOutputStream;
+import java.io.IOException;
+import java.io.InputStream;
+import java.io.OutputStream;
+import java.util.ArrayList;
+import java.util.Collections;
+import java.util.List;
+import java.util.concurrent.ExecutorService;
+import java.util.concurrent.Executors;
+
+/** Keeps what other apps hand over until the page asks for it. */
+@CapacitorPlugin(name = "SharedContent")
+public class SharedContentPlugin extends Plugin {
+
+    /** Below the folder that the page calls "storage". */
+    private static final String FOLDER = "cache/shared";
+
+    private final ExecutorService copying = Executors.newSingleThreadExecutor();
+
+    @Override
+    public void load() {
+        Intent intent = getActivity().getIntent();
+        // The list of recent apps starts the app again with the intent of long ago.
+        boolean isOld = (intent.getFlags() & Intent.FLAG_ACTIVITY_LAUNCHED_FROM_HISTORY) != 0;
+        if (!isOld) receive(intent);
+    }
+
+    @Override
+    protected void handleOnNewIntent(Intent intent) {
+        receive(intent);
+    }
+
+    @Override
+    protected void handleOnDestroy() {
+        copying.shutdown();
+    }
+
+    private void receive(Intent intent) {
+        String action = intent.getAction();
+        if (!Intent.ACTION_SEND.equals(action) && !Intent.ACTION_SEND_MULTIPLE.equals(action)) return;
+        List<Uri> files = filesOf(intent);
+        String text = intent.getStringExtra(Intent.EXTRA_TEXT);
+        // Neither does a new start of the activity bring it again.
+        intent.setAction(Intent.ACTION_MAIN);
+        copying.execute(() -> {
+            JSObject content = new JSObject().put("paths", copy(files)).put("text", text);
+            notifyListeners("received", content, true);
+        });
+    }
+
+    private static List<Uri> filesOf(Intent intent) {
+        if (Intent.ACTION_SEND.equals(intent.getAction())) {
+            Parcelable file = intent.getParcelableExtra(Intent.EXTRA_STREAM);
+            return file instanceof Uri ? Collections.singletonList((Uri) file) : Collections.emptyList();
+        }
+        List<Uri> files = intent.getParcelableArrayListExtra(Intent.EXTRA_STREAM);
+        return files == null ? Collections.emptyList() : new ArrayList<>(files);
+    }
+
+    /** The right to read them ends with the activity. One that can't be read is left out. */
+    private JSArray copy(List<Uri> files) {
+        File storage = getContext().getExternalFilesDir(null);
+        remove(new File(storage, FOLDER));
+        JSArray paths = new JSArray();
+        for (int index = 0; index < files.size(); index++) {
+            Uri file = files.get(index);
+            String path = FOLDER + "/" + index + "/" + nameOf(file);
+            try {
+                copy(file, new File(storage, path));
+                paths.put(path);
+            } catch (IOException | RuntimeException error) {
+                Logger.error("shared content", error);
+            }
+        }
+        return paths;
+    }
+
+    private void copy(Uri source, File target) throws IOException {
+        // Another app could ask for the app's own files by their paths.
+        if (!ContentResolver.SCHEME_CONTENT.equals(source.getScheme())) throw new IOException("not offered: " + source);
+        if (!target.getParentFile().mkdirs()) throw new IOException("no folder for " + target);
+        ContentResolver resolver = getContext().getContentResolver();
+        try (InputStream input = resolver.openInputStream(source); OutputStream output = new FileOutputStream(target)) {
+            if (input == null) throw new IOException("no content: " + source);
+            byte[] piece = new byte[1 << 16];
+            for (int length = input.read(piece); length >= 0; length = input.read(piece)) output.write(piece, 0, length);
+        }
+    }
+
+    /** Comes from the other app, so that it must not lead anywhere. */
+    private String nameOf(Uri file) {
+        String name = null;
+        String[] columns = { OpenableColumns.DISPLAY_NAME };
+        try (Cursor found = getContext().getContentResolver().query(file, columns, null, null, null)) {
+            if (found != null && found.moveToFirst()) name = found.getString(0);
+        } catch (RuntimeException error) {
+            Logger.error("shared content", error);
+        }
+        if (name == null) name = String.valueOf(file.getLastPathSegment());
+        String safe = name.replaceAll("[\\\\/:*?\"<>|\\p{Cntrl}]", "_");
+        return safe.matches("\\.*") ? "_" : safe;
+    }
+
+    private static void remove(File file) {
+        File[] content = file.listFiles();
+        if (content != null) for (File inner : content) remove(inner);
+        file.delete();
+    }
+}

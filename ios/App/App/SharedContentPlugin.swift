@@ -1,0 +1,39 @@
+import Capacitor
+
+/// Keeps what other apps hand over until the page asks for it.
+@objc(SharedContentPlugin)
+class SharedContentPlugin: CAPPlugin, CAPBridgedPlugin {
+    let identifier = "SharedContentPlugin"
+    let jsName = "SharedContent"
+    let pluginMethods: [CAPPluginMethod] = []
+
+    /// Below the folder that the page calls "storage".
+    private let folder = "cache/shared"
+
+    /// The system has put copies of the files into the app's inbox.
+    func receive(_ files: [URL]) {
+        DispatchQueue.global().async {
+            let paths = self.keep(files.filter(\.isFileURL))
+            self.notifyListeners("received", data: ["paths": paths], retainUntilConsumed: true)
+        }
+    }
+
+    private func keep(_ files: [URL]) -> [String] {
+        let manager = FileManager.default
+        let library = manager.urls(for: .libraryDirectory, in: .userDomainMask)[0]
+        let storage = library.appendingPathComponent("NoCloud")
+        try? manager.removeItem(at: storage.appendingPathComponent(folder))
+        return files.enumerated().compactMap { index, file in
+            let path = "\(folder)/\(index)/\(file.lastPathComponent)"
+            let target = storage.appendingPathComponent(path)
+            do {
+                try manager.createDirectory(at: target.deletingLastPathComponent(), withIntermediateDirectories: true)
+                try manager.moveItem(at: file, to: target)
+                return path
+            } catch {
+                CAPLog.print("shared content", error)
+                return nil
+            }
+        }
+    }
+}

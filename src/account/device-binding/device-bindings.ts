@@ -1,0 +1,85 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { readFields, type FieldValues } from '@/core/record-fields'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+
+const fields = {
+  id: 'integer',
+  device_id: 'text',
+  status: 'integer',
+  name: 'text',
+  remark: 'text',
+  created_at: 'date',
+} as const
+
+export type DeviceBinding = FieldValues<typeof fields>
+
+export const bindingStates = { applied: 0, bound: 1, unbound: 2 } as const
+
+/** The devices that somebody wants to sign in with, for the administrators. */
+export class DeviceBindings {
+  readonly list = new PagedRows<DeviceBinding>({
+    rowKey: ({ id }) => id ?? 0,
+    query: ({ signal }) => this.loadDeviceBindings(signal),
+    rowActions: (binding) => this.actionsOf(binding),
+  })
+  private readonly session = currentSession()
+
+  /** They all come at once. */
+  private async loadDeviceBindings(signal: AbortSignal) {
+    const rows = await this.session.loadDataList('bind/list', { data: {}, signal })
+    return rows.filter(isJsonMap).map((row) => readFields(row, fields))
+  }
+
+  private actionsOf(binding: DeviceBinding): SwipeAction[] {
+    const { applied, bound, unbound } = bindingStates
+    const check = (key: string, status: number) => ({
+      title: translateKey(key),
+      action: () => this.checkDeviceBinding(binding, status),
+    })
+    const remove = {
+      title: translateKey('common.delete'),
+      dangerous: true,
+      confirmText: translateKey('common.delete_confirm'),
+      action: (removeSwipeRow: () => Promise<void>) =>
+        this.deleteDeviceBinding(binding, removeSwipeRow),
+    }
+    const pass = check('common.passed', bound)
+    if (binding.status === applied) return [remove, check('common.rejected', unbound), pass]
+    if (binding.status === bound) return [check('common.bind_cancel', unbound)]
+    return binding.status === unbound ? [remove, pass] : []
+  }
+
+  private async checkDeviceBinding(binding: DeviceBinding, status: number) {
+    const { id, device_id } = binding
+    if (await this.post('bind/check', { id, device_id, status })) {
+      this.list.putRow({ ...binding, status })
+    }
+  }
+
+  private async deleteDeviceBinding(
+    { id, device_id }: DeviceBinding,
+    removeSwipeRow: () => Promise<void>,
+  ) {
+    if (!(await this.post('bind/delete', { id, device_id }))) return
+    await removeSwipeRow()
+    this.list.removeRows([id ?? 0])
+  }
+
+  /** A refusal may come inside the result. */
+  private async post(path: string, data: JsonMap) {
+    try {
+      const refusal = textOf((await this.session.getPostData(path, { data }))?.err_msg)
+      if (refusal) showErrorToast(`${translateKey('common.bind_result_failed')}：${refusal}`)
+      else showInfoToast(translateKey('common.bind_result_success'))
+      return !refusal
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error)
+      showErrorToast(`${translateKey('common.bind_result_error')}:\n${reason}`)
+      return false
+    }
+  }
+}

@@ -1,0 +1,51 @@
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
+import { dismissLoading, showErrorToast, showLoading, showSuccessToast } from '@/ui/overlay'
+
+const required = (key: string) => (text: string) => (text ? undefined : translateKey(key))
+
+/** Three passwords as they are typed; blanks count. */
+export class PasswordForm extends Model {
+  readonly old = new TextFormItem({
+    label: translateKey('common.input_hint_text') + translateKey('common.old_password'),
+    checks: [required('common.old_password_required')],
+    secret: true,
+  })
+  readonly new = new TextFormItem({
+    label: translateKey('common.input_hint_text') + translateKey('common.new_password'),
+    checks: [
+      required('common.new_password_required'),
+      (text) => (text === this.old.text ? translateKey('common.password_different') : undefined),
+    ],
+    secret: true,
+  })
+  readonly confirmation = new TextFormItem({
+    label: translateKey('common.new_password_confirm'),
+    checks: [
+      (text) => (text === this.new.text ? undefined : translateKey('common.new_password_check')),
+    ],
+    secret: true,
+  })
+  private saving = false
+
+  /** Whether the server has taken the new one. */
+  async changePassword() {
+    if (this.saving || !checkFormItems([this.old, this.new, this.confirmation])) return false
+    this.saving = true
+    showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
+    try {
+      const data = { old_password: this.old.text, new_password: this.new.text }
+      const isDone = await currentSession().postForResult('system/change-password', data)
+      if (isDone) showSuccessToast(translateKey('common.modify_success'))
+      return isDone
+    } catch (error) {
+      showErrorToast(error instanceof Error ? error.message : String(error))
+      return false
+    } finally {
+      this.saving = false
+      dismissLoading({ kind: 'custom' })
+    }
+  }
+}

@@ -1,0 +1,72 @@
+import { uploadFiles } from '@/bills/edit/block-uploads'
+import type { Bill } from '@/bills/model/bill'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { pickProductType } from '@/dict/product-types'
+import type { ProductType } from '@/dict/product-types/product-type'
+import { FILES } from '@/files/boxes'
+import { fileLibrary } from '@/files/file-library'
+import { billModuleEntry } from '@/modules/registry/catalogue'
+import { hasModuleRight, openModulePage } from '@/modules/registry/module-handlers'
+import { showInfoToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { mayWriteMail } from '../quick-actions/quick-actions'
+
+const PRODUCTS = 501
+const NEW = -1
+
+interface ShareTarget {
+  title: string
+  icon: string
+  /** Answers whether the files have found their place. */
+  save(files: readonly File[]): Promise<boolean>
+}
+
+/** What the signed-in user can do with files that another app has handed over. */
+export function listShareTargets(files: readonly File[]): ShareTarget[] {
+  const session = currentSession()
+  const areAllImages = files.every(({ type }) => type.startsWith('image/'))
+  const mail = { title: 'shared.save_new_mail', icon: 'email', save: saveAsMail }
+  const library = { title: 'shared.save_file_library', icon: 'folder', save: saveToFileLibrary }
+  const product = { title: 'shared.save_new_product', icon: 'folder', save: saveAsProduct }
+  return [
+    ...(mayWriteMail() ? [mail] : []),
+    ...(hasModuleRight(session, FILES) ? [library] : []),
+    ...(hasModuleRight(session, PRODUCTS) && areAllImages ? [product] : []),
+  ]
+}
+
+async function saveAsMail(files: readonly File[]) {
+  await pages.push('/mail/compose', { files })
+  return true
+}
+
+async function saveToFileLibrary(files: readonly File[]) {
+  const directory = await fileLibrary().pickOpenDirectory()
+  if (!directory?.id || !(await fileLibrary().uploadFiles(directory.id, files))) return false
+  showInfoToast(`${translateKey('public.operation_success')}！`)
+  return true
+}
+
+async function saveAsProduct(files: readonly File[]) {
+  const type = await pickProductType({ mode: 'smOrdinary' })
+  const { edit } = billModuleEntry(PRODUCTS).routes
+  if (!type || !edit) return false
+  const fill = (bill: Bill) => {
+    fileProduct(bill, type)
+    const pictures = bill.blocks.find(({ kind }) => kind.look === 'pictures')
+    if (pictures) void uploadFiles(pictures, files)
+  }
+  await openModulePage(edit, new BillEditRouteArgs(NEW, undefined, { fill }))
+  return true
+}
+
+/** The form tells which of its fields holds the folder. */
+function fileProduct({ head }: Bill, { productTypeId, typeName, parentId }: ProductType) {
+  const item = { key: `${productTypeId}`, value: typeName, filter: `${parentId}` }
+  head?.fields
+    .find(({ dict_name }) => equalsIgnoringCase(dict_name, 'DictProductDir'))
+    ?.applyDictionarySelection([item])
+}

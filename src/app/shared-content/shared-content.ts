@@ -1,0 +1,23 @@
+import { debugLog } from '@/core/log'
+import { readNamedFile } from '@/platform/open-file'
+import { onSharedContent, type SharedContent } from '@/platform/shared-content'
+import { showErrorToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { whenSignedIn } from '../start/signed-in'
+
+/** Opens what other apps hand over, and lets the user choose what becomes of it. */
+export function startSharedContent() {
+  onSharedContent((content) => void openSharedContent(content)).catch(debugLog)
+}
+
+async function openSharedContent({ paths, text }: SharedContent) {
+  debugLog(`Shared: ${paths.join(',')}`)
+  if (!paths.length && !text) return
+  await whenSignedIn()
+  try {
+    const files = await Promise.all(paths.map((path) => readNamedFile('storage', path)))
+    await pages.push('/shared', files)
+  } catch (error) {
+    showErrorToast(error instanceof Error ? error.message : String(error))
+  }
+}

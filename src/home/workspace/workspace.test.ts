@@ -1,0 +1,117 @@
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { fireAppEvent } from '@/core/events'
+import { serverList } from '@/core/servers'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { preferences } from '@/platform/preferences'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { TabBarNavDoubleTap, TabSwitchEvent } from '../tabs/home-tabs'
+import { TodoSettingsPage } from '../to-dos/todo-settings-page'
+import { splitCaption } from '../warnings/warning-items'
+import { Workspace } from './workspace'
+
+let server: SampleServer
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterAll(() => server.close())
+afterEach(() => vi.useRealTimers())
+
+const namesPath = 'workspace/get-todo-items-name'
+const labels = ({ todos }: Workspace) => todos.items.map(({ label }) => label)
+const asked = () => server.requests.map(({ path }) => path)
+
+it('a card that fails says so, keeps what it shows and leaves the others alone', async () => {
+  const agenda = vi.fn(async () => {})
+  const workspace = new Workspace(agenda)
+  const { todos, warnings, statistics } = workspace
+  const [ranking, unseen] = statistics
+  if (!ranking || !unseen) throw new Error('no statistics')
+  await ranking.card.reload()
+  await workspace.reloadWorkspaceCards()
+  const before = labels(workspace)
+  expect(before.slice(0, 2)).toEqual(['待批合同', '待批报价'])
+  expect(todos.items[0]?.count).toBeGreaterThan(0)
+
+  server.disturb(namesPath, { status: 500, body: '{}' })
+  server.requests.splice(0)
+  await workspace.reloadWorkspaceCards()
+  server.disturb(namesPath)
+  expect(todos.error).not.toBe('')
+  expect(labels(workspace)).toEqual(before)
+  expect([warnings.error, warnings.items.length, ranking.card.error]).toEqual(['', 2, ''])
+  expect(asked()).toEqual([namesPath, 'workspace/get-warning-items', 'workspace/get-chart-item'])
+  expect(unseen.card.isNew).toBe(true)
+  expect(agenda).toHaveBeenCalledTimes(2)
+
+  await todos.reload()
+  expect(todos.error).toBe('')
+})
+
+it('to-dos keep the order of the user, show before the server answers and hide foreign modules', async () => {
+  await new Workspace(async () => {}).todos.reload()
+  const page = new TodoSettingsPage()
+  await page.start()
+  const [first, , third] = page.items
+  if (!first || !third) throw new Error('too few to-dos')
+  page.move(third, first)
+  await page.save()
+
+  server.disturb(namesPath, { hang: true })
+  const workspace = new Workspace(async () => {})
+  void workspace.todos.reload()
+  await vi.waitFor(() => expect(labels(workspace).slice(0, 2)).toEqual(['未读邮件', '待批合同']))
+  expect(workspace.todos.items[0]?.count).toBeUndefined()
+  server.disturb(namesPath)
+  const next = new Workspace(async () => {})
+  await next.todos.reload()
+  expect(labels(next).slice(0, 2)).toEqual(['未读邮件', '待批合同'])
+  // He may not see payments.
+  expect(currentSession().modules).not.toContain(3202)
+  expect(labels(next)).not.toContain('待批付款')
+  await preferences.remove('todo_item_setting')
+})
+
+it('warnings come two by two, each once', async () => {
+  const { warnings } = new Workspace(async () => {})
+  await warnings.reload()
+  server.requests.splice(0)
+  for (let turn = 0; turn < 4; turn += 1) await warnings.loadMore()
+  expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 6])
+  expect(asked()).toHaveLength(2)
+  await warnings.reload()
+  expect(warnings.items).toHaveLength(2)
+})
+
+it.each([
+  ['[合同]七天内交货', '[合同]', '七天内交货'],
+  ['Due [Contracts] soon', '[Contracts]', 'Due  soon'],
+  ['a] b [c', '', 'a] b [c'],
+])('the caption %j begins with where it belongs', (caption, scope, text) => {
+  expect(splitCaption(caption)).toEqual({ scope, text })
+})
+
+it('reloads for who comes back after five minutes, or taps twice', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const workspace = new Workspace(async () => {})
+  const reload = vi.spyOn(workspace, 'reloadWorkspaceCards').mockResolvedValue()
+  const end = workspace.followVisits()
+  const visitAfter = async (minutes: number) => {
+    fireAppEvent(new TabSwitchEvent('workspace', 'modules'))
+    await Promise.resolve()
+    vi.setSystemTime(Date.now() + minutes * 60_000)
+    fireAppEvent('appLifecycleStateResumed')
+    fireAppEvent(new TabSwitchEvent('modules', 'workspace'))
+    await Promise.resolve()
+    return reload.mock.calls.length
+  }
+  expect(await visitAfter(4)).toBe(0)
+  expect(await visitAfter(6)).toBe(1)
+  fireAppEvent(new TabBarNavDoubleTap('workspace'))
+  fireAppEvent('appLifecycleStateResumed')
+  await Promise.resolve()
+  expect(reload).toHaveBeenCalledTimes(3)
+  end()
+})

@@ -1,0 +1,21 @@
+import { registerPlugin, type PluginListenerHandle } from '@capacitor/core'
+import { isNative } from './runtime'
+
+/** What another app has handed over. */
+export interface SharedContent {
+  /** Paths in the storage folder, where the files stay until the next ones come. */
+  paths: string[]
+  text?: string
+}
+
+const sharedContent = registerPlugin<{
+  addListener(
+    event: 'received',
+    listener: (content: SharedContent) => void,
+  ): Promise<PluginListenerHandle>
+}>('SharedContent')
+
+/** Also tells of what has started the app; nothing is told twice. To a browser nobody hands anything. */
+export async function onSharedContent(listener: (content: SharedContent) => void): Promise<void> {
+  if (isNative) await sharedContent.addListener('received', listener)
+}
