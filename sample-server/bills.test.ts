@@ -54,6 +54,12 @@ const columnOf = (rows: Row[], name: string) => rows.map((row) => row[name])
 const contract = async (user: string, id: number) =>
   (await post<Row>(user, 'sale/get', { bill_id: id })).result
 
+test('offers to import only what comes from modules that the user may open', async () => {
+  const offered = async (user: string) =>
+    (await post(user, 'import/main', { catalog_id: 1700 })).result.map((row) => row.import_kind)
+  expect([await offered('xuhan'), await offered('buyer')]).toEqual([[170006, 170011, 170002], []])
+})
+
 describe('a list', () => {
   test('has every record once over its pages, in the asked order', async () => {
     const sort = [{ field_name: 'contractMoney', order: 1 }]

@@ -102,6 +102,8 @@ export class Store {
   newestAppVersion = packageInfo.version
   /** Milliseconds from a sign-in to the expiry of its token. */
   tokenLifetime = 24 * hour
+  /** The pictures of goods that only their bills have. */
+  goodsPictures: Record<string, unknown>[] = []
   private records = new Map<BillModule, ModuleRecords>()
   private sessions = new Map<string, { account: Account; expiresAt: number }>()
 
@@ -109,6 +111,12 @@ export class Store {
     const records = this.records.get(module) ?? new ModuleRecords(module)
     this.records.set(module, records)
     return records
+  }
+
+  /** Where an upload lies. */
+  addressesOf(guid: unknown) {
+    const place = `${this.files.get(`${guid}`)?.kind ?? 1}/${guid}`
+    return { url: `/file/download/${place}`, thumb_url: `/file/thumb/${place}` }
   }
 
   issueToken(account: Account): { token: string; expiresAt: number } {

@@ -17,7 +17,7 @@ async function openContracts(page: Page, address: string, user: string) {
 async function openFirst(page: Page, status: string) {
   await page.getByRole('button', { name: 'Sales contract', exact: true }).click()
   await page.locator('.bill-row-card').filter({ hasText: status }).first().click()
-  await expect(tab(page, 'Product')).toBeVisible()
+  await expect(tab(page, 'Products')).toBeVisible()
 }
 
 test('from the list into a contract, its parts and back', async ({ page, address, erp }) => {
@@ -28,18 +28,18 @@ test('from the list into a contract, its parts and back', async ({ page, address
   await expect(part(page)).toContainText('Terms')
 
   erp.disturb('sale/product', { status: 500, body: '' })
-  await tab(page, 'Product').click()
+  await tab(page, 'Products').click()
   await expect(part(page).getByRole('alert')).toBeVisible()
   await tab(page, 'Costs').click()
   await expect(part(page)).toContainText('Net amount')
   erp.disturb('sale/product')
-  await tab(page, 'Product').click()
+  await tab(page, 'Products').click()
   await part(page).getByRole('button', { name: 'Tap to try again' }).click()
 
   const goods = part(page).locator('.record-card').first()
   const name = await goods.locator('strong').innerText()
   await goods.click()
-  await expect(top(page).getByRole('heading', { name: 'Product details' })).toBeVisible()
+  await expect(top(page).getByRole('heading', { name: 'Products details' })).toBeVisible()
   await expect(part(page)).toContainText(name)
   await expect(part(page)).not.toContainText('Cost')
   await expect(part(page).locator('.row-pictures img').first()).toBeVisible()

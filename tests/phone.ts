@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { appendFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { Page } from '@playwright/test'
+import { expect, type Page } from '@playwright/test'
 import { globSync } from 'tinyglobby'
 import { nodeStreams } from '../host/node-streams.ts'
 import { StreamError, type ByteStream } from '../src/platform/streams/byte-stream.ts'
@@ -74,14 +74,23 @@ export class Phone {
   }
 
   /** The back key of an Android phone. */
-  async pressBack() {
-    const call = this.listeners.get('App.backButton')
-    await this.page.evaluate((call) => Object(window).Capacitor.fromNative(call), {
-      ...call,
-      save: true,
-      success: true,
-      data: { canGoBack: false },
-    })
+  pressBack() {
+    return this.tell('App.backButton', { canGoBack: false })
+  }
+
+  /** Sends an event to the page, whose listener may still be on its way. */
+  async tell(event: string, data: object) {
+    await expect.poll(() => this.listeners.has(event)).toBe(true)
+    const call = { ...this.listeners.get(event), save: true, success: true, data }
+    await this.page.evaluate((answer) => Object(window).Capacitor.fromNative(answer), call)
+  }
+
+  /** Puts a file where the app keeps its own. */
+  async store(path: string, content: Buffer) {
+    const directory = { ios: 'LIBRARY_NO_CLOUD', android: 'EXTERNAL' }[this.system]
+    const place = this.pathOf({ directory, path })
+    await mkdir(dirname(place), { recursive: true })
+    await writeFile(place, content)
   }
 
   private async answer(call: PluginCall) {
@@ -112,6 +121,7 @@ export class Phone {
       getInfo: () => ({ name: '岚栩ERP', id: 'com.lanxu.erp', build: '1', version: '1.0.0' }),
       minimizeApp: this.handOver('App.minimizeApp'),
     },
+    AppShortcuts: { set: this.handOver('AppShortcuts.set'), clear() {} },
     Browser: { open: this.handOver('Browser.open') },
     Device: {
       getInfo: () =>

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { mergeTests, type Page } from '@playwright/test'
-import { expect as baseExpect, signIn, test as app } from './app.ts'
+import { expect as baseExpect, openApp, signIn, test as app } from './app.ts'
 import { test as gallery } from './gallery.ts'
 import { Phone, type PhoneSystem } from './phone.ts'
 
@@ -45,6 +45,29 @@ for (const system of ['ios', 'android'] as const) {
       }
       await page.reload()
       await expect(profile).toBeVisible()
+    })
+
+    test('other apps hand files over, and the icon has a menu', async ({
+      page,
+      phone,
+      address,
+    }) => {
+      await openApp(page, address)
+      await signIn(page)
+      await phone.store('cache/shared/0/样品.png', Buffer.from('a picture'))
+      await phone.store('cache/shared/1/装箱单.pdf', Buffer.from('a document'))
+      const paths = ['cache/shared/0/样品.png', 'cache/shared/1/装箱单.pdf']
+      await phone.tell('SharedContent.received', { paths })
+      await expect(button(page, '新增产品')).toBeHidden()
+      await button(page, '保存到文件库').tap()
+      await page.getByRole('button', { name: '公司目录' }).tap()
+      await page.getByText('自建目录').tap()
+      await page.getByText('工作记录').tap()
+      await page.getByRole('button', { name: '确定' }).tap()
+      await expect(page.getByText('操作成功！')).toBeVisible()
+
+      await phone.tell('AppShortcuts.click', { shortcutId: 'new_agenda' })
+      await expect(page.getByRole('heading', { name: '新建日程' })).toBeVisible()
     })
 
     test('a file goes up, comes down and on to other apps', async ({ page, phone, gallery }) => {

@@ -153,7 +153,7 @@ export default (store: Store): Area => {
 
 /** Imports have files under the names that the desktop program gives to what the app knows otherwise. */
 function toDesktopFile(
-  { id, catalog_id, guid, name, suffix, size, created_by }: Row,
+  { id, catalog_id, guid, name, suffix, size, created_by, catalog }: Row,
   billid: number,
 ) {
   return {
@@ -166,6 +166,7 @@ function toDesktopFile(
     filesuffix: suffix,
     filesize: size,
     opcode: created_by,
+    catalog,
     url: `/file/download/1/${guid}`,
   }
 }

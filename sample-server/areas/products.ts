@@ -69,18 +69,32 @@ export default (store: Store): Area => {
     ),
 
     'product/image': call({ product_id: 'integer', is_third: 'integer' }, ({ body }) =>
-      imagesOf(body.product_id),
+      imagesOf(body.product_id, body.is_third ? 'image_spec' : 'image_info'),
     ),
 
     'product/module-image': call(
       { product_id: 'integer', spec_id: 'integer', spec_guid: 'text?', image_id: 'integer?' },
-      ({ body }) => imagesOf(body.product_id),
+      ({ body: { product_id, spec_guid } }) => {
+        const ofBills = store.goodsPictures.map(withAddresses)
+        return [
+          ...imagesOf(product_id, 'image_info'),
+          ...[...imagesOf(product_id, 'image_spec'), ...ofBills].filter(
+            ({ recguid }) => spec_guid && recguid === spec_guid,
+          ),
+        ]
+      },
     ),
   }
 
-  function imagesOf(productId: number) {
+  function imagesOf(productId: number, table: string) {
     const row = records.find(productId)
-    return row ? records.rowsOf('image_info', row) : []
+    return row ? records.rowsOf(table, row).map(withAddresses) : []
+  }
+
+  /** Of an upload the record only has the guid. */
+  function withAddresses(picture: Row): Row {
+    const { url, thumb_url } = store.addressesOf(picture.imageguid)
+    return { image: url, thumb: thumb_url, ...picture }
   }
 }
 

@@ -1,11 +1,10 @@
 import { hasRight } from '../bills/rights.ts'
 import { firstChange } from '../bills/history.ts'
 import type { ModuleRecords } from '../bills/records.ts'
-import { customTable, fileTable, goneRecord, RecordSave } from '../bills/save.ts'
+import { customTable, directoryTable, fileTable, goneRecord, RecordSave } from '../bills/save.ts'
 import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
-import { product } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
@@ -73,13 +72,18 @@ export default (store: Store): Area => {
         const files = head ? records.rowsOf(fileTable(body.catalog_id), head) : []
         return files
           .filter(({ type }) => type === body.file_type)
-          .map((file) => ({ ...file, ...addressesOf(file.guid) }))
+          .map((file) => ({ ...file, ...store.addressesOf(file.guid) }))
       },
     ),
 
     'customize/directory': call(
       { module_id: 'integer', catalog_id: 'integer', bill_id: 'integer', rec_guid: 'text?' },
-      () => [],
+      ({ body, account }) => {
+        const records = store.recordsOf(findModule(body.module_id))
+        const head = findRecord(records, account.user, body.bill_id)
+        const all = head ? records.rowsOf(directoryTable(body.catalog_id), head) : []
+        return all.filter(({ recguid }) => !body.rec_guid || recguid === body.rec_guid)
+      },
     ),
   }
 
@@ -94,24 +98,14 @@ export default (store: Store): Area => {
       update_time: formatDateTime(Date.now()),
     })
 
-  /** Where an upload lies. */
-  const addressesOf = (guid: unknown) => {
-    const place = `${store.files.get(`${guid}`)?.kind ?? 1}/${guid}`
-    return { url: `/file/download/${place}`, thumb_url: `/file/thumb/${place}` }
-  }
-
-  /** The pictures that a bill shows are those of its products. */
+  /** What a bill adds to the pictures of its goods, by the guids of these. */
   const savePictures = (entries: Record<string, unknown>[]) => {
-    const records = store.recordsOf(product)
     for (const { edit_mode, fields } of entries) {
       const picture = isMap(fields) ? fields : {}
-      const owner = records.find(Number(picture.productid))
-      if (!owner || edit_mode === removalOfPicture) continue
-      const { url, thumb_url } = addressesOf(picture.imageguid)
-      const kept = records.rowsOf('image_info', owner)
-      const productimageid = Math.max(0, ...kept.map((row) => Number(row.productimageid))) + 1
-      const added = { ...picture, productimageid, thumb: thumb_url, image: url }
-      records.putRows('image_info', owner, [...kept, added])
+      const others = store.goodsPictures.filter(({ imageguid }) => imageguid !== picture.imageguid)
+      const productimageid = 1_000_000 + store.goodsPictures.length
+      const added = edit_mode === removalOfPicture ? [] : [{ ...picture, productimageid }]
+      store.goodsPictures = [...others, ...added]
     }
   }
 

@@ -29,6 +29,7 @@ const keptByServer = [
 /** The names under which the rows and files are kept that the company has added to a form. */
 export const customTable = (id: unknown) => `custom ${id}`
 export const fileTable = (id: unknown) => `files ${id}`
+export const directoryTable = (id: unknown) => `directories ${id}`
 
 export const goneRecord = () =>
   new Refusal(404, { zh: '记录已被他人删除', en: 'Somebody has deleted the record' }, {})
@@ -169,9 +170,10 @@ export class RecordSave {
     return new Map(rows.map((row) => [Number(row[column]), row]))
   }
 
-  private changeFiles({ file_id, data }: EditRecord) {
+  private changeFiles({ file_id, data, directory }: EditRecord) {
     const name = fileTable(file_id)
     const files = this.rowsById(name, 'id')
+    this.changeDirectories(directoryTable(file_id), directory, files)
     for (const entry of listOf(data, 'data')) {
       this.changeRow(files, entry, 'id', (file) => {
         // A copy names the file that it is one of.
@@ -180,6 +182,22 @@ export class RecordSave {
       })
     }
     this.tables.set(name, [...files.values()])
+  }
+
+  /** Files go with their directory when it gets another name, and lie in none when it is gone. */
+  private changeDirectories(name: string, entries: unknown, files: Map<number, Row>) {
+    const directories = this.rowsById(name, 'filedirid')
+    for (const entry of listOf(entries, 'directory')) {
+      checkKeys(entry, ['edit_mode', 'fields'], 'directory')
+      const values = isMap(entry.fields) ? entry.fields : {}
+      const before = directories.get(Number(values.filedirid))?.dirname
+      this.changeRow(directories, entry, 'filedirid', (fields) => fields)
+      const catalog = entry.edit_mode === modes.remove ? '' : values.dirname
+      for (const [id, file] of files) {
+        if (before && file.catalog === before) files.set(id, { ...file, catalog })
+      }
+    }
+    this.tables.set(name, [...directories.values()])
   }
 
   private changeCustomRows(name: string, entries: unknown) {

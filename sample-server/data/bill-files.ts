@@ -42,3 +42,10 @@ export const attachmentsOf =
       default: false,
       catalog: index ? '' : '合同',
     }))
+
+/** Where the files of a bill lie. */
+export const directoriesOf =
+  (catalogid: number) =>
+  ({ id }: Row): Row[] => [
+    { filedirid: 1, dirname: '合同', moduleid: catalogid, billid: id, recguid: '', catalogid },
+  ]

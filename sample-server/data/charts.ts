@@ -190,7 +190,7 @@ export const charts: Record<number, Chart[]> = {
       moduleId: 1700,
       type: 4,
       kind: 'ctRadial',
-      title: { zh: '运输方式', en: 'Contracts by mode of transport' },
+      title: { zh: '合同运输方式', en: 'Contracts by mode of transport' },
       points: ({ contracts }) => countBy(signedIn(contracts, thisYear()), 'trafficmode'),
     },
   ],

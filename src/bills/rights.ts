@@ -23,11 +23,14 @@ export function hasUserRight(code: number | undefined, owner = '') {
   )
 }
 
+/** Whether a record lies where one works with it, and not in the trash. */
+export const isLive = ({ status }: JsonMap) => ['', '0'].includes(textOf(status))
+
 /** Whether the signed-in user may change a record as it stands now; otherwise he may look at it. */
 export async function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
   const { rights, fields, mayEdit } = module
   if (mayEdit) return mayEdit(record)
-  if (!['', '0'].includes(textOf(record.status)) || !hasUserRight(rights.edit)) return false
+  if (!isLive(record) || !hasUserRight(rights.edit)) return false
 
   const approval = textOf(record[fields.approve_status])
   const progress = textOf(record[fields.exec_status])

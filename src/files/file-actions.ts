@@ -1,7 +1,6 @@
-import { translateKey } from '@/core/translations'
 import { hasUserRight } from '@/bills/rights'
 import { mailAttachment, shareAttachment } from '@/ui/attachments/downloads'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { rights } from './boxes'
 import { fileLibrary } from './file-library'
 import { isDirectory, isOwnFile, toAttachment, type LibraryFile } from './library-file'
@@ -41,11 +40,11 @@ export class FileActions {
 
   private get common(): ActionMenuEntry[] {
     const { file, library } = this
-    const share = entry('file.share', 'share', () => shareAttachment(toAttachment(file)))
-    const note = entry('file.callout', 'label', () =>
+    const share = menuEntry('file.share', 'share', () => shareAttachment(toAttachment(file)))
+    const note = menuEntry('file.callout', 'label', () =>
       this.change(library.editLibraryFileNote(file)),
     )
-    const distribute = entry('file.distribution', 'send', () =>
+    const distribute = menuEntry('file.distribution', 'send', () =>
       this.leave(library.distributeLibraryFile(file)),
     )
     return [
@@ -56,25 +55,27 @@ export class FileActions {
   }
 
   private get rename() {
-    return entry('file.rename', 'drive_file_rename_outline', () =>
+    return menuEntry('file.rename', 'drive_file_rename_outline', () =>
       this.change(this.library.renameLibraryFile(this.file)),
     )
   }
 
   private get move() {
-    return entry('file.transfer_directory', 'drive_file_move', () =>
+    return menuEntry('file.transfer_directory', 'drive_file_move', () =>
       this.leave(this.library.moveLibraryFile(this.file)),
     )
   }
 
   private get mail() {
     if (isDirectory(this.file) || !hasUserRight(rights.mail)) return []
-    return [entry('customer.send_email', 'email', () => mailAttachment(toAttachment(this.file)))]
+    return [
+      menuEntry('customer.send_email', 'email', () => mailAttachment(toAttachment(this.file))),
+    ]
   }
 
   private get remove() {
     const action = () => this.leave(this.library.deleteLibraryFile(this.file))
-    return { ...entry('public.delete', 'delete', action), dangerous: true }
+    return { ...menuEntry('public.delete', 'delete', action), dangerous: true }
   }
 
   private async change(changing: Promise<LibraryFile | undefined>) {
@@ -86,9 +87,3 @@ export class FileActions {
     if (await leaving) this.listener.onLeft()
   }
 }
-
-const entry = (title: string, icon: string, action: () => Promise<void>): ActionMenuEntry => ({
-  title: translateKey(title),
-  icon,
-  action: () => void action(),
-})

@@ -1,9 +1,10 @@
 // Prints how fast the app is. Chromium runs four times slower than this machine lets it.
 import { fileURLToPath } from 'node:url'
-import { chromium, devices, type Page } from '@playwright/test'
+import { chromium, devices, type BrowserContext, type Page } from '@playwright/test'
 import { startHost } from '../../host/server.ts'
 import { longContractId, sale } from '../../sample-server/data/modules/sale.ts'
 import { startSampleServer } from '../../sample-server/server.ts'
+import { endOfLongMail, fillMailbox, longMail } from './mailbox.ts'
 import type { Measurements } from './page/main.ts'
 
 const folder = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
@@ -90,12 +91,36 @@ async function measureRoads() {
 const onePixel =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
+/** Scrolls through a list, so many screens a second, and tells how long one had to wait at its end for more. */
+async function scrollThrough(page: Page, speed: number) {
+  const list = page.locator('.page-holder .scroller')
+  const { waited, frames } = await list.evaluate(async (scroller, screens) => {
+    const frames: number[] = []
+    let waited = 0
+    let last = performance.now()
+    while (!scroller.querySelector('.list-footer.ended')) {
+      const now = await new Promise<number>(requestAnimationFrame)
+      const time = now - last
+      last = now
+      frames.push(time)
+      if (scroller.scrollTop + scroller.clientHeight >= scroller.scrollHeight - 1) waited += time
+      scroller.scrollBy(0, (screens * scroller.clientHeight * time) / 1000)
+    }
+    return { waited, frames }
+  }, speed)
+  return { waited, longest: Math.max(...frames) }
+}
+
+/** The sample server draws its pictures as SVG, which costs a browser far more than the photographs of a real one. */
+async function showPhotographs(context: BrowserContext) {
+  const photograph = { contentType: 'image/png', body: Buffer.from(onePixel, 'base64') }
+  await context.route('**/file/thumbnail**', (route) => route.fulfill(photograph))
+}
+
 /** Opens the contracts and scrolls through them, four screens a second. */
 async function measureList() {
   const { context, page } = await openSlowPage()
-  // The sample server draws its pictures as SVG, which costs a browser far more than the photographs of a real one.
-  const photograph = { contentType: 'image/png', body: Buffer.from(onePixel, 'base64') }
-  await context.route('**/file/thumbnail**', (route) => route.fulfill(photograph))
+  await showPhotographs(context)
   await startApp(page)
   await fillLogin(page)
   await page.getByRole('button', { name: '登录', exact: true }).click()
@@ -104,27 +129,52 @@ async function measureList() {
   await page.getByRole('button', { name: '外销合同', exact: true }).click()
   await page.locator('.bill-row-card').first().waitFor()
   const opened = Date.now() - started
-  const { waited, frames } = await page.locator('.page-holder .scroller').evaluate(async (list) => {
-    const frames: number[] = []
-    let waited = 0
-    let last = performance.now()
-    while (!list.querySelector('.list-footer.ended')) {
-      const now = await new Promise<number>(requestAnimationFrame)
-      const time = now - last
-      last = now
-      frames.push(time)
-      if (list.scrollTop + list.clientHeight >= list.scrollHeight - 1) waited += time
-      list.scrollBy(0, (4 * list.clientHeight * time) / 1000)
-    }
-    return { waited, frames }
-  })
+  const scrolled = await scrollThrough(page, 4)
   await context.close()
-  return { opened, waited, longest: Math.max(...frames) }
+  return { opened, ...scrolled }
+}
+
+/** Receives new mails, scrolls through a full box and opens a long mail. */
+async function measureMails() {
+  await fillMailbox(erp, { waiting: 1000, stored: 5000, longest: 2_000_000 })
+  const { context, page } = await openSlowPage()
+  await startApp(page)
+  await fillLogin(page)
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.getByRole('tab', { name: '模块' }).click()
+  let started = Date.now()
+  const took = () => Date.now() - started
+  await page.getByRole('button', { name: '邮件', exact: true }).click()
+  const rows = page.locator('.mail-row')
+  await rows.first().waitFor()
+  const opened = took()
+
+  const long = rows.filter({ hasText: longMail })
+  started = Date.now()
+  await long.click()
+  await page.frameLocator('.mail-body iframe').getByText(endOfLongMail).waitFor()
+  const read = took()
+  await page.getByRole('button', { name: '返回' }).last().click()
+  const scrolled = await scrollThrough(page, 20)
+
+  await page.getByRole('button', { name: '全部文件夹' }).click()
+  await page
+    .getByRole('button', { name: /^全部账户/ })
+    .last()
+    .click()
+  started = Date.now()
+  await page.getByRole('button', { name: '收取全部' }).click()
+  const status = page.locator('.receive-status')
+  await status.filter({ hasText: /业务公共邮箱.*收取完成/ }).waitFor({ timeout: 600_000 })
+  const received = took()
+  await context.close()
+  return { opened, read, received, ...scrolled }
 }
 
 /** Changes a price in a contract with 200 rows of goods. */
 async function measureEditing() {
   const { context, page } = await openSlowPage()
+  await showPhotographs(context)
   await startApp(page)
   await fillLogin(page)
   await page.getByRole('button', { name: '登录', exact: true }).click()
@@ -239,6 +289,13 @@ report('Contract with 200 rows opened to edit it', ms(editing.opened))
 report('  its goods', ms(editing.goods))
 report('  from a new price to the new sum', ms(editing.changed))
 report('  saved', ms(editing.saved))
+
+const mails = await measureMails()
+report('1,000 mails received', `${(mails.received / 1000).toFixed(1)} s`)
+report('Box of 5,000 mails opened', ms(mails.opened))
+report('  scrolled through: waited at its end', ms(mails.waited))
+report('  longest frame', ms(mails.longest))
+report('Mail of 2 MB opened', ms(mails.read))
 
 await browser.close()
 await Promise.all([app.close(), bench.close(), erp.close()])

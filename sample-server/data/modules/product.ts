@@ -235,7 +235,7 @@ export const product: BillModule = {
       [1, 2].map((imagetype) => ({
         productimageid: Number(productid) * 10 + imagetype,
         productid,
-        recguid: `product-${productid}`,
+        recguid: '',
         supplyguid: '',
         imagetype,
         imagename: `${imagetype}.svg`,
@@ -249,6 +249,25 @@ export const product: BillModule = {
         image: pictureOf(Number(productid)),
         sortid: imagetype,
       })),
+    image_spec: ({ productid, productspecid }) => [
+      {
+        productimageid: Number(productid) * 10 + 5,
+        productid,
+        recguid: `spec-${productspecid}`,
+        supplyguid: '',
+        imagetype: 1,
+        imagename: '1.svg',
+        imageguid: `picture-${productid}-spec`,
+        imagesize: 900,
+        imagefmt: '.svg',
+        isdefault: '0',
+        filedate: '2024-03-05 00:00:00',
+        memo: '',
+        thumb: pictureOf(Number(productid)),
+        image: pictureOf(Number(productid)),
+        sortid: 1,
+      },
+    ],
     spec: specsOf,
     supply: (row) => {
       const found = productOf(row)

@@ -1,5 +1,5 @@
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
-import { attachmentsOf } from '../bill-files.ts'
+import { attachmentsOf, directoriesOf } from '../bill-files.ts'
 import { billBoxes, type BillModule, type Row } from './module.ts'
 import {
   costGroups,
@@ -277,6 +277,7 @@ export const sale: BillModule = {
     cost: (head) => makeCosts(head, goodsOf(head), makeFees(head)),
     fee: makeFees,
     'files 1700': attachmentsOf(1700),
+    'directories 1700': directoriesOf(1700),
     'custom 1711': ({ id, deliverydate }) => [
       {
         propertyid: id,

@@ -1,6 +1,6 @@
-import { uploadFiles } from '@/bills/edit/block-uploads'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { PicturesPart } from '@/bills/product-images/pictures-part'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
@@ -56,8 +56,8 @@ async function saveAsProduct(files: readonly File[]) {
   if (!type || !edit) return false
   const fill = (bill: Bill) => {
     fileProduct(bill, type)
-    const pictures = bill.blocks.find(({ kind }) => kind.look === 'pictures')
-    if (pictures) void uploadFiles(pictures, files)
+    const pictures = bill.blocks.find(({ kind }) => kind.look === 'product_pictures')
+    if (pictures) void new PicturesPart(pictures).addInOrder(files)
   }
   await openModulePage(edit, new BillEditRouteArgs(NEW, undefined, { fill }))
   return true

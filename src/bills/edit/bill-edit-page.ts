@@ -41,7 +41,8 @@ const NEW_BILL = -1
 
 interface EditedBill {
   bill: Bill
-  /** Missing where the user may only look at it. */
+  mayEdit: boolean
+  /** Missing where nobody changes its fields. */
   engine?: FormulaEngine
   rules?: FieldRuleRunner
 }
@@ -89,7 +90,7 @@ export class BillEditPage extends Page {
   }
 
   get isReadOnly() {
-    return !!this.edited && !this.edited.engine
+    return this.edited?.mayEdit === false
   }
 
   get title() {
@@ -189,6 +190,7 @@ export class BillEditPage extends Page {
   /** Answers whether the record may be saved; if not, the user has been told why. */
   protected async validateBillBeforeSave() {
     const { bill, head } = this
+    if (this.args.options.attachmentsOnly) return true
     await this.engine?.finishCalculation()
     if (!(await head.runBeforeSaveHooks())) return false
     const mistake = findMistake(bill)
@@ -225,7 +227,9 @@ export class BillEditPage extends Page {
   private async loadBill(id: number) {
     const model = await getOrCreateModuleModel(this.module, this.session)
     const bill = new Bill(model, id > 0 ? id : NEW_BILL, this.session)
-    await Promise.all([bill.loadForEditing(), operationLogSettings().load()])
+    const { attachmentsOnly } = this.args.options
+    const load = attachmentsOnly ? bill.load() : bill.loadForEditing()
+    await Promise.all([load, operationLogSettings().load()])
     return bill
   }
 
@@ -236,8 +240,9 @@ export class BillEditPage extends Page {
     if (!head) throw new Error(translateKey('common.bill_not_exist'))
     const { attachmentsOnly } = this.args.options
     const mayEdit = attachmentsOnly || head.isNew || (await mayEditRecord(bill.model, head.data))
-    const edited = mayEdit ? await this.makeEditable(bill, head, fill) : { bill }
-    if (!mayEdit) lockFields(head)
+    const hasFields = mayEdit && !attachmentsOnly
+    const edited = hasFields ? await this.makeEditable(bill, head, fill) : { bill, mayEdit }
+    if (!hasFields) lockFields(head)
     this.release()
     this.edited = edited
     this.generation += 1
@@ -265,7 +270,7 @@ export class BillEditPage extends Page {
       head.applyFormData()
       head.isUnsaved = isUnsaved
     }
-    return { bill, engine, rules: runner }
+    return { bill, mayEdit: true, engine, rules: runner }
   }
 
   private numberRecord(head: RecordRowModel) {

@@ -6,14 +6,15 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
+import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { uploadFiles } from '../attachments/uploads'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs, RowEditRouteArgs, type RecordListener } from '../model/route-args'
 import { BillEditPage } from './bill-edit-page'
-import { uploadFiles } from './block-uploads'
 import { findMistake } from './checks'
 import { RowEditPage } from './row-edit-page'
 
@@ -338,7 +339,10 @@ test('of ten files the one that fails is named, and sent again', async () => {
   const uploads = () =>
     server.requests.filter((request) => request.path.endsWith('upload/1')).length
   server.disturb(path, { delay: 200, status: 500, body: '' })
-  const files = Array.from({ length: 10 }, (_, index) => new File(['x'], `${index}.txt`))
+  const files = Array.from({ length: 10 }, (_, index) => ({
+    file: new File(['x'], `${index}.txt`),
+    create: () => new AttachmentFile('file'),
+  }))
   answers.push('yes')
   const uploading = uploadFiles(block, files)
   await vi.waitFor(() => expect(uploads()).toBe(1))

@@ -19,6 +19,7 @@ function carryBlocks(from: readonly BillBlock[], to: readonly BillBlock[]) {
     if (!target) continue
     carryRows(block, target)
     target.files.push(...block.files.filter((file) => file.editState !== 'unchanged'))
+    target.directories.push(...block.directories.filter(({ isModified }) => isModified))
     carryBlocks(block.childBlocks, target.childBlocks)
   }
 }

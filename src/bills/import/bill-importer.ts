@@ -11,14 +11,14 @@ import type { BillEditPage } from '../edit/bill-edit-page'
 import { BillBlock } from '../model/bill'
 import { ImportSourceRouteArgs } from '../model/route-args'
 import {
-  loadImportDetail,
+  loadImportInterface,
   loadImportSchemes,
   type ImportDetail,
   type ImportScheme,
 } from './definitions'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
-  findImportTable,
+  findImportTargetTable,
   idUnder,
   loadImportNode,
   type ImportRequest,
@@ -57,11 +57,12 @@ export class BillImporter {
 
   /** Fills the bill from records that are known already. Answers whether such an import is set up. */
   async runImportOfKind(kind: number, ids: readonly string[]) {
-    const writer = new ImportWriter(this.page.head)
-    const detail = await loadImportDetail(kind)
-    const table = detail && findImportTable(this.page.bill, detail)
-    if (table) await this.importRecords(writer, { table, detail, source: { ids } })
-    return !!table
+    const { bill, head } = this.page
+    return this.importSelectedRows(new ImportWriter(head), async () => {
+      const detail = await loadImportInterface(kind)
+      const table = detail && findImportTargetTable(bill, detail)
+      return table && { table, detail, source: { ids } }
+    })
   }
 
   /** Lets the user choose the records first. */
@@ -73,8 +74,8 @@ export class BillImporter {
     if (this.isChoosing) return
     this.isChoosing = true
     try {
-      const detail = await loadImportDetail(scheme.import_kind)
-      const table = detail && findImportTable(this.page.bill, detail, start)
+      const detail = await loadImportInterface(scheme.import_kind)
+      const table = detail && findImportTargetTable(this.page.bill, detail, start)
       if (!table) return showErrorToast(translateKey('common.no_import_main'))
       const isOfProducts = scheme.import_type !== 'normal'
       const source = await (isOfProducts
@@ -83,7 +84,7 @@ export class BillImporter {
       if (!source?.ids.length) return
       const writer = new ImportWriter(this.page.head, table === start ? parent : undefined)
       await runJob(translateKey('common.importing'), ({ signal }) =>
-        this.importRecords(writer, { table, detail, source, signal }),
+        this.importSelectedRows(writer, async () => ({ table, detail, source, signal })),
       )
       // The user goes on with what only he knows of each product: quantities and prices.
       const [{ table: filled, row } = {}] = writer.records
@@ -96,18 +97,25 @@ export class BillImporter {
     }
   }
 
-  /** Nothing is written before everything has been loaded. */
-  private async importRecords(writer: ImportWriter, request: ImportRequest) {
+  /** Nothing is written before everything has been loaded. Answers whether there was something to load. */
+  private async importSelectedRows(
+    writer: ImportWriter,
+    findRequest: () => Promise<ImportRequest | undefined>,
+  ) {
     const { page } = this
-    await page.engine?.calculateAfterImport(async (values) => {
+    const isDone = await page.engine?.calculateAfterImport(async (values) => {
+      const request = await findRequest()
+      if (!request) return false
       const node = await loadImportNode(request)
-      if (request.signal?.aborted || page.closed) return
+      if (request.signal?.aborted || page.closed) return true
       page.rules?.takeUpImport(() => writer.write(node))
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
       await Promise.allSettled(writer.records.map((record) => this.completeRecord(record)))
+      return true
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'))
+    return !!isDone
   }
 
   private async completeRecord({ table, row, source, detail }: ImportedRecord) {

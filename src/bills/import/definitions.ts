@@ -55,12 +55,12 @@ export async function loadImportSchemes(catalog_id: number) {
   const answer = await loadDefinition('import/main', { catalog_id })
   return listMaps(answer?.data)
     .filter(({ is_visible }) => isSet(is_visible))
-    .map(parseImportScheme)
-    .filter(isOffered)
+    .map(parseImportInterface)
+    .filter(isImportEntryOffered)
 }
 
 /** Undefined where the company has set up no such import. */
-export async function loadImportDetail(import_kind: number) {
+export async function loadImportInterface(import_kind: number) {
   const map = await loadDefinition('import/interface', { import_kind })
   return map && parseImportDetail(map)
 }
@@ -81,7 +81,7 @@ export const listMaps = (list: unknown) => (Array.isArray(list) ? list.filter(is
 
 const isSet = (value: unknown) => textOf(value) === '1'
 
-function parseImportScheme(map: JsonMap): ImportScheme {
+function parseImportInterface(map: JsonMap): ImportScheme {
   const import_type = importTypes[Number(map.import_type)] ?? 'normal'
   return {
     import_kind: Number(map.import_kind),
@@ -95,7 +95,7 @@ function parseImportScheme(map: JsonMap): ImportScheme {
 }
 
 /** Customers are imported when they are chosen in the bill. */
-function isOffered({ import_type, select_kind }: ImportScheme) {
+function isImportEntryOffered({ import_type, select_kind }: ImportScheme) {
   return import_type === 'normal' ? select_kind > 0 : import_type.startsWith('product')
 }
 

@@ -7,7 +7,7 @@ import { Page } from '@/ui/page'
 import type { ImportSourceRouteArgs } from '../model/route-args'
 import { askForConditions } from '../search/condition-panel'
 import { QueryScheme } from '../search/query-scheme'
-import { findMainDetail, idUnder, type ImportSource } from './source-rows'
+import { getMainTableNode, idUnder, type ImportSource } from './source-rows'
 import { loadSourceSelection, type SourceSelection } from './source-selection'
 import SourceRowsSheet from './SourceRowsSheet.vue'
 
@@ -44,11 +44,6 @@ export class ImportSourcePage extends Page {
     return !!this.scheme?.all.some(({ isShown }) => isShown)
   }
 
-  /** What the user searches for, to be read. */
-  get conditions() {
-    return this.scheme?.summary ?? []
-  }
-
   protected override async load() {
     const selection = await loadSourceSelection(this.args.scheme.select_kind)
     const { module_id, query_kind } = selection
@@ -76,9 +71,8 @@ export class ImportSourcePage extends Page {
   private async selectImportMasterRow(record: JsonMap) {
     const { list, selection } = this
     const id = String(list.rowKey(record))
-    const rowDetail = findMainDetail(this.args.detail)
-    if (!rowDetail)
-      return selection.isByRow ? this.finish({ ids: [id] }) : list.selection.toggleRow(id)
+    const rowDetail = getMainTableNode(this.args.detail)
+    if (!rowDetail) return this.chooseRecord(id)
 
     const rows = new PagedRows<JsonMap>({
       rowKey: (row) => keyOf(row, rowDetail.bill_id_name),
@@ -93,7 +87,14 @@ export class ImportSourcePage extends Page {
     const props = { title: this.title, selection, record, list: rows }
     const options = { height: '90%' }
     const rowIds = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, options)
-    if (rowIds?.length) this.finish({ ids: [id], rowIds })
+    if (rowIds?.length) this.chooseRecord(id, rowIds)
+  }
+
+  /** Of several records there may be more to come. */
+  private chooseRecord(id: string, rowIds?: string[]) {
+    const { selection } = this.list
+    if (this.selection.isByRow) this.finish({ ids: [id], rowIds })
+    else if (!rowIds || !selection.isSelected(id)) selection.toggleRow(id)
   }
 
   private async loadImportQueryPage({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {

@@ -4,8 +4,8 @@ import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
 import { Bill, type BillBlock } from '../model/bill'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
-import { copyImportedFile } from './imported-file'
-import { findClash, tellClash } from './row-check'
+import { parseDesktopAttachmentFile } from './imported-file'
+import { checkImportRowAgainstTable, tellClash } from './row-check'
 import { idUnder, type ImportNode, type ImportTable } from './source-rows'
 
 /** Under which guids the rows of one table have come in, by their keys where they come from. */
@@ -59,11 +59,11 @@ export class ImportWriter {
     if (table instanceof Bill) {
       this.fillRecord(node, this.head, guids)
     } else if (['files', 'pictures'].includes(table.kind.look)) {
-      table.files.push(...node.rows.map((row) => copyImportedFile(row, table)))
+      table.files.push(...node.rows.map((row) => parseDesktopAttachmentFile(row, table)))
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []
       if (card) this.fillRecord(node, card, guids)
-      else this.addRows(node, table, guids, owners)
+      else this.appendImportedRows(node, table, guids, owners)
     }
     for (const child of below) this.write(child, guids)
   }
@@ -89,7 +89,7 @@ export class ImportWriter {
     return record === this.head && record.data[name] !== this.before[name]
   }
 
-  private addRows(
+  private appendImportedRows(
     node: ImportNode,
     block: BillBlock,
     guids: ImportedGuids,
@@ -102,12 +102,12 @@ export class ImportWriter {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
       if (isOwned && masterId && owner === undefined) continue
-      const clash = findClash(mappings, source, block.recordsOf(parent?.data))
+      const clash = checkImportRowAgainstTable(mappings, source, block.recordsOf(parent?.data))
       if (clash) {
         this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue
       }
-      const row = block.addRecord(takeValues(node, source, { owner, guids }), parent)
+      const row = block.addRecord(applyImportFieldMappings(node, source, { owner, guids }), parent)
       if (!row) continue
       this.records.push({ table: block, row, source, detail })
       const filled = Object.keys(row.data).filter((name) => row.data[name] !== undefined)
@@ -116,23 +116,23 @@ export class ImportWriter {
   }
 }
 
-function takeValues(
+function applyImportFieldMappings(
   { detail, mappings }: ImportNode,
   source: JsonMap,
   { owner = '', guids }: { owner: string | undefined; guids: ImportedGuids },
 ) {
   const values: JsonMap = {}
   for (const { source: name, target, fixed } of mappings) {
-    if (fixed !== undefined) values[target] = fixed
-    else if (name === newMasterGuid) values[target] = owner
-    else if (name !== newGuid) values[target] = source[name]
-    else guids.add(source, detail, (values[target] = newDatedGuid()))
+    const guid = name === newGuid ? newDatedGuid() : owner
+    const isGuid = name === newGuid || name === newMasterGuid
+    values[target] = fixed ?? (isGuid ? guid : source[name])
+    if (name === newGuid) guids.add(source, detail, guid)
   }
-  return { ...values, __product_image_url: pictureOf(values) }
+  return { ...values, __product_image_url: productImageUrlOf(values) }
 }
 
 /** Goods show the picture of their product, as the server keeps it. */
-function pictureOf({ productid, productspecid, specid, recguid, _imageid }: JsonMap) {
+function productImageUrlOf({ productid, productspecid, specid, recguid, _imageid }: JsonMap) {
   if (!Number(productid)) return ''
   const query = new URLSearchParams({
     product_id: textOf(productid),

@@ -4,7 +4,7 @@ import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import type { BillBlock } from '../model/bill'
 
 /** A copy of a file of another record, which the server makes when the bill is saved. */
-export function copyImportedFile(row: JsonMap, { kind, catalog_id, bill }: BillBlock) {
+export function parseDesktopAttachmentFile(row: JsonMap, { kind, catalog_id, bill }: BillBlock) {
   const { filetype, fileguid, url, thumb_url } = row
   const place = `${textOf(filetype)}/${textOf(fileguid)}`
   const address = (known: unknown, folder: string) =>

@@ -13,7 +13,7 @@ interface Clash {
   fields: readonly ImportFieldMapping[]
 }
 
-export function findClash(
+export function checkImportRowAgainstTable(
   mappings: readonly ImportFieldMapping[],
   source: JsonMap,
   records: readonly JsonMap[],

@@ -8,7 +8,7 @@ export type ImportTable = Bill | BillBlock
 /** The records that an import takes, and which of the rows below them; none: all. */
 export interface ImportSource {
   ids: readonly string[]
-  rowIds?: readonly string[]
+  rowIds?: readonly string[] | undefined
 }
 
 /** All that fills one table, and the tables below it. */
@@ -31,7 +31,7 @@ export interface ImportRequest {
 export const idUnder = (row: JsonMap, name: string) => textOf(row[name.toLowerCase()])
 
 /** The rows below a record that can be chosen one by one. */
-export function findMainDetail({ below }: ImportDetail): ImportDetail | undefined {
+export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefined {
   const [first] = below.toSorted(
     (a, b) => Math.abs(a.import_detail_id) - Math.abs(b.import_detail_id),
   )
@@ -42,7 +42,7 @@ export function findMainDetail({ below }: ImportDetail): ImportDetail | undefine
 export function loadImportNode({ table, detail, source, signal }: ImportRequest) {
   const { session, blocks } = table instanceof Bill ? table : table.bill
   const { ids, rowIds = [] } = source
-  const main = rowIds.length ? findMainDetail(detail) : undefined
+  const main = rowIds.length ? getMainTableNode(detail) : undefined
 
   async function query(
     { import_detail_id }: ImportDetail,
@@ -79,7 +79,7 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
 }
 
 /** The table that an import fills: the one where it was begun, if that is possible. */
-export function findImportTable(
+export function findImportTargetTable(
   bill: Bill,
   { dest_table_catalog_id: catalogId }: ImportDetail,
   start: ImportTable = bill,
@@ -88,10 +88,10 @@ export function findImportTable(
   return own ?? findBlock(bill.blocks, catalogId)
 }
 
-/** Only a part that the page shows. */
+/** Only a part that the user can edit on the page. */
 function findBlock(blocks: readonly BillBlock[], catalogId: number): BillBlock | undefined {
   for (const block of blocks) {
-    if (!block.isShownInEdit) continue
+    if (!block.isShownInEdit || block.isReadOnly) continue
     const found = block.catalog_id === catalogId ? block : findBlock(block.childBlocks, catalogId)
     if (found) return found
   }

@@ -115,10 +115,12 @@ export class BillListPage extends Page {
   /** Where a list asks that was opened for a warning. */
   protected readonly warningPath: string = 'workspace/get-warning'
 
-  protected async queryBillList({ index, size, signal, pageCounts }: Query) {
-    const { module, options } = this
+  protected async queryBillList(
+    { index, size, signal, pageCounts }: Query,
+    query = this.isWarning ? { id: this.options.warningId } : this.buildListQuery(),
+  ) {
+    const { module } = this
     const path = this.isWarning ? this.warningPath : `${module.module_name}/${module.listPath}`
-    const query = this.isWarning ? { id: options.warningId } : this.buildListQuery()
     const data = { ...query, page_size: size, page_index: index }
     const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
     return rows.filter(isJsonMap)
@@ -178,14 +180,18 @@ export class BillListPage extends Page {
 
   private async listAllIds() {
     const { list } = this.rows
-    const ids: number[] = []
+    // The user may go on to another box meanwhile.
+    const query = this.buildListQuery()
+    const ids = new Set<number>()
     let rows: JsonMap[]
     let index = 1
+    let before: number
     do {
-      rows = await this.queryBillList({ index, size: list.pageSize })
-      ids.push(...rows.map((row) => Number(list.rowKey(row))))
+      before = ids.size
+      rows = await this.queryBillList({ index, size: list.pageSize }, query)
+      for (const row of rows) ids.add(Number(list.rowKey(row)))
       index += 1
-    } while (rows.length === list.pageSize)
-    return ids
+    } while (rows.length === list.pageSize && ids.size > before)
+    return [...ids]
   }
 }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { JsonMap } from '@/core/json'
+import { isJsonMap, type JsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
 import { FieldDefinition } from '@/forms/fields/definition'
@@ -18,6 +18,11 @@ import { BoxFilter, DateRangeFilter } from './list-filter'
 import { OperatorFilter } from './operator-filter'
 import { SortFilterMenu } from './sort-filter-menu'
 import { buildStatusTags } from './status-tags'
+
+vi.mock('@/ui/dialogs', async (original) => ({
+  ...(await original<object>()),
+  showConfirmDialog: async () => 'yes',
+}))
 
 let server: SampleServer
 
@@ -171,6 +176,26 @@ describe('the list of contracts', () => {
     expect(await rows.batchDeleteRowById(trashed)).toBe(false)
   })
 
+  test('the trash is emptied, whatever the user looks at meanwhile', async () => {
+    const page = await openList()
+    await chooseBox(page, '垃圾箱')
+    const trash = lastRequest('sale/batch-get')
+    // A server that knows no pages answers the same rows each time.
+    const result = Array.from({ length: 50 }, (_, index) => ({ id: index + 1 }))
+    server.disturb('sale/batch-get', { delay: 50, body: JSON.stringify({ err_code: 0, result }) })
+    const before = server.requests.length
+    const clearing = page.clearAllRows()
+    await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(before))
+    await chooseBox(page, '草稿箱')
+    await clearing
+    server.disturb('sale/batch-get')
+    expect(lastRequest('sale/batch-clear')).toEqual({ data: result.map(({ id }) => id) })
+    const asked = server.requests.map(({ body }) => body).filter(isJsonMap)
+    expect(asked.filter(({ page_index }) => page_index === 2)).toEqual([
+      { ...(isJsonMap(trash) && trash), page_index: 2 },
+    ])
+  })
+
   test('who may only look things up neither sees nor asks for more', async () => {
     await signIn('buyer')
     const page = await openList()
@@ -210,6 +235,9 @@ test('customers and products ask in their own ways', async () => {
     sort: [{ field_name: 'productid', order: 1 }],
   })
   expect(products.rows.list.rows).toHaveLength(50)
+
+  await openList(product, { customer: { id: 12, name: 'Ferova' } })
+  expect(lastRequest('product/batch-get')).toMatchObject({ type_kind: 4, cust_id: 12 })
 })
 
 test.each([
@@ -249,6 +277,16 @@ test('a list is sorted by what people read, and filtered by any date', () => {
   expect(dates).toEqual(['createtime', 'finish_date'])
   expect(order).toEqual(['common.sort_default', 'contractno', 'createtime', 'totalprice', 'memo'])
   expect(menu.dateSection.rows.map(({ isChosen }) => isChosen)).toEqual([true, false])
+})
+
+test('a box that stands below itself, or below none, is there all the same', () => {
+  const boxes = [
+    { box_id: 0, parent_id: 0, box_type: 11 },
+    { box_id: 5, parent_id: 0 },
+    { box_name: 'new' },
+  ]
+  const menu = new BoxMenu(boxes.map(parseListBox), { preferenceKey: '' })
+  expect(menu.shownOptions.map(({ option }) => option.value)).toEqual([0, 5, undefined])
 })
 
 test('boxes stand below each other as far as the user has a use for them', async () => {

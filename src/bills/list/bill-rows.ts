@@ -18,7 +18,7 @@ import { prepareOperation } from '../actions/run-operation'
 import { buildCopyMenu } from '../edit/copy-menu'
 import type { ModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
-import { hasUserRight } from '../rights'
+import { hasUserRight, isLive } from '../rights'
 import { toRowMenu } from './row-menu'
 import { buildStatusTags, type BillTag } from './status-tags'
 
@@ -29,8 +29,10 @@ interface BillRowsOptions {
   query: PagedRowsOptions<JsonMap>['query']
   /** Whether a record still belongs here after an operation has changed where it stands; otherwise it does. */
   keepsChanged?: () => boolean
-  /** Hears of it, too, when an operation has changed records. */
+  /** The page of a single one hears of it, too, when an operation has changed it. */
   listener?: RecordListener
+  /** Who opened that page, such as the records of a list. */
+  opener?: RecordListener | undefined
 }
 
 /** Records of a module as its list and its searches show them, and what can be done with each. */
@@ -41,7 +43,7 @@ export class BillRows extends Model implements RecordListener {
 
   constructor(
     readonly model: ModuleModel,
-    private readonly options: BillRowsOptions,
+    protected readonly options: BillRowsOptions,
   ) {
     super()
     const { id } = model.module.fields
@@ -66,30 +68,40 @@ export class BillRows extends Model implements RecordListener {
     return text
   }
 
+  /** Whether it is drawn as one that is in use. */
+  isEnabled(_row: JsonMap) {
+    return true
+  }
+
   /** The buttons behind a record's row, as far as the user may use them. */
   rowActions(row: JsonMap): SwipeAction[] {
-    const { module, delete_right, garbage_right } = this.model
-    const isInTrash = textOf(row.status) === IN_TRASH
-    const isLive = ['', '0'].includes(textOf(row.status))
-    const isDraft = textOf(row[module.fields.approve_status]) === '0'
-    const deletion = (action: () => unknown): SwipeAction => ({
+    const deletion: SwipeAction = {
       title: translateKey('common.delete'),
       dangerous: true,
       confirmText: translateKey('common.delete_confirm'),
-      action,
-    })
-    const actions: SwipeAction[] = []
-    if (isDraft && isLive && hasUserRight(delete_right)) {
-      actions.push(deletion(() => this.deleteListRow(row)))
+      action: () => this.removeRow(row),
     }
-    if (isDraft && isInTrash && hasUserRight(garbage_right)) {
-      actions.push(deletion(() => this.batchDeleteRowById(row)))
-    }
-    if (isLive) actions.push(this.sheetAction(row))
-    return actions
+    return [
+      ...(this.mayDelete(row) ? [deletion] : []),
+      ...(this.hasMoreActions(row) ? [this.sheetAction(row)] : []),
+    ]
   }
 
-  protected sheetAction(row: JsonMap): SwipeAction {
+  /** Only drafts are deleted, also those in the trash. */
+  protected mayDelete(row: JsonMap) {
+    const { module, delete_right, garbage_right } = this.model
+    const rights: Record<string, number> = { '': delete_right, 0: delete_right, 1: garbage_right }
+    return (
+      textOf(row[module.fields.approve_status]) === '0' && hasUserRight(rights[textOf(row.status)])
+    )
+  }
+
+  /** Nothing more is done with most of what lies in the trash. */
+  protected hasMoreActions(row: JsonMap) {
+    return isLive(row)
+  }
+
+  private sheetAction(row: JsonMap): SwipeAction {
     return { title: translateKey('common.operator'), action: () => this.showRowActionSheet(row) }
   }
 
@@ -126,6 +138,11 @@ export class BillRows extends Model implements RecordListener {
   async openListRow(row: JsonMap) {
     const id = this.idOf(row)
     if (id > 0) await pages.push(this.model.module.routes.view, new BillViewRouteArgs(id, this))
+  }
+
+  /** Into the trash, or from there for good. */
+  protected removeRow(row: JsonMap) {
+    return isLive(row) ? this.deleteListRow(row) : this.batchDeleteRowById(row)
   }
 
   /** Puts a record into the trash. */

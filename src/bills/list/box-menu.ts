@@ -60,11 +60,13 @@ const findBox = (boxes: readonly ListBox[], { value }: OptionTreeNode) =>
 function toBoxOptions(boxes: readonly ListBox[]) {
   const listed = boxes.filter(({ box_type }) => !unlistedTypes.includes(box_type))
   const ids = new Set(listed.map(({ box_id }) => box_id))
+  const isTop = ({ box_id, parent_id }: ListBox) =>
+    parent_id === undefined || parent_id === box_id || !ids.has(parent_id)
   const toOptions = (siblings: readonly ListBox[], root?: ListBox): OptionTreeNode[] =>
     siblings
       .filter((box) => root?.box_type !== 'bmOperator' || box.box_type !== 'bmQuery')
       .map((box) => {
-        const below = listed.filter(({ parent_id }) => parent_id === box.box_id)
+        const below = listed.filter((other) => !isTop(other) && other.parent_id === box.box_id)
         const children = toOptions(below, root ?? box)
         const hasChild = children.length > 0 || (box.has_child && !below.length)
         // The root of the user's own searches only holds them.
@@ -72,5 +74,5 @@ function toBoxOptions(boxes: readonly ListBox[]) {
         const name = localizeServerText(box.box_name)
         return createOptionTreeNode({ name, value: box.box_id, canSelect, hasChild, children })
       })
-  return toOptions(listed.filter(({ parent_id }) => !ids.has(parent_id)))
+  return toOptions(listed.filter(isTop))
 }

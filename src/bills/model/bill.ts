@@ -7,7 +7,8 @@ import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
-import { customFormBlocks, customTableBlock, type BlockKind } from './block-kind'
+import type { FileDirectory } from '../attachments/file-directory'
+import { customFormBlocks, customTableBlock, goodsPictures, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
 
@@ -22,9 +23,12 @@ export class BillBlock extends Model implements FormulaBlock {
   readonly isShownInEdit: boolean
   /** What belongs to each of its records. */
   readonly childBlocks: readonly BillBlock[]
+  /** Those of its records, where these are goods. They stand beside the fields of a record, and have no tab. */
+  readonly pictures: BillBlock | undefined
   readonly table: RowModels
-  /** What an edit page has loaded and added, in a part that consists of files. */
+  /** What was loaded and added, in a part that consists of files; and what the next save removes. */
   readonly files: AttachmentFile[] = shallowReactive([])
+  readonly directories: FileDirectory[] = shallowReactive([])
   /** The record that a page edits right now. */
   currentRowModel: RecordRowModel | undefined
   /** By what they asked for. */
@@ -47,7 +51,11 @@ export class BillBlock extends Model implements FormulaBlock {
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
     this.isShownInEdit = ['', '1'].includes(textOf(edit_visible))
     this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id)
-    this.childBlocks = buildBlocks(bill, entry, kind.blocks)
+    if (kind.productImageKind) this.pictures = new BillBlock(bill, goodsPictures, picturesEntry)
+    this.childBlocks = [
+      ...buildBlocks(bill, entry, kind.blocks),
+      ...(this.pictures ? [this.pictures] : []),
+    ]
   }
 
   get caption() {
@@ -77,6 +85,11 @@ export class BillBlock extends Model implements FormulaBlock {
     return this.kind.link
   }
 
+  /** Whether it is only shown, also where the record is edited. */
+  get isReadOnly() {
+    return textOf(this.entry.is_readonly) === '1'
+  }
+
   /** Whether it holds one record and no list of them. */
   get isCard() {
     return this.kind.look === 'card' || this.kind.look === 'cost'
@@ -87,6 +100,7 @@ export class BillBlock extends Model implements FormulaBlock {
     return (
       this.table.isModified ||
       this.files.some(({ editState }) => ['added', 'changed', 'removed'].includes(editState)) ||
+      this.directories.some((directory) => directory.isModified) ||
       this.childBlocks.some((block) => block.isModified)
     )
   }
@@ -98,6 +112,15 @@ export class BillBlock extends Model implements FormulaBlock {
     if (!parent || !link) return records
     return records.filter(
       (record) => textOf(record[link.field]) === textOf(parent[link.parentField]),
+    )
+  }
+
+  /** Its files as they are now, or those that belong to a record of the part above. */
+  filesOf(parent?: JsonMap) {
+    const guid = textOf(parent?.recguid)
+    return this.files.filter(
+      ({ editState, rec_guid }) =>
+        editState !== 'removed' && editState !== 'dropped' && (!guid || rec_guid === guid),
     )
   }
 
@@ -147,6 +170,8 @@ export class BillBlock extends Model implements FormulaBlock {
     else table.loadRows(records)
   }
 }
+
+const picturesEntry = { name: 'module_product_image', edit_visible: '0', detail_visible: '0' }
 
 const fallbackCaptions: Partial<Record<BlockKind['look'], string>> = {
   files: 'common.attachment_file',
@@ -212,7 +237,10 @@ export class Bill extends Model implements FormulaHead {
 
   async load() {
     const record = this.id > 0 ? await this.fetchRecord() : undefined
-    if (!record) throw new Error(translateKey('common.bill_not_exist'))
+    // Some answer without a record, or with nothing in it, for one that is gone.
+    if (!record || Number(record[this.model.module.fields.id]) !== this.id) {
+      throw new Error(translateKey('common.bill_not_exist'))
+    }
     this.table.loadRows([record])
   }
 

@@ -1,4 +1,4 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { readSystemOption } from '@/dict/system-options'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import type { BillBlock } from './bill'
@@ -8,9 +8,18 @@ import type { EditRules } from './edit-rules'
 export interface BlockKind {
   /**
    * `rows`: a list of records; `card`: one record; `cost`: one with what the bill costs and brings in; `comments`: what
-   * people wrote; `files` and `pictures`: attachments; `layout`: only names a form.
+   * people wrote; `files` and `pictures`: attachments; `product_pictures`: one picture of each type; `layout`: only
+   * names a form.
    */
-  readonly look: 'rows' | 'card' | 'cost' | 'comments' | 'files' | 'pictures' | 'layout'
+  readonly look:
+    | 'rows'
+    | 'card'
+    | 'cost'
+    | 'comments'
+    | 'files'
+    | 'pictures'
+    | 'product_pictures'
+    | 'layout'
   /** The server path of its records. */
   readonly path?: string
   /** What a request for them says; otherwise whose they are. */
@@ -21,6 +30,8 @@ export interface BlockKind {
   readonly detailRoute?: string
   /** Its rows are products: by what the server knows their pictures. */
   readonly productImageKind?: number
+  /** The pictures are those of the row's product, to which a bill can only add some of its own. */
+  readonly isOfGoods?: boolean
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */
   readonly formulaKey?: string
   /** How its rows are edited. */
@@ -44,6 +55,19 @@ export function productBlock(
   kind: Pick<BlockKind, 'path' | 'masterKey' | 'productImageKind' | 'formulaKey' | 'rows'>,
 ): BlockKind {
   return { look: 'rows', detailRoute: '/Spec/view', ...kind }
+}
+
+/** The pictures of a row of goods. */
+export const goodsPictures: BlockKind = {
+  look: 'product_pictures',
+  path: 'product/module-image',
+  isOfGoods: true,
+  query: (_block, { productid, specid, specguid, _imageid } = {}) => ({
+    product_id: Number(productid ?? 0),
+    spec_id: Number(specid ?? 0),
+    spec_guid: textOf(specguid),
+    image_id: Number(_imageid ?? 0),
+  }),
 }
 
 /** The files of a record. */

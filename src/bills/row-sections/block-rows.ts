@@ -1,11 +1,11 @@
 import type { JsonMap } from '@/core/json'
-import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import type { BillBlock } from '../model/bill'
-import { BillViewRouteArgs, BlockRowRouteArgs } from '../model/route-args'
+import { BlockRowRouteArgs } from '../model/route-args'
 
 const PRODUCT_MODULE = 501
 
@@ -35,11 +35,11 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
 
 /** Whether its records are goods that the user may look up. */
 export function leadsToProducts({ kind }: BillBlock) {
-  return !!kind.productImageKind && currentSession().modules.includes(PRODUCT_MODULE)
+  return !!kind.productImageKind && !!getPermittedModuleHandler(PRODUCT_MODULE)
 }
 
 export async function openRowProduct({ productid }: JsonMap) {
   const id = Number(productid ?? 0)
-  if (id > 0) await pages.push('/product/view', new BillViewRouteArgs(id))
+  if (id > 0) await getPermittedModuleHandler(PRODUCT_MODULE)?.openRecord(id)
   else showWarningToast(translateKey('product.product_not_in_library'))
 }

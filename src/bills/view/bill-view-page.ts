@@ -21,7 +21,8 @@ export class BillViewPage extends Page implements RecordListener {
   /** Whether the user may change the record, or only look at it. */
   mayEdit = false
   protected readonly session = currentSession()
-  private shown: { bill: Bill; rows: BillRows } | undefined
+  private shown: { bill: Bill; rows: BillRows; turn: number } | undefined
+  private turns = 0
 
   constructor(
     readonly module: BillModule,
@@ -102,15 +103,20 @@ export class BillViewPage extends Page implements RecordListener {
   }
 
   protected override async load() {
+    this.turns += 1
+    const turn = this.turns
     const model = await getOrCreateModuleModel(this.module, this.session)
     const bill = new Bill(model, this.args.billId, this.session)
     const query = async () => [this.record]
     const [rows] = await Promise.all([
-      createBillRows(model, { query, listener: this }),
+      createBillRows(model, { query, listener: this, opener: this.args.opener }),
       bill.load(),
     ])
-    this.mayEdit = await mayEditRecord(model, bill.head?.data ?? {})
-    this.shown = { bill, rows }
+    const mayEdit = await mayEditRecord(model, bill.head?.data ?? {})
+    // Who asked later knows better.
+    if (this.shown && this.shown.turn > turn) return
+    this.mayEdit = mayEdit
+    this.shown = { bill, rows, turn }
     this.generation += 1
   }
 

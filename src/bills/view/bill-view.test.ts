@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
+import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
 import customer from '@/modules/customer'
 import product from '@/modules/product'
+import { ProductRows } from '@/modules/product/product-rows'
 import sale from '@/modules/sale'
 import {
   longContractId,
@@ -11,6 +14,7 @@ import {
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import type { BillBlock } from '../model/bill'
 import type { BillModule } from '../model/module'
+import { getOrCreateModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
 import { listBlockRows } from '../row-sections/block-rows'
 import { BillViewPage } from './bill-view-page'
@@ -96,6 +100,9 @@ describe('loading', () => {
   test('tells what is gone, and what belongs to somebody else', async () => {
     const id = findContract({ opcode: 'jiangnan' })
     expect((await open(sale, 999_999)).page.loadError).toBe('common.bill_not_exist')
+    server.disturb('sale/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
+    expect((await open(sale, id)).page.loadError).toBe('common.bill_not_exist')
+    server.disturb('sale/get')
     await signIn('xuhan')
     expect((await open(sale, id)).page.loadError).toBe('没有查看这条记录的权限')
     await signIn('warehouse')
@@ -145,6 +152,20 @@ describe('changes', () => {
     ])
   })
 
+  test('an answer that comes after a newer one changes nothing', async () => {
+    const { page } = await open(sale, 2300)
+    const answer = (remark: string) => JSON.stringify({ err_code: 0, result: { id: 2300, remark } })
+    server.disturb('sale/get', { delay: 200, body: answer('old') })
+    const asked = server.requests.length
+    const late = page.refresh()
+    await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(asked))
+    server.disturb('sale/get', { body: answer('new') })
+    await page.refresh()
+    await late
+    server.disturb('sale/get')
+    expect(page.record.remark).toBe('new')
+  })
+
   test('a deleted record leaves the screen and tells its list', async () => {
     const id = findContract({ approvestatus: '0' })
     const { page, leave } = await open(sale, id, opener)
@@ -153,6 +174,25 @@ describe('changes', () => {
     const rows = [expect.objectContaining({ id, status: '1' })]
     expect(opener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([id], { rows })
   })
+})
+
+test('what can be done with a product depends on where it lies', async () => {
+  await signIn('demo')
+  const model = await getOrCreateModuleModel(product)
+  const titles = async (row: JsonMap, typeKind?: TypeKind) => {
+    const rows = new ProductRows(model, { query: async () => [] })
+    if (typeKind) rows.folder = () => makeRoot(typeKind, '')
+    const [buttons, sheet] = [rows.rowActions(row), await rows.buildRowMoreActions(row)]
+    return [buttons, sheet].map((entries) => entries.map(({ title }) => title))
+  }
+  const live = { productid: 1, status: '0', ____can_delete: false }
+  expect((await titles(live))[0]).toEqual(['common.operator'])
+  expect((await titles(live, 'tkRecently'))[0]).toEqual(['common.operator'])
+  expect((await titles(live, 'tkShop'))[0]).toEqual(['common.delete', 'common.operator'])
+  expect(await titles({ productid: 1, status: '1' }, 'tkGarbage')).toEqual([
+    ['common.operator'],
+    ['file.reduction'],
+  ])
 })
 
 test('what belongs to a row shows with that row only', async () => {

@@ -33,12 +33,12 @@ export const quickLaunchEntries: readonly QuickLaunchEntry[] = offered.flatMap((
   return entry ? { ...entry, ...names } : []
 })
 
-const settingKey = () => currentSession().preferenceKey('quick_launch_setting')
+const quickLaunchSettingKey = () => currentSession().preferenceKey('quick_launch_setting')
 
 /** What the user has chosen, in his order; the first ones until he chooses. */
 export async function listShownQuickLaunchModules(): Promise<QuickLaunchEntry[]> {
   const session = currentSession()
-  const positions = parseJsonMap((await preferences.get(settingKey())) ?? '')
+  const positions = parseJsonMap((await preferences.get(quickLaunchSettingKey())) ?? '')
   const usable = quickLaunchEntries.filter(({ permission }) => hasModuleRight(session, permission))
   if (!positions) return usable.slice(0, QUICK_LAUNCH_LIMIT)
   return usable
@@ -47,7 +47,7 @@ export async function listShownQuickLaunchModules(): Promise<QuickLaunchEntry[]>
 }
 
 export async function saveQuickLaunchSetting(entries: readonly QuickLaunchEntry[]) {
-  if (!entries.length) return preferences.remove(settingKey())
+  if (!entries.length) return preferences.remove(quickLaunchSettingKey())
   const positions = Object.fromEntries(entries.map(({ id }, position) => [id, position]))
-  await preferences.set(settingKey(), JSON.stringify(positions))
+  await preferences.set(quickLaunchSettingKey(), JSON.stringify(positions))
 }

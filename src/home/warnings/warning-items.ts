@@ -60,7 +60,7 @@ export class WarningCard extends HomeCard {
   }
 
   /** For the next start, until the server has answered. */
-  keep() {
+  saveWarningItemSetting() {
     return storeRows(
       SETTING,
       this.items.map(({ id, module_id, label }) => ({ id, module_id, label })),

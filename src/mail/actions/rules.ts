@@ -46,12 +46,12 @@ const ruleTexts: Record<number, RuleText> = {
   0: ({ subject }) => subject,
   1: ({ from_addr }) => from_addr,
   2: ({ reply_addr }) => reply_addr,
-  3: ({ group_type }) => dictionaryCaption('DictCustType', textOf(group_type)),
-  4: ({ country }) => dictionaryCaption('DictCountry', country),
+  3: ({ group_type }) => ruleDictionaryCaption('DictCustType', textOf(group_type)),
+  4: ({ country }) => ruleDictionaryCaption('DictCountry', country),
   5: ({ continent }) => continent,
-  6: ({ cust_grade }) => dictionaryCaption('DictCustGrade', cust_grade),
-  7: ({ cust_from_src }) => dictionaryCaption('DictCustFromSrc', cust_from_src),
-  8: ({ buss_type }) => dictionaryCaption('DictBussType', buss_type),
+  6: ({ cust_grade }) => ruleDictionaryCaption('DictCustGrade', cust_grade),
+  7: ({ cust_from_src }) => ruleDictionaryCaption('DictCustFromSrc', cust_from_src),
+  8: ({ buss_type }) => ruleDictionaryCaption('DictBussType', buss_type),
   9: ({ account }) => account,
 }
 
@@ -98,7 +98,7 @@ async function compareRuleValue(
 }
 
 /** Rules name what users read, mails the keys behind it. */
-async function dictionaryCaption(name: string, key: string | null) {
+async function ruleDictionaryCaption(name: string, key: string | null) {
   if (!key) return ''
   return (await dictionaryCache().loadDictionary(name))?.getDictionaryValueByKey(key) ?? key
 }

@@ -7,7 +7,7 @@ import { showOptionSheet } from '@/ui/sheets'
 import { translateKey } from '@/core/translations'
 import { formatFileSize } from '@/core/transfers/files'
 import type { MailAttachment } from '../record/mail-attachment'
-import { openMailAttachment, shareMailAttachment } from './mail-files'
+import { downloadAttachmentFile, downloadAttachmentAndShare } from './mail-files'
 
 const MAIL = 200
 
@@ -66,7 +66,7 @@ function showAttachmentResultSheet(attachment: FoundAttachment) {
   return showOptionSheet(`${name} (${formatFileSize(size)})`, [
     {
       text: translateKey('mail.view_attachments'),
-      action: () => void openMailAttachment(attachment),
+      action: () => void downloadAttachmentFile(attachment),
     },
     {
       text: translateKey('mail.check_mail'),
@@ -74,7 +74,7 @@ function showAttachmentResultSheet(attachment: FoundAttachment) {
     },
     {
       text: translateKey('mail.share_attachment'),
-      action: () => void shareMailAttachment(attachment),
+      action: () => void downloadAttachmentAndShare(attachment),
     },
   ])
 }

@@ -27,7 +27,7 @@ async function fetchMailAttachments(mail_id: number) {
 }
 
 /** The files that are attached to a mail, to be sent once more. One that is missing would be missed: then there are none. */
-export async function loadAttachedFiles(mailId: number): Promise<File[]> {
+export async function loadSourceAttachments(mailId: number): Promise<File[]> {
   const attached = (await fetchMailAttachments(mailId)).filter((file) => file.is_atta === '1')
   return Promise.all(
     attached.map(async ({ name, url }) => {
@@ -39,12 +39,12 @@ export async function loadAttachedFiles(mailId: number): Promise<File[]> {
 }
 
 /** Opens an attachment with another app. */
-export async function openMailAttachment(attachment: MailAttachment) {
+export async function downloadAttachmentFile(attachment: MailAttachment) {
   const path = await getCopy(attachment)
   if (path) await openDownloadedFile(path)
 }
 
-export async function shareMailAttachment(attachment: MailAttachment) {
+export async function downloadAttachmentAndShare(attachment: MailAttachment) {
   const path = await getCopy(attachment)
   if (path) await shareDownloadedFile(path, attachment.name ?? '')
 }

@@ -65,9 +65,10 @@ export class ComposeMenus {
       .map(({ id, email_addr }) => ({ key: `${id}`, text: email_addr ?? '' }))
     if (!options.length) return showWarningToast(translateKey('mail.email_not_configured'))
     const title = translateKey('mail.sender')
-    const initialKeys = `${page.account?.id}`
+    const initialKeys = `${page.sendingAccount?.id}`
     const chosen = await openSelectionSheet(options, { title, initialKeys })
-    page.account = page.accounts.find(({ id }) => `${id}` === chosen?.key) ?? page.account
+    page.sendingAccount =
+      page.accounts.find(({ id }) => `${id}` === chosen?.key) ?? page.sendingAccount
   }
 
   async pickColleagues() {

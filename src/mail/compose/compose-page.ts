@@ -11,7 +11,7 @@ import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
 import type { MailControlSet } from '../accounts/control-set'
 import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../actions/mail-owner'
-import { attachmentSourceOf, loadAttachedFiles } from '../attachments/mail-files'
+import { attachmentSourceOf, loadSourceAttachments } from '../attachments/mail-files'
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
@@ -40,7 +40,7 @@ export class MailComposePage extends Page {
   showInternalForward: boolean
   rules: MailControlSet | undefined
   accounts: readonly SmtpAccount[] = []
-  account: SmtpAccount | undefined
+  sendingAccount: SmtpAccount | undefined
   readonly editor: MailComposeEditor
   /** It is being saved or sent. */
   isBusy = false
@@ -107,7 +107,7 @@ export class MailComposePage extends Page {
     const [rules, accounts] = await Promise.all([service.getMailControlSet(), this.loadAccounts()])
     this.rules = rules
     this.accounts = accounts
-    this.account =
+    this.sendingAccount =
       accounts.find(({ email_addr }) => equalsIgnoringCase(email_addr, args.existing?.account)) ??
       defaultSmtpAccount(accounts)
     if (args.draft) this.editor.html.setEditorContent(args.body ?? '')
@@ -131,7 +131,7 @@ export class MailComposePage extends Page {
     const source = existing ? attachmentSourceOf(existing) : args.attached && args.mail_id
     const hasFiles = existing ? existing.attached === '1' : source
     const [files, colleagues, body] = await Promise.all([
-      hasFiles && source ? loadAttachedFiles(source) : [],
+      hasFiles && source ? loadSourceAttachments(source) : [],
       existing ? this.loadTransits(existing) : [],
       existing ? loadMailBodyText(existing) : args.body,
     ])
@@ -185,14 +185,16 @@ export class MailComposePage extends Page {
   /** Answers whether the page may close. */
   async confirmLeave() {
     if (this.isBusy) return false
-    if (!this.isChanged) return this.giveUp()
+    return (!this.isChanged || (await this.confirmSaveToDrafts())) && this.giveUp()
+  }
+
+  private async confirmSaveToDrafts() {
     const answer = await showConfirmDialog(`${translateKey('mail.save_to_drafts')}？`, {
       yesText: translateKey('mail.save'),
       noText: translateKey('mail.do_not_save'),
       showCancel: true,
     })
-    if (answer === 'yes') return !!(await this.saveMailFromPage()) && this.giveUp()
-    return answer === 'no' && this.giveUp()
+    return answer === 'yes' ? !!(await this.saveMailFromPage()) : answer === 'no'
   }
 
   /** Whatever became of the mail, the device need not keep it any more. */
@@ -211,7 +213,7 @@ export class MailComposePage extends Page {
   }
 
   /** Saves it first, so that a mail that can't leave now isn't lost. */
-  async send() {
+  async sendMailFromPage() {
     if (!(await this.mayLeave())) return
     const saved = await this.saveMailFromPage({ skipApproval: false })
     if (!saved) return
@@ -267,7 +269,7 @@ export class MailComposePage extends Page {
   }
 
   private async store(options: { skipApproval: boolean; handleAtServer: boolean }) {
-    const { args, account, stored, rules, colleagues, service } = this
+    const { args, sendingAccount: account, stored, rules, colleagues, service } = this
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
     const follows = rules?.auto_add_trace && addDays(new Date(), rules.trace_days ?? 0)
     const followUpDate = args.existing ? args.existing.trace_date : follows
@@ -303,7 +305,8 @@ export class MailComposePage extends Page {
   }
 
   private async updateTransits({ id }: MailRecord) {
-    if (!this.colleagues.length) return
+    // A stored mail may have had some before.
+    if (!this.colleagues.length && !this.args.existing) return
     const data = { mail_id: id, dest_opcodes: this.colleagues.map(({ key }) => key) }
     if (await this.session.postForResult('mail/update-transit', data)) return
     showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)

@@ -1,6 +1,6 @@
 import { isJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { parseAttachmentFile } from '@/bills/common-blocks/block-files'
+import { parseAttachmentFile } from '@/bills/attachments/stored-files'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { Page } from '@/ui/page'
 import { toMessageKey, type SystemMessage } from '../system-message'

@@ -6,7 +6,7 @@ import { BillListRouteArgs, type RecordListener } from '@/bills/model/route-args
 import { hasUserRight } from '@/bills/rights'
 import { pickManagedUser } from '@/dict/users/managed-users'
 import { showConfirmDialog } from '@/ui/dialogs'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { openSelectionSheet } from '@/ui/sheets'
 import { openModulePage } from '../registry/module-handlers'
@@ -190,10 +190,7 @@ export class CustomerActions {
 
 const textOfKey = (key: string) => translateKey(`customer.${key}`)
 
-const entry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
-  title: textOfKey(title),
-  icon,
-  action: () => void action(),
-})
+const entry = (title: string, ...rest: [icon: string, action: () => unknown]) =>
+  menuEntry(`customer.${title}`, ...rest)
 
 const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMap) : [])

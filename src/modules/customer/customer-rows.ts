@@ -5,7 +5,6 @@ import { BillRows } from '@/bills/list/bill-rows'
 import type { BillTag } from '@/bills/list/status-tags'
 import { parseListBox } from '@/bills/model/list-boxes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { CustomerActions, IN_PUBLIC_POOL } from './customer-actions'
 import { importantFields } from './important-fields'
 
@@ -29,9 +28,8 @@ export class CustomerRows extends BillRows {
     return this.importantFields.mask('customer', text, fieldName, row)
   }
 
-  override rowActions(row: JsonMap): SwipeAction[] {
-    const isInPool = textOf(row.status) === IN_PUBLIC_POOL
-    return isInPool ? [this.sheetAction(row)] : super.rowActions(row)
+  protected override hasMoreActions(row: JsonMap) {
+    return textOf(row.status) === IN_PUBLIC_POOL || super.hasMoreActions(row)
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {

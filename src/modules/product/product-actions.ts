@@ -1,13 +1,12 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
 import { runOperation } from '@/bills/actions/run-operation'
 import type { RecordListener } from '@/bills/model/route-args'
-import { hasUserRight } from '@/bills/rights'
+import { hasUserRight, isLive } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
 import { pickProductType } from '@/dict/product-types'
 import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { openModulePage } from '../registry/module-handlers'
 
 const FOLDER_RIGHT_OPTION = 50143
@@ -25,7 +24,10 @@ const folderRights: Partial<Record<TypeKind, number>> = {
 const realFolders: readonly (TypeKind | undefined)[] = ['tkCompany', 'tkOwner', 'tkShare']
 
 /** Whether it is a folder, and not a box or the trash. */
-export const isFiled = (folder: ProductType | undefined) => realFolders.includes(folder?.typeKind)
+const isFiled = (folder: ProductType | undefined) => realFolders.includes(folder?.typeKind)
+
+/** A company keeps products that it no longer sells. */
+export const isActive = ({ productactive }: JsonMap) => ['', '0'].includes(textOf(productactive))
 
 export const mayChangeFolder = (folder: ProductType | undefined) =>
   hasUserRight(folder && folderRights[folder.typeKind])
@@ -46,8 +48,8 @@ export class ProductActions {
 
   /** Those that the user may use. */
   async load(): Promise<ActionMenuEntry[]> {
-    if (textOf(this.product.status) !== '0') {
-      return [entry('file.reduction', 'restore_from_trash', () => this.restoreProduct())]
+    if (!isLive(this.product)) {
+      return [menuEntry('file.reduction', 'restore_from_trash', () => this.restoreProduct())]
     }
     const [folderRight, boxes] = await Promise.all(
       [FOLDER_RIGHT_OPTION, BOXES_OPTION].map(readSystemOption),
@@ -55,28 +57,30 @@ export class ProductActions {
     const isInFolder = isFiled(this.folder)
     const mayFile =
       folderRight === 1 ? hasUserRight(rights.file) : isInFolder && mayChangeFolder(this.folder)
-    const isActive = ['', '0'].includes(textOf(this.product.productactive))
     const offered: [boolean, ActionMenuEntry][] = [
-      [hasUserRight(rights.mail), entry('customer.send_email', 'email', () => this.sendByMail())],
+      [
+        hasUserRight(rights.mail),
+        menuEntry('customer.send_email', 'email', () => this.sendByMail()),
+      ],
       [
         isInFolder && (boxes === 2 || boxes === 3),
-        entry('product.add_to_task_box', 'playlist_add', () => this.addToTaskBox()),
+        menuEntry('product.add_to_task_box', 'playlist_add', () => this.addToTaskBox()),
       ],
       [
         isInFolder && (boxes === 1 || boxes === 3),
-        entry('product.add_to_cart', 'add_shopping_cart', () => this.putIntoBox('shop', 1)),
+        menuEntry('product.add_to_cart', 'add_shopping_cart', () => this.putIntoBox('shop', 1)),
       ],
       [
         isInFolder && hasUserRight(rights.activate),
-        isActive
-          ? entry('product.disable_product', 'block', () => this.setProductActive(false))
-          : entry('product.activate_the_product', 'check_circle', () =>
+        isActive(this.product)
+          ? menuEntry('product.disable_product', 'block', () => this.setProductActive(false))
+          : menuEntry('product.activate_the_product', 'check_circle', () =>
               this.setProductActive(true),
             ),
       ],
       [
         mayFile,
-        entry('file.transfer_directory', 'drive_file_move', () => this.moveProductToType()),
+        menuEntry('file.transfer_directory', 'drive_file_move', () => this.moveProductToType()),
       ],
     ]
     return offered.flatMap(([isOffered, action]) => (isOffered ? action : []))
@@ -146,9 +150,3 @@ export class ProductActions {
     })
   }
 }
-
-const entry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
-  title: translateKey(title),
-  icon,
-  action: () => void action(),
-})

@@ -16,7 +16,7 @@ const ofProduct = ({ bill }: BillBlock) => ({ product_id: bill.id })
 const ofSpecification = { field: 'recguid', parentField: 'recguid' }
 
 const pictures = (of: 'product' | 'specification'): BlockKind => ({
-  look: 'pictures',
+  look: 'product_pictures',
   path: 'product/image',
   query: ({ bill }) => ({ product_id: bill.id, is_third: of === 'product' ? 0 : 1 }),
 })

@@ -6,8 +6,8 @@ import type { createBillRows } from '@/bills/list/bill-rows'
 import { DateRangeFilter, type ListFilter } from '@/bills/list/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
-import type { BoxType } from '@/bills/model/list-boxes'
-import { productTypeToMap } from '@/dict/product-types/product-type'
+import type { BillListRouteArgs } from '@/bills/model/route-args'
+import { makeRoot, productTypeToMap } from '@/dict/product-types/product-type'
 import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
 import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -23,10 +23,14 @@ class FolderFilter implements ListFilter {
     return this.tree.selected?.type
   }
 
-  constructor(preferenceKey: string, boxType: BoxType | undefined) {
+  constructor(preferenceKey: string, { boxType, customer }: BillListRouteArgs['options']) {
     this.tree = new ProductTypeTree({ mode: 'smAll', stacked: true, preferenceKey })
-    if (boxType !== 'bmUnAudit') return
-    this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
+    if (boxType === 'bmUnAudit') {
+      this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
+    } else if (customer) {
+      const type = makeRoot('tkCustomer', translateKey('product.customer_directory'))
+      this.tree.selected = { type, parent: undefined, children: [], expanded: false, loaded: true }
+    }
   }
 
   get title() {
@@ -53,7 +57,7 @@ class FolderFilter implements ListFilter {
 export class ProductListPage extends BillListPage {
   private readonly folders = new FolderFilter(
     this.session.preferenceKey(this.module.module_id, 'box_select'),
-    this.options.boxType,
+    this.options,
   )
 
   override get title() {

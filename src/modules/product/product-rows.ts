@@ -1,19 +1,52 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { BillRows } from '@/bills/list/bill-rows'
+import { isLive } from '@/bills/rights'
 import type { ProductType } from '@/dict/product-types/product-type'
-import { isFiled, mayChangeFolder, ProductActions } from './product-actions'
+import { isActive, mayChangeFolder, ProductActions } from './product-actions'
 
 export class ProductRows extends BillRows {
   override readonly picture = {}
-  /** The folder or box that the list shows. */
-  folder: () => ProductType | undefined = () => undefined
+  /** The folder or box that the list shows; for a single product, the list that it was opened from. */
+  folder = (): ProductType | undefined => {
+    const { opener } = this.options
+    return opener instanceof ProductRows ? opener.folder() : undefined
+  }
 
-  /** Nobody deletes what others share with him, or what lies where he may change nothing. */
-  override rowActions(row: JsonMap) {
-    const actions = super.rowActions(row)
-    const folder = this.folder()
-    const isLocked = isFiled(folder) && !mayChangeFolder(folder)
-    return isLocked ? actions.filter(({ dangerous }) => !dangerous) : actions
+  override isEnabled(row: JsonMap) {
+    return isActive(row)
+  }
+
+  override buildStatusTags(row: JsonMap) {
+    return super.buildStatusTags(this.withApproval(row))
+  }
+
+  /** In a folder or box its own rights count; of a single product the server tells it. */
+  protected override mayDelete(row: JsonMap) {
+    const folder = this.isSingle ? undefined : this.folder()
+    if (folder) return mayChangeFolder(folder)
+    return super.mayDelete(this.withApproval(row)) && row.____can_delete !== false
+  }
+
+  private get isSingle() {
+    return !!this.options.listener
+  }
+
+  /** What lies in the trash can come back. */
+  protected override hasMoreActions() {
+    return true
+  }
+
+  override async buildRowMoreActions(row: JsonMap) {
+    return isLive(row)
+      ? super.buildRowMoreActions(this.withApproval(row))
+      : this.buildFurtherActionItems(row)
+  }
+
+  /** Where the company approves each specification, a row stands for one. */
+  private withApproval(row: JsonMap) {
+    const { approver } = this.model
+    if (approver === 'holders') return row
+    return { ...row, approvestatus: approver === 'service' ? (row.specapprovestatus ?? '0') : '0' }
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {
@@ -24,8 +57,12 @@ export class ProductRows extends BillRows {
     return new ProductActions(row, this.folder(), this)
   }
 
+  protected override async removeRow(row: JsonMap) {
+    const isTakenOut = !this.isSingle && (await this.actionsOf(row).removeFromBox())
+    return isTakenOut || super.removeRow(row)
+  }
+
   override async deleteListRow(row: JsonMap) {
-    if (await this.actionsOf(row).removeFromBox()) return true
     const id = this.idOf(row)
     const data = { data: [id], status: textOf(row.status) || '0' }
     return this.runDelete(

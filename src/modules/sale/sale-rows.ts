@@ -1,10 +1,10 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
 import { isUnderWay } from '@/bills/actions/follow-on-bills'
 import { runOperation } from '@/bills/actions/run-operation'
 import { BillRows } from '@/bills/list/bill-rows'
 import { hasUserRight } from '@/bills/rights'
 import { openUserPicker } from '@/dict/users'
+import { menuEntry } from '@/ui/menus/action-menu'
 
 const EXECUTOR_RIGHT = 170017
 
@@ -13,9 +13,11 @@ export class SaleRows extends BillRows {
     const { module } = this.model
     const mayAssign =
       isUnderWay(module, row) && hasUserRight(EXECUTOR_RIGHT, textOf(row[module.fields.op_code]))
-    const title = translateKey('sale.change_executor')
-    const assign = { title, icon: 'person_add', action: () => void this.assignSaleExecutor(row) }
-    return [...(await super.buildFurtherActionItems(row)), ...(mayAssign ? [assign] : [])]
+    const assign = () => this.assignSaleExecutor(row)
+    return [
+      ...(await super.buildFurtherActionItems(row)),
+      ...(mayAssign ? [menuEntry('sale.change_executor', 'person_add', assign)] : []),
+    ]
   }
 
   private async assignSaleExecutor(row: JsonMap) {

@@ -46,7 +46,7 @@ export class AttachmentFile extends Model {
   }
 
   /** What an upload of its file says that it belongs to; also the "file_type" of a saved one. */
-  get uploadKind() {
+  get uploadKind(): number {
     return this.kind === 'file' ? 1 : 2
   }
 

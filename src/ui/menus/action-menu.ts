@@ -1,3 +1,5 @@
+import { translateKey } from '@/core/translations'
+
 /** One entry of a menu: popup, grid or sheet. */
 export interface ActionMenuEntry {
   /** In the language in use, or as the server sends it. */
@@ -10,3 +12,10 @@ export interface ActionMenuEntry {
   /** Marks what cannot be undone. */
   dangerous?: boolean
 }
+
+/** `title`: a translation key. */
+export const menuEntry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
+  title: translateKey(title),
+  icon,
+  action: () => void action(),
+})

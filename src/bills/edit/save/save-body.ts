@@ -4,6 +4,7 @@ import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { Bill, BillBlock } from '../../model/bill'
+import { buildPicturesPayload } from '../../product-images/save-pictures'
 import { changeLine, removalLog, rowLog } from './change-log'
 import { getFieldTypedValue, toCustomField } from './saved-value'
 
@@ -47,7 +48,10 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
 /** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
 export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
   const { table, name, keyField, kind, childBlocks } = block
-  if (kind.look === 'files' || kind.look === 'pictures') return buildFilesPayload(block)
+  if (kind.look === 'product_pictures') return buildPicturesPayload(block, parent?.data)
+  if (kind.look === 'files' || kind.look === 'pictures') {
+    return buildFilesPayload(block, parent?.data)
+  }
   const isAsked = ({ data }: RecordRowModel) =>
     !parent ||
     !kind.link ||
@@ -64,12 +68,17 @@ export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel)
       log_info: removalLog(block, row),
     }))
   const children = childBlocks.filter(({ origin }) => origin === 'fixed')
+  const noPictures = Object.fromEntries(
+    children
+      .filter((child) => child.kind.look === 'product_pictures')
+      .map((child) => [child.name, []]),
+  )
   const kept = [...table.rows]
     .filter(([, row]) => isAsked(row))
     .flatMap(([id, row]) => {
       const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
       if (!row.isModified && !Object.keys(below).length) return []
-      return [{ id, row_id: newDatedGuid(), ...rowEntry(block, row), ...below }]
+      return [{ id, row_id: newDatedGuid(), ...rowEntry(block, row), ...noPictures, ...below }]
     })
   const data = [...removed, ...kept]
   return data.length ? { [name]: { data } } : {}
@@ -98,18 +107,34 @@ function valuesOf({ fields }: RecordRowModel) {
   }
 }
 
-/** Pictures with a path of their own belong to a product, and are no files of the record. */
-function buildFilesPayload({ name, catalog_id, files, kind }: BillBlock): JsonMap {
-  if (kind.path) return {}
-  const changed = files.filter(({ editState }) => editState === 'added' || editState === 'removed')
-  const data = changed.map((file) => ({
-    edit_mode: editModes[file.editState === 'added' ? 'added' : 'removed'],
-    file_type: file.uploadKind,
-    row_id: newDatedGuid(),
-    fields: file.attachmentToMap(),
-    log_Info: '',
-  }))
-  return { [name]: { file_id: catalog_id, data, directory: [] } }
+/** All files of the part, or those of a row of the part above if something was done to them. */
+function buildFilesPayload(block: BillBlock, parent?: JsonMap): JsonMap {
+  const { name, catalog_id, origin, entry, bill } = block
+  const isAsked = ({ rec_guid }: { rec_guid: string | undefined }) =>
+    !parent || rec_guid === parent.recguid
+  const files = block.files.filter(isAsked)
+  const data = (['added', 'removed'] as const).flatMap((state) =>
+    files
+      .filter(({ editState }) => editState === state)
+      .map((file) => ({
+        edit_mode: editModes[state],
+        file_type: file.uploadKind,
+        row_id: newDatedGuid(),
+        fields: file.attachmentToMap(),
+        log_Info: '',
+      })),
+  )
+  const owner = {
+    moduleid: bill.model.module.module_id,
+    billid: bill.id,
+    catalogid: catalog_id,
+  }
+  const directory = block.directories
+    .filter((one) => isAsked(one) && one.editState !== 'unchanged')
+    .map((one) => one.fileDirectoryToSavePayload(owner))
+  if (parent && !data.length && !directory.length) return {}
+  const file_id = origin === 'customForm' ? Number(entry.id) : catalog_id
+  return { [name]: { file_id, data, directory } }
 }
 
 /** Forms of one name go together. */

@@ -1,0 +1,48 @@
+import type { JsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+
+/** Since the bill was loaded. `preset`: the form gives it to a new bill, which is nothing that a user could lose. */
+type DirectoryState = 'unchanged' | 'preset' | 'added' | 'changed' | 'removed'
+
+const editModes: Record<DirectoryState, number> = {
+  unchanged: 0,
+  preset: 1,
+  added: 1,
+  changed: 2,
+  removed: 3,
+}
+
+/** A place among the files of a bill, to which those belong that name it. */
+export class FileDirectory extends Model {
+  constructor(
+    public dirname: string,
+    public editState: DirectoryState = 'added',
+    /** The row of a part whose files it holds; empty: those of the bill. */
+    readonly rec_guid = '',
+    /** The server's. */
+    readonly id = -1,
+  ) {
+    super()
+  }
+
+  /** Whether the user has done something to it. */
+  get isModified() {
+    return ['added', 'changed', 'removed'].includes(this.editState)
+  }
+
+  rename(dirname: string) {
+    this.dirname = dirname
+    if (this.editState === 'unchanged') this.editState = 'changed'
+    if (this.editState === 'preset') this.editState = 'added'
+  }
+
+  /** What a save sends. */
+  fileDirectoryToSavePayload(of: { moduleid: number; billid: number; catalogid: number }): JsonMap {
+    const { dirname, editState, id, rec_guid } = this
+    const { moduleid, billid, catalogid } = of
+    return {
+      edit_mode: editModes[editState],
+      fields: { filedirid: id, dirname, moduleid, billid, recguid: rec_guid, catalogid },
+    }
+  }
+}

@@ -1,0 +1,157 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showWarningToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import type { BillBlock } from '../model/bill'
+import { FileDirectory } from './file-directory'
+import { loadFiles } from './stored-files'
+import { chooseFiles } from './uploads'
+
+/** The files of a bill in their directories, or its pictures. What is done to them goes to the server with the bill. */
+export class FilesPart extends Page {
+  /** What is in front: 0 shows all files, then come the directories. */
+  tab = 0
+
+  constructor(
+    readonly block: BillBlock,
+    /** The row of the part above whose files these are. */
+    private readonly parent?: JsonMap,
+  ) {
+    super()
+  }
+
+  get directories() {
+    const { block, guid } = this
+    return block.directories.filter(
+      ({ editState, rec_guid }) => editState !== 'removed' && (!guid || rec_guid === guid),
+    )
+  }
+
+  get tabs() {
+    return [translateKey('common.all'), ...this.directories.map(({ dirname }) => dirname)]
+  }
+
+  private get directory(): FileDirectory | undefined {
+    return this.directories[this.tab - 1]
+  }
+
+  /** Those of the directory in front. */
+  get files() {
+    const { directory } = this
+    return this.allFiles.filter(({ catalog }) => !directory || catalog === directory.dirname)
+  }
+
+  get directoryActions(): ActionMenuEntry[] {
+    const entry = (key: string, icon: string, action: () => Promise<void>) => ({
+      title: translateKey(key),
+      icon,
+      action: () => void action(),
+    })
+    const { directory } = this
+    return [
+      entry('common.addDir', 'create_new_folder', () => this.addDirectory()),
+      ...(directory
+        ? [
+            entry('common.modifyDir', 'edit', () => this.renameFileDirectory(directory)),
+            entry('common.deleteDir', 'delete', () => this.deleteFileDirectory(directory)),
+          ]
+        : []),
+    ]
+  }
+
+  add() {
+    const { block, guid, directory } = this
+    const values = {
+      catalog_id: block.catalog_id,
+      rec_guid: guid,
+      catalog: directory?.dirname ?? '',
+    }
+    const kind = block.kind.look === 'files' ? 'file' : 'picture'
+    return chooseFiles(block, () => new AttachmentFile(kind, values))
+  }
+
+  async clearAllAttachments() {
+    if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
+    for (const file of this.allFiles) file.markAttachmentRemoved()
+  }
+
+  protected override async load() {
+    await loadFiles(this.block, this.parent)
+  }
+
+  private async addDirectory() {
+    const name = await this.askForName()
+    if (!name) return
+    this.block.directories.push(new FileDirectory(name, 'added', this.guid))
+    this.tab = this.directories.length
+  }
+
+  private async renameFileDirectory(directory: FileDirectory) {
+    const { dirname } = directory
+    const name = await this.askForName(dirname)
+    if (!name) return
+    const question = translateKey('common.directory_rename_confirm', dirname, name)
+    if ((await showConfirmDialog(question)) !== 'yes') return
+    for (const file of this.filesIn(directory)) file.catalog = name
+    directory.rename(name)
+  }
+
+  /** Its files go with it, or lie in no directory any more. */
+  private async deleteFileDirectory(directory: FileDirectory) {
+    const { dirname } = directory
+    const question = translateKey('common.directory_delete_confirm', dirname)
+    if ((await showConfirmDialog(question)) !== 'yes') return
+    const files = this.filesIn(directory)
+    if (files.length) {
+      const also = translateKey('common.directory_delete_file_confirm', dirname)
+      const isRemoved = (await showConfirmDialog(also)) === 'yes'
+      for (const file of files) {
+        if (isRemoved) file.markAttachmentRemoved()
+        else moveOut(file)
+      }
+      if (!isRemoved) directory.dirname = ''
+    }
+    this.tab = 0
+    const { directories } = this.block
+    directories.splice(directories.indexOf(directory), 1)
+    if (directory.id <= 0) return
+    directory.editState = 'removed'
+    directories.push(directory)
+  }
+
+  /** Each name stands for one directory. */
+  private async askForName(initialText = '') {
+    const title = translateKey('common.input_directory_name')
+    const text = await showTextInputSheet(title, {
+      initialText,
+      minimumLines: 1,
+      maximumLines: 1,
+      maximumLength: 100,
+    })
+    const name = text?.trim()
+    if (!name || name === initialText) return undefined
+    if (!this.directories.some(({ dirname }) => dirname === name)) return name
+    showWarningToast(translateKey('common.directory_exist'))
+    return undefined
+  }
+
+  private get guid() {
+    return textOf(this.parent?.recguid)
+  }
+
+  private get allFiles() {
+    return this.block.filesOf(this.parent)
+  }
+
+  private filesIn({ dirname }: FileDirectory) {
+    return this.allFiles.filter(({ catalog }) => catalog === dirname)
+  }
+}
+
+function moveOut(file: AttachmentFile) {
+  file.catalog = ''
+  if (file.editState === 'unchanged') file.editState = 'changed'
+}

@@ -1,0 +1,179 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import product from '@/modules/product'
+import sale from '@/modules/sale'
+import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { buildSaveBody } from '../edit/save/save-body'
+import { Bill } from '../model/bill'
+import type { BillModule } from '../model/module'
+import { getOrCreateModuleModel } from '../model/module-model'
+import { PicturesPart } from '../product-images/pictures-part'
+import { FilesPart } from './files-part'
+
+/** What the user answers to the dialogs, one after the other. */
+const answers: string[] = []
+vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => answers.shift() } }))
+
+let server: SampleServer
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterAll(() => server.close())
+beforeEach(() => void answers.splice(0))
+
+async function openBill(id: number, module: BillModule = sale) {
+  const bill = new Bill(await getOrCreateModuleModel(module), id)
+  await bill.loadForEditing()
+  return bill
+}
+
+function blockOf({ blocks }: Pick<Bill, 'blocks'>, name: string) {
+  const found = blocks.find((block) => block.name === name)
+  if (found) return found
+  throw new Error(`no ${name}`)
+}
+
+const save = (bill: Bill) =>
+  currentSession().getPostData(`${bill.model.module.module_name}/save`, {
+    data: buildSaveBody(bill),
+  })
+
+const pictureFile = () => new File(['x'], 'pan.png', { type: 'image/png' })
+
+describe('files in directories', () => {
+  async function openFiles(id = 2980) {
+    const bill = await openBill(id)
+    const part = new FilesPart(blockOf(bill, 'attachment'))
+    await part.start()
+    return { bill, part, run: (title: string, ...said: string[]) => runAction(part, title, said) }
+  }
+
+  async function runAction(part: FilesPart, title: string, said: string[]) {
+    answers.push(...said)
+    const entry = part.directoryActions.find((action) => action.title === `common.${title}`)
+    entry?.action?.()
+    await vi.waitFor(() => expect(answers).toEqual([]))
+    await Promise.resolve()
+  }
+
+  const namesIn = (part: FilesPart, tab: number) => {
+    part.tab = tab
+    return part.files.map(({ name }) => name)
+  }
+
+  test('are found again where they were put', async () => {
+    const { bill, part, run } = await openFiles()
+    expect(part.tabs).toEqual(['common.all', '合同'])
+    expect([namesIn(part, 0).length, namesIn(part, 1).length]).toEqual([2, 1])
+    await run('addDir', '图纸')
+    expect(part.tab).toBe(2)
+    await run('addDir', '合同')
+    expect(part.tabs).toHaveLength(3)
+    const file = new AttachmentFile('file', { editState: 'added', name: 'a.pdf', catalog: '图纸' })
+    part.block.files.push(file)
+    part.tab = 1
+    await run('modifyDir', '已签合同', 'yes')
+    expect(bill.isModified).toBe(true)
+    await save(bill)
+
+    const { part: later } = await openFiles()
+    expect(later.tabs).toEqual(['common.all', '已签合同', '图纸'])
+    expect(namesIn(later, 1)).toEqual(['合同条款.txt'])
+    expect(namesIn(later, 2)).toEqual(['a.pdf'])
+  })
+
+  test.each([
+    ['stay', 'no', 2],
+    ['go with it', 'yes', 1],
+  ])('%s when their directory is deleted', async (_, answer, left) => {
+    const { bill, part, run } = await openFiles(2970 + left)
+    part.tab = 1
+    await run('deleteDir', 'yes', answer)
+    expect(part.tabs).toEqual(['common.all'])
+    expect(part.files).toHaveLength(left)
+    await save(bill)
+    const { part: later } = await openFiles(bill.id)
+    expect([later.tabs.length, later.files.length]).toEqual([1, left])
+  })
+
+  test('a new bill begins with the directories of its form, which nobody has to save', async () => {
+    const { bill, part, run } = await openFiles(-1)
+    expect([part.tabs[1], bill.isModified]).toEqual(['合同', false])
+    const [directory] = part.directories
+    expect(directory?.fileDirectoryToSavePayload({ moduleid: 1, billid: 2, catalogid: 3 })).toEqual(
+      {
+        edit_mode: 1,
+        fields: {
+          filedirid: -1,
+          dirname: '合同',
+          moduleid: 1,
+          billid: 2,
+          recguid: '',
+          catalogid: 3,
+        },
+      },
+    )
+    part.tab = 1
+    await run('deleteDir', 'yes')
+    expect(buildSaveBody(bill).data).toMatchObject({ attachment: { directory: [] } })
+  })
+})
+
+describe('pictures', () => {
+  const captions = (part: PicturesPart) =>
+    part.slots.map(({ caption, picture, place }) => [caption, !!picture, !!place])
+
+  test('of goods are those of the product, and one that only the bill has', async () => {
+    const bill = await openBill(2985)
+    const goods = blockOf(bill, 'product')
+    const [row] = goods.table.rows.values()
+    if (!goods.pictures || !row) throw new Error('no goods')
+    const part = new PicturesPart(goods.pictures, row.data)
+    await part.start()
+    expect(captions(part)).toEqual([
+      ['common.product主图', true, false],
+      ['common.product细节图', true, false],
+      ['common.product包装图', false, false],
+      ['common.image_temporary', false, true],
+    ])
+    await part.addInOrder([pictureFile()])
+    expect(bill.isModified).toBe(true)
+    await save(bill)
+
+    const again = await openBill(2985)
+    const { pictures } = blockOf(again, 'product')
+    if (!pictures) throw new Error('no goods')
+    const later = new PicturesPart(pictures, row.data)
+    await later.start()
+    const own = later.slots.at(-1)?.picture
+    expect(own?.url).toContain('/file/download/501/')
+    own?.markAttachmentRemoved()
+    expect(later.slots.at(-1)?.picture).toBeUndefined()
+    await save(again)
+    await later.refresh()
+    expect(later.slots.at(-1)?.picture).toBeUndefined()
+  })
+
+  test('of a product: one of each type, the first of which stands for it', async () => {
+    const bill = await openBill(7, product)
+    const part = new PicturesPart(blockOf(bill, 'image_info'))
+    await part.start()
+    expect(part.slots.map(({ picture }) => picture?.isdefault)).toEqual(['1', '0', undefined])
+    part.pictures[0]?.markAttachmentRemoved()
+    await part.addInOrder([pictureFile(), pictureFile(), pictureFile()])
+    expect(part.slots.map(({ picture }) => picture?.isdefault)).toEqual(['1', '0', '0'])
+    expect(bill.head?.data.__product_image_url).toBe(part.pictures.at(-2)?.url)
+    const { image_info } = buildSaveBody(bill).data as { image_info: { edit_mode: number }[] }
+    expect(image_info.map(({ edit_mode }) => edit_mode)).toEqual([1, 1, 3])
+    await save(bill)
+    await part.refresh()
+    const later = new PicturesPart(blockOf(await openBill(7, product), 'image_info'))
+    await later.start()
+    expect(later.pictures).toHaveLength(3)
+  })
+})

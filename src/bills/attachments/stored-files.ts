@@ -1,0 +1,91 @@
+import { parseDateTimeValue } from '@/core/dates'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import type { BillBlock } from '../model/bill'
+import { FileDirectory } from './file-directory'
+
+/**
+ * Gets the files and directories of a part that consists of them, or those of a row of the part above. What the user has
+ * done to them meanwhile stays.
+ */
+export async function loadFiles(block: BillBlock, row?: JsonMap) {
+  const { bill, files, directories } = block
+  const rec_guid = textOf(row?.recguid)
+  if (bill.id <= 0) {
+    const isNew = !directories.some((directory) => directory.rec_guid === rec_guid)
+    if (isNew) directories.push(...presetDirectories(block, rec_guid))
+    return
+  }
+  const isFiles = block.kind.look === 'files'
+  const { module_id } = bill.model.module
+  const data = { module_id, catalog_id: block.catalog_id, bill_id: bill.id }
+  const [storedFiles, storedDirectories] = await Promise.all([
+    bill.session.loadDataList('customize/attachment', {
+      data: { ...data, file_type: isFiles ? 1 : 2, is_third: !!rec_guid },
+    }),
+    isFiles
+      ? bill.session.loadDataList('customize/directory', { data: { ...data, rec_guid } })
+      : Promise.resolve([]),
+  ])
+  takeUp(files, storedFiles.filter(isJsonMap).map(parseAttachmentFile), rec_guid)
+  takeUp(directories, storedDirectories.filter(isJsonMap).map(parseFileDirectory), rec_guid)
+}
+
+interface Kept {
+  readonly id: number | undefined
+  readonly rec_guid: string | undefined
+  readonly editState: string
+}
+
+/** Puts what the server has in the place of what was got before. `rec_guid`: only what belongs to that row. */
+export function takeUp<Item extends Kept>(
+  items: Item[],
+  stored: readonly Item[],
+  rec_guid: string,
+) {
+  const isAsked = (item: Item) => !rec_guid || item.rec_guid === rec_guid
+  const known = new Map(items.filter(isAsked).map((item) => [item.id, item]))
+  const current = stored.filter(isAsked).map((item) => {
+    const before = known.get(item.id)
+    return before && before.editState !== 'unchanged' ? before : item
+  })
+  const others = items.filter((item) => item.editState === 'added' || !isAsked(item))
+  items.splice(0, Infinity, ...current, ...others)
+}
+
+/** Those that the form wants in each new record. */
+function presetDirectories({ entry }: BillBlock, rec_guid: string) {
+  const names = isJsonMap(entry.attribute) ? entry.attribute.default_directory : undefined
+  if (!Array.isArray(names)) return []
+  return names
+    .map((name) => textOf(isJsonMap(name) ? name.dirname : name))
+    .filter(Boolean)
+    .map((name) => new FileDirectory(name, 'preset', rec_guid))
+}
+
+function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
+  return new FileDirectory(textOf(dirname), 'unchanged', textOf(recguid), Number(filedirid))
+}
+
+export function parseAttachmentFile(row: JsonMap) {
+  const address = (path: unknown) => textOf(path) && currentSession().resolveServerUrl(textOf(path))
+  return new AttachmentFile(Number(row.type) === 1 ? 'file' : 'picture', {
+    id: Number(row.id),
+    catalog_id: Number(row.catalog_id ?? 0),
+    guid: textOf(row.guid),
+    url: address(row.url),
+    thumb_url: address(row.thumb_url),
+    name: textOf(row.name),
+    suffix: textOf(row.suffix),
+    remark: textOf(row.remark),
+    rec_guid: textOf(row.rec_guid),
+    size: Number(row.size ?? 0),
+    created_by: textOf(row.created_by),
+    edited_by: textOf(row.edited_by),
+    file_date: parseDateTimeValue(row.file_date),
+    edited_at: parseDateTimeValue(row.edited_at),
+    default: row.default === true,
+    catalog: textOf(row.catalog),
+  })
+}

@@ -1,0 +1,162 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { readSystemOption } from '@/dict/system-options'
+import { showWarningToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import { takeUp } from '../attachments/stored-files'
+import { chooseFiles, uploadFiles } from '../attachments/uploads'
+import type { BillBlock } from '../model/bill'
+import { productImageFromMap, ProductPicture } from './product-picture'
+
+const SPECIFICATION_PICTURES_OPTION = 3
+const IN_THIS_BILL = -1
+
+type Place = Pick<ProductPicture, 'imagetype' | 'productid' | 'recguid'>
+
+/** Room for one picture. */
+export interface PictureSlot {
+  caption: string
+  picture: ProductPicture | undefined
+  /** What a picture becomes that is put here; missing where it belongs to the product and not to the bill. */
+  place: Place | undefined
+}
+
+/** The pictures of a product or a specification, one of each type; or those that the goods of a bill have. */
+export class PicturesPart extends Page {
+  private types: readonly { id: number; caption: string }[] = []
+  private hasSpecificationPictures = false
+
+  constructor(
+    readonly block: BillBlock,
+    private readonly parent?: JsonMap,
+  ) {
+    super()
+  }
+
+  get pictures() {
+    return this.block.filesOf(this.parent).filter((file) => file instanceof ProductPicture)
+  }
+
+  get slots(): PictureSlot[] {
+    return this.block.kind.isOfGoods ? this.slotsOfGoods : this.slotsOf({ recguid: this.guid })
+  }
+
+  /** What tells goods apart: other pictures belong to other goods. */
+  get goodsKey() {
+    const { productid, specid, specguid } = this.parent ?? {}
+    return [productid, specid, specguid].map(textOf).join(' ')
+  }
+
+  /** Forgets those of the goods that stood here before. */
+  async showOtherGoods() {
+    const { files } = this.block
+    const before = new Set<unknown>(this.pictures)
+    files.splice(0, Infinity, ...files.filter((file) => !before.has(file)))
+    await this.refresh()
+  }
+
+  async add(place: Place) {
+    await chooseFiles(this.block, () => this.createPicture(place), { single: true })
+  }
+
+  async replace({ picture, place }: PictureSlot) {
+    picture?.markAttachmentRemoved()
+    if (place) await this.add(place)
+  }
+
+  /** Puts in one picture of each type, in their order. */
+  async addInOrder(files: readonly File[]) {
+    await this.start()
+    const free = this.slots.filter(({ picture }) => !picture).flatMap(({ place }) => place ?? [])
+    if (files.length > free.length) {
+      showWarningToast(translateKey('common.too_many_pictures', free.length))
+    }
+    const uploads = free.flatMap((place, index) => {
+      const file = files[index]
+      return file ? [{ file, create: () => this.createPicture(place) }] : []
+    })
+    await uploadFiles(this.block, uploads)
+  }
+
+  protected override async load() {
+    const [dictionary, option] = await Promise.all([
+      dictionaryCache().loadDictionary('DictProductImageType'),
+      readSystemOption(SPECIFICATION_PICTURES_OPTION),
+      this.loadPictures(),
+    ])
+    this.types = (dictionary?.items ?? []).map(({ key, value }) => ({
+      id: Number(key) || 0,
+      caption: value,
+    }))
+    this.hasSpecificationPictures = option === 1
+  }
+
+  private async loadPictures() {
+    const { block, parent, guid } = this
+    const { kind, bill } = block
+    const data = kind.query?.(block, parent)
+    const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0
+    if (!kind.path || !isKnown) return
+    const answer = await bill.session.loadDataList(kind.path, { data })
+    const pictures = answer
+      .filter(isJsonMap)
+      .map(productImageFromMap)
+      .filter(({ recguid }) => kind.isOfGoods || recguid === guid)
+    for (const picture of pictures) picture.rec_guid = guid
+    takeUp(block.files, pictures, guid)
+  }
+
+  private get guid() {
+    return textOf(this.parent?.recguid)
+  }
+
+  /** Goods of the company's own range show what is known of them, and take one picture for this bill. */
+  private get slotsOfGoods() {
+    const { parent = {}, hasSpecificationPictures } = this
+    const recguid = textOf(parent.specguid)
+    const productid = Number(parent.productid ?? 0)
+    if (productid < 1 || Number(parent.specid ?? 0) < 1) return this.slotsOf({ recguid, productid })
+    const known = (key: string, guid: string) =>
+      this.slotsOf({ recguid: guid }).map(({ caption, picture }) => ({
+        caption: translateKey(key) + caption,
+        picture,
+        place: undefined,
+      }))
+    const own = {
+      caption: translateKey('common.image_temporary'),
+      picture: this.pictures.find(({ imagetype }) => imagetype < 0),
+      place: { imagetype: IN_THIS_BILL, productid, recguid },
+    }
+    return [
+      ...known('common.product', ''),
+      ...(hasSpecificationPictures ? known('common.spec', recguid) : []),
+      own,
+    ]
+  }
+
+  /** A place for each type. */
+  private slotsOf({ recguid, productid = this.block.bill.id }: Partial<Place>): PictureSlot[] {
+    return this.types.map(({ id, caption }) => ({
+      caption,
+      picture: this.pictures.find(
+        (picture) => picture.imagetype === id && picture.recguid === recguid,
+      ),
+      place: { imagetype: id, productid: Math.max(productid, 0), recguid: recguid ?? '' },
+    }))
+  }
+
+  /** The first one stands for the goods wherever they are listed. */
+  private createPicture(place: Place) {
+    const isFirst = !this.pictures.some(({ isdefault }) => isdefault === '1')
+    const owner = this.parent ?? this.block.bill.head?.data
+    return new ProductPicture({
+      ...place,
+      rec_guid: this.guid,
+      isdefault: isFirst ? '1' : '0',
+      onUploaded({ url }) {
+        if (isFirst && owner) owner.__product_image_url = url
+      },
+    })
+  }
+}

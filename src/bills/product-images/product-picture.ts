@@ -1,0 +1,77 @@
+import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { AttachmentFile } from '@/ui/attachments/attachment-file'
+
+const PRODUCT_MODULE = 501
+
+/** A picture of a product, of one of its specifications, or of the goods in one bill. */
+export class ProductPicture extends AttachmentFile {
+  productid = 0
+  /** The specification that it shows; empty: the product itself. */
+  recguid = ''
+  supplyguid = ''
+  /** An entry of the dictionary of picture types; below 0 in one bill only. */
+  imagetype = 0
+  /** "1" for the one that stands for the product in lists. */
+  isdefault = '0'
+  memo = ''
+  sortid = 0
+
+  constructor(values: Partial<ProductPicture>) {
+    super('picture')
+    Object.assign(this, values)
+  }
+
+  override get uploadKind() {
+    return PRODUCT_MODULE
+  }
+
+  /** The server knows a picture by its guid, also one that it is to delete. */
+  override markAttachmentRemoved() {
+    const { guid } = this
+    super.markAttachmentRemoved()
+    this.guid = guid
+  }
+
+  productImageToMap(): JsonMap {
+    const { id, productid, recguid, supplyguid, imagetype, guid, editState } = this
+    const key = { productimageid: id ?? null, productid, recguid, supplyguid, imagetype }
+    if (editState === 'removed') return { ...key, imageguid: guid }
+    return {
+      ...key,
+      imagename: this.name,
+      imageguid: guid,
+      imagesize: this.size,
+      imagefmt: this.suffix,
+      isdefault: this.isdefault,
+      filedate: formatDateTimeText(this.file_date) || null,
+      memo: this.memo,
+      sortid: this.sortid,
+    }
+  }
+}
+
+export function productImageFromMap(row: JsonMap) {
+  const address = (...paths: unknown[]) => {
+    const path = paths.map(textOf).find(Boolean)
+    return path ? currentSession().resolveServerUrl(path) : ''
+  }
+  return new ProductPicture({
+    id: Number(row.productimageid),
+    productid: Number(row.productid ?? 0),
+    recguid: textOf(row.recguid).trim(),
+    supplyguid: textOf(row.supplyguid),
+    imagetype: Number(row.imagetype ?? 0),
+    name: textOf(row.imagename),
+    guid: textOf(row.imageguid),
+    size: Number(row.imagesize ?? 0),
+    suffix: textOf(row.imagefmt),
+    isdefault: textOf(row.isdefault),
+    file_date: parseDateTimeValue(row.filedate),
+    memo: textOf(row.memo),
+    sortid: Number(row.sortid ?? 0),
+    url: address(row.image, row.url),
+    thumb_url: address(row.thumb, row.thumb_url),
+  })
+}

@@ -1,0 +1,67 @@
+import { expect, it } from 'vitest'
+import { currentSession, login, setCurrentSession, signInSteps } from '@/core/session'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { buildBoxQuery } from '../list/box-query'
+import { MailBoxNode } from './mail-box-node'
+import { distributeBoxCounts, MailBoxes } from './mail-boxes'
+
+const server = await connectSampleServer()
+setCurrentSession(await login('demo123', 'demo'))
+
+const box = (box_type: number, box_value = 0, more = {}) =>
+  new MailBoxNode({ box_id: 7, box_name: '', box_type, box_value, group_id: 3, ...more })
+const within = new MailBoxNode({ box_id: 9, box_type: 0, contact_id: 5 }, box(17))
+const ofCustomer = { customer_id: 12, op_code: 'demo' }
+const own = { customer_id: null, op_code: 'demo' }
+
+it.each([
+  [undefined, own, { group_id: null, op_code: 'demo', customer_id: null }],
+  [box(0), own, { group_id: 0, box_type: null, op_code: 'demo' }],
+  [box(0, 2), own, { group_id: null, box_value: 2, op_code: 'demo' }],
+  [box(1, 4), own, { group_id: -1, box_type: 2, box_value: 4, op_code: null }],
+  [box(3), own, { group_id: -3, op_code: 'demo' }],
+  [box(9), ofCustomer, { group_id: -9, box_type: 9, cust_box_id: 7, customer_id: 12 }],
+  [box(10), ofCustomer, { group_id: 12, box_type: 10, cust_box_id: 0, op_code: null }],
+  [box(12), ofCustomer, { group_id: 7, box_type: 12, customer_id: null }],
+  [within, ofCustomer, { group_id: 12, box_type: 17, cust_box_id: 9, contact_id: 5 }],
+  [box(99, 5), own, { group_id: 3, op_code: 'demo' }],
+])('the server is told which box is meant: %#', (node, owner, query) => {
+  expect(buildBoxQuery(node, owner)).toMatchObject(query)
+})
+
+it('shows the boxes as a tree, with how much is unread in each', async () => {
+  const boxes = new MailBoxes(currentSession(), () => own)
+  await boxes.loadMailBoxTree()
+  // Nobody has the right to see what is gone for good.
+  const names = boxes.mainRootBox?.children.map(({ name }) => name)
+  expect(names).toEqual(['收件箱', '待我审批', '待发箱', '已发送', '草稿箱', '已删除'])
+  await boxes.loadBoxCounts(null)
+  expect(boxes.defaultBox?.label).toMatch(/^收件箱 {2}\(\d+\/\d+\)$/)
+
+  const { customerBox } = boxes
+  if (!customerBox) throw new Error('no customers')
+  await Promise.all([boxes.loadBoxChildren(customerBox), boxes.loadBoxChildren(customerBox)])
+  expect(customerBox.children[0]).toMatchObject({ box_type: 10, parent: { box_type: 10 } })
+  boxes.selectStartBox(-999)
+  expect(boxes.selected?.name).toBe('待我审批')
+
+  server.disturb('mail/get-box', { status: 500 })
+  await boxes.loadMailBoxTree()
+  expect(boxes.roots).not.toEqual([])
+})
+
+it('counts mails by their boxes, whatever lies between', () => {
+  const inbox = box(0)
+  inbox.children = [1, 2].map((value) => box(0, value))
+  const count = { account: null, contact_id: null, cust_box_id: null, inner_op_code: null }
+  distributeBoxCounts(inbox, [
+    { ...count, group_id: 0, box_value: 0, total_num: 10, un_read_num: 4 },
+    { ...count, group_id: 0, box_value: 2, total_num: 3, un_read_num: 1 },
+    { ...count, group_id: -2, box_value: 0, total_num: 99, un_read_num: 9 },
+  ])
+  expect([inbox, ...inbox.children].map(({ label }) => label)).toEqual([
+    '  (4/10)',
+    '  (3/7)',
+    '  (1/3)',
+  ])
+})
