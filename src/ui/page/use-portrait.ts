@@ -1,9 +1,11 @@
 import { onMounted, onUnmounted } from 'vue'
 import { debugLog } from '@/core/log'
 import { freeOrientation, lockPortrait } from '@/platform/screen-orientation'
+import { screenSize } from '@/ui/theme/screen-size'
 
-/** For a page that makes sense only on an upright screen: the screen doesn't turn as long as the page is open. */
+/** For a page that would lose its place if a phone turned: the screen stays upright as long as the page is open. */
 export function usePortrait() {
+  if (screenSize.deviceKind !== 'mobile') return
   onMounted(() => lockPortrait().catch(debugLog))
   onUnmounted(() => freeOrientation().catch(debugLog))
 }

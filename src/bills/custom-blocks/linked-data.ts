@@ -1,0 +1,74 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import type { FieldDefinition } from '@/forms/fields/definition'
+import type { BillBlock } from '../model/bill'
+
+export const LINKED_PAGE_SIZE = 50
+/** What other modules tell may have no key, or the same one twice: each row is known by its place. */
+const PLACE = '__place'
+
+/**
+ * A form of linked data shows what the server gathers from other modules for a bill. It becomes one part with all of its
+ * links, or a part for each of them.
+ */
+export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
+  const links = Array.isArray(form.link_list) ? form.link_list.filter(isJsonMap) : []
+  const parts = links.map((link) => ({
+    ...link,
+    module_id,
+    customize_form: 'linked_data',
+    id_field_name: PLACE,
+    caption: textOf(link.caption) || textOf(link.link_caption),
+  }))
+  if (textOf(form.combine_to_parent) !== '0') return parts
+  const isShown = (key: 'edit_visible' | 'detail_visible') =>
+    textOf(form[key]) === '1' && links.some((link) => ['', '1'].includes(textOf(link[key])))
+  return [
+    {
+      ...form,
+      edit_visible: isShown('edit_visible') ? '1' : '0',
+      detail_visible: isShown('detail_visible') ? '1' : '0',
+      sub: { customize_form: parts },
+    },
+  ]
+}
+
+/** Gets one page of what a link leads to. `parent`: the row of the part above that it begins with. */
+export async function loadLinkedData(block: BillBlock, page_index: number, parent?: JsonMap) {
+  const { bill, entry, forms } = block
+  const record = parent ?? bill.head?.data
+  if (bill.id <= 0 || !record) return []
+  await forms.load()
+  const above = parent && bill.blocks.find((part) => holds(part, block))
+  const data = {
+    id: Number(entry.id),
+    manage_id: Number(entry.kind_id ?? 0),
+    module_id: bill.model.module.module_id,
+    bill_id: bill.id,
+    cust_id: 0,
+    arguments: buildLinkArguments(entry.arguments, record, (above ?? bill).fields),
+    page_size: LINKED_PAGE_SIZE,
+    page_index,
+  }
+  const rows = await bill.session.loadDataList('customize/link-load', { data })
+  const first = (page_index - 1) * LINKED_PAGE_SIZE + 1
+  return rows.filter(isJsonMap).map((row, index) => ({ ...row, [PLACE]: first + index }))
+}
+
+const textTypes = ['ftString', 'ftMemo', 'ftText']
+
+function buildLinkArguments(
+  names: unknown,
+  record: JsonMap,
+  fields: readonly Pick<FieldDefinition, 'field_name' | 'fieldType'>[],
+) {
+  return (Array.isArray(names) ? names.map(textOf) : []).filter(Boolean).map((name) => {
+    const key = name.toLowerCase()
+    const field = fields.find(({ field_name }) => field_name.toLowerCase() === key)
+    const unicode = !!field && textTypes.includes(field.fieldType)
+    return { name, value: textOf(record[key]), unicode }
+  })
+}
+
+function holds({ childBlocks }: BillBlock, block: BillBlock): boolean {
+  return childBlocks.some((child) => child === block || holds(child, block))
+}
