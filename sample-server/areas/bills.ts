@@ -59,6 +59,7 @@ const commonTables: Record<string, string> = {
   fee: 'common/fee',
   bill_sum: 'common/bill-sum-data',
   bank_info: 'common/bank-info-data',
+  declare_sum: 'common/declare-sum-data',
 }
 
 /** What is no bill is searched by forms of its own. */

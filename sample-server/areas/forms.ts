@@ -222,6 +222,7 @@ function toStructure(group: FormGroup): object {
         is_readonly: '0',
         edit_visible: '1',
         detail_visible: '1',
+        ...form.structure,
       })),
     },
   }

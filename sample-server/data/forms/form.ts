@@ -144,9 +144,11 @@ export interface CustomTable {
 
 export interface CustomForm {
   id: number
-  kind: 'attachment' | 'image' | 'bank_info'
+  kind: 'attachment' | 'image' | 'bank_info' | 'declare_sum' | 'data_link'
   caption: string
   fields: Field[]
+  /** What else the structure tells of it, as the wire has it. */
+  structure?: Record<string, unknown>
 }
 
 interface FormOptions {

@@ -1,5 +1,6 @@
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { attachmentsOf, directoriesOf } from '../bill-files.ts'
+import { linksTo } from '../links.ts'
 import { billBoxes, type BillModule, type Row } from './module.ts'
 import {
   costGroups,
@@ -140,6 +141,27 @@ export const sale: BillModule = {
       formGroup('product', { zh: '产品明细', en: 'Goods' }, 170021, goods, {
         master: 'contractid',
         list: goodsList,
+        customTables: [
+          {
+            id: 1712,
+            name: '包装要求',
+            showMode: 1,
+            fields: [
+              ...hidden('int', 'propertyid', '_mainid'),
+              field('text', 'layer', '包装层次', 'Layer', { is_custom: true, length: 50 }),
+              field('text', 'material', '材料', 'Material', { is_custom: true, length: 100 }),
+            ],
+          },
+        ],
+        customForms: [
+          {
+            id: 1713,
+            kind: 'data_link',
+            caption: '关联数据',
+            fields: [],
+            structure: { combine_to_parent: '1', link_list: linksTo(['product']) },
+          },
+        ],
         structure: {
           catalog_id: 170002,
           id_field_name: 'ID',
@@ -195,6 +217,28 @@ export const sale: BillModule = {
           field('text', 'accountname', '户名', 'Account name', { length: 200 }),
           field('text', 'accountno', '账号', 'Account no.', { length: 50 }),
         ],
+      },
+      {
+        id: 1723,
+        kind: 'declare_sum',
+        caption: '报关汇总',
+        fields: [
+          ...hidden('int', 'id', 'mainid'),
+          ...hidden('text', 'recguid'),
+          field('text', 'cdhsno', '海关编码', 'HS code', { length: 20 }),
+          field('text', 'cdhsname', '报关品名', 'Declared as', { length: 200 }),
+          field('decimal', 'goodsnum', '数量', 'Quantity'),
+          field('decimal', 'piecenum', '箱数', 'Cartons'),
+          field('decimal', 'ftotalprice', '总价', 'Total'),
+          field('decimal', 'declareprice', '报关单价', 'Declared price', { precision: 4 }),
+        ],
+      },
+      {
+        id: 1724,
+        kind: 'data_link',
+        caption: '客户往来',
+        fields: [],
+        structure: { combine_to_parent: '0', link_list: linksTo(['sale', 'quotation']) },
       },
     ],
   }),

@@ -1,10 +1,17 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { BillBlock } from '../model/bill'
+import type { BlockKind } from '../model/block-kind'
 
+/** How many rows the server tells at once. */
 export const LINKED_PAGE_SIZE = 50
 /** What other modules tell may have no key, or the same one twice: each row is known by its place. */
 const PLACE = '__place'
+
+export const linkKinds: Readonly<Record<string, BlockKind>> = {
+  links: { look: 'group' },
+  link: { look: 'rows', loadPage: loadLinkedData },
+}
 
 /**
  * A form of linked data shows what the server gathers from other modules for a bill. It becomes one part with all of its
@@ -15,7 +22,7 @@ export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
   const parts = links.map((link) => ({
     ...link,
     module_id,
-    customize_form: 'linked_data',
+    customize_form: 'link',
     id_field_name: PLACE,
     caption: textOf(link.caption) || textOf(link.link_caption),
   }))
@@ -25,6 +32,7 @@ export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
   return [
     {
       ...form,
+      customize_form: 'links',
       edit_visible: isShown('edit_visible') ? '1' : '0',
       detail_visible: isShown('detail_visible') ? '1' : '0',
       sub: { customize_form: parts },
@@ -33,7 +41,7 @@ export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
 }
 
 /** Gets one page of what a link leads to. `parent`: the row of the part above that it begins with. */
-export async function loadLinkedData(block: BillBlock, page_index: number, parent?: JsonMap) {
+async function loadLinkedData(block: BillBlock, page_index: number, parent?: JsonMap) {
   const { bill, entry, forms } = block
   const record = parent ?? bill.head?.data
   if (bill.id <= 0 || !record) return []

@@ -138,11 +138,13 @@ export class BillEditPage extends Page {
   }
 
   /** Once for each row, when the user first comes to it. */
-  async prepareRow({ kind }: BillBlock, row: RecordRowModel) {
+  async prepareRow(block: BillBlock, row: RecordRowModel) {
+    const { kind } = block
     if (this.preparedRows.has(row)) return
     this.preparedRows.add(row)
     offerChoices(row, kind.choices)
-    if (this.isReadOnly) return lockFields(row)
+    const isOpen = row.isNew ? block.mayAddRecords : !block.isReadOnly
+    if (this.isReadOnly || !isOpen) return lockFields(row)
     if (!row.owner) row.attachRowToOwner(this.head)
     await prepareRecord(row, rulesOfRows(kind))
     if (row.isNew) await row.applyDefaultValues()

@@ -8,6 +8,7 @@ import { RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import type { FileDirectory } from '../attachments/file-directory'
+import { linkKinds, toLinkParts } from '../custom-blocks/linked-data'
 import { customFormBlocks, customTableBlock, goodsPictures, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
@@ -90,6 +91,15 @@ export class BillBlock extends Model implements FormulaBlock {
     return textOf(this.entry.is_readonly) === '1'
   }
 
+  /** Where the bill may be edited. A company grants it for each table that it has added. */
+  get mayAddRecords() {
+    return this.isGranted('add')
+  }
+
+  get mayDeleteRecords() {
+    return this.isGranted('delete')
+  }
+
   /** Whether it holds one record and no list of them. */
   get isCard() {
     return this.kind.look === 'card' || this.kind.look === 'cost'
@@ -153,6 +163,12 @@ export class BillBlock extends Model implements FormulaBlock {
     await Promise.all([this.load(parent), this.bill.load()])
   }
 
+  private isGranted(button: 'add' | 'delete') {
+    const { buttons } = this.entry
+    if (this.isReadOnly) return false
+    return this.origin !== 'customTable' || (isJsonMap(buttons) && buttons[button] === true)
+  }
+
   private buildQuery(parent?: JsonMap) {
     const { id, model } = this.bill
     return this.kind.query?.(this, parent) ?? { bill_id: id, module_id: model.module.module_id }
@@ -183,6 +199,8 @@ export class Bill extends Model implements FormulaHead {
   readonly table: RowModels
   readonly blocks: readonly BillBlock[]
   readonly forms: TableForms
+  /** The server no longer has it. */
+  isGone = false
 
   constructor(
     readonly model: ModuleModel,
@@ -238,9 +256,8 @@ export class Bill extends Model implements FormulaHead {
   async load() {
     const record = this.id > 0 ? await this.fetchRecord() : undefined
     // Some answer without a record, or with nothing in it, for one that is gone.
-    if (!record || Number(record[this.model.module.fields.id]) !== this.id) {
-      throw new Error(translateKey('common.bill_not_exist'))
-    }
+    this.isGone = Number(record?.[this.model.module.fields.id]) !== this.id
+    if (!record || this.isGone) throw new Error(translateKey('common.bill_not_exist'))
     this.table.loadRows([record])
   }
 
@@ -271,22 +288,23 @@ function makeTable(forms: TableForms, keyField: string, moduleId: number) {
 /** The parts below a form, in the server's order: those that it has itself, then those that the company has added. */
 function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, BlockKind>> = {}) {
   const { fix_form, customize_table, customize_form } = isJsonMap(form.sub) ? form.sub : {}
-  const build = (
-    entries: unknown,
-    origin: TableOrigin,
-    findKind: (entry: JsonMap) => BlockKind | undefined,
-  ) =>
-    (Array.isArray(entries) ? entries.filter(isJsonMap) : []).flatMap((entry) => {
-      const kind = findKind(entry)
-      return kind ? [new BillBlock(bill, kind, entry, origin)] : []
-    })
+  const build = (entry: JsonMap, origin: TableOrigin, kind: BlockKind | undefined) =>
+    kind ? [new BillBlock(bill, kind, entry, origin)] : []
+  const buildCustomForm = (entry: JsonMap): BillBlock[] => {
+    const name = textOf(entry.customize_form)
+    if (name === 'data_link') {
+      return toLinkParts(entry, bill.model.module.module_id).flatMap(buildCustomForm)
+    }
+    const link = linkKinds[name]
+    return link ? build(entry, 'link', link) : build(entry, 'customForm', customFormBlocks[name])
+  }
   return [
-    ...build(fix_form, 'fixed', ({ name }) => kinds[textOf(name)]),
-    ...build(customize_table, 'customTable', customTableBlock),
-    ...build(
-      customize_form,
-      'customForm',
-      (entry) => customFormBlocks[textOf(entry.customize_form)],
+    ...listOf(fix_form).flatMap((entry) => build(entry, 'fixed', kinds[textOf(entry.name)])),
+    ...listOf(customize_table).flatMap((entry) =>
+      build(entry, 'customTable', customTableBlock(entry)),
     ),
+    ...listOf(customize_form).flatMap(buildCustomForm),
   ]
 }
+
+const listOf = (entries: unknown) => (Array.isArray(entries) ? entries.filter(isJsonMap) : [])

@@ -8,8 +8,8 @@ import type { EditRules } from './edit-rules'
 export interface BlockKind {
   /**
    * `rows`: a list of records; `card`: one record; `cost`: one with what the bill costs and brings in; `comments`: what
-   * people wrote; `files` and `pictures`: attachments; `product_pictures`: one picture of each type; `layout`: only
-   * names a form.
+   * people wrote; `files` and `pictures`: attachments; `product_pictures`: one picture of each type; `group`: several
+   * parts in one; `layout`: only names a form.
    */
   readonly look:
     | 'rows'
@@ -19,9 +19,12 @@ export interface BlockKind {
     | 'files'
     | 'pictures'
     | 'product_pictures'
+    | 'group'
     | 'layout'
   /** The server path of its records. */
   readonly path?: string
+  /** Gets them page by page, where they are not the bill's own. */
+  readonly loadPage?: (block: BillBlock, page: number, parent?: JsonMap) => Promise<JsonMap[]>
   /** What a request for them says; otherwise whose they are. */
   readonly query?: (block: BillBlock, parent?: JsonMap) => JsonMap
   /** The field of its records that keeps the id of the record they belong to. */

@@ -6,11 +6,14 @@ import { customFormIds } from '@/forms/structures/module-forms'
 
 type FormUse = 'list' | 'edit' | 'detail' | 'detailView'
 
-/** Who made a table: the server itself, or the company, which adds tables and forms to a module. */
-export type TableOrigin = 'fixed' | 'customTable' | 'customForm'
+/**
+ * Who made a table: the server itself, or the company, which adds tables and forms to a module, and links to what other
+ * modules know.
+ */
+export type TableOrigin = 'fixed' | 'customTable' | 'customForm' | 'link'
 
 /** As the server numbers them. */
-const formTypes: Record<TableOrigin, number> = { fixed: 0, customTable: 2, customForm: 4 }
+const formTypes: Record<TableOrigin, number> = { fixed: 0, customTable: 2, customForm: 4, link: 4 }
 
 /** How the records of a table look where they are used: which fields they have, and how these lie. */
 export class TableForms {
@@ -41,8 +44,13 @@ export class TableForms {
 
   /** Gets what doesn't come with the forms of the module. */
   async load() {
-    if (this.origin !== 'customTable') return
-    await formDefinitions(this.session).loadCustomTableFields(Number(this.entry.id), this.ids.list)
+    const { ids, origin, session } = this
+    const id = Number(this.entry.id)
+    const definitions = formDefinitions(session)
+    if (origin === 'customTable') await definitions.loadFields(ids.list, 'customize/fields', { id })
+    if (origin !== 'link') return
+    const { module_id } = this.entry
+    await definitions.loadFields(ids.list, 'customize/link-fields', { id, module_id })
   }
 
   private find(...uses: FormUse[]) {
@@ -62,6 +70,8 @@ export class TableForms {
 }
 
 function readFormIds(entry: JsonMap, origin: TableOrigin) {
+  // Links have no forms, and are counted apart from these.
+  if (origin === 'link') return [-Number(entry.id)]
   if (origin === 'customForm') return customFormIds(entry)
   if (origin === 'customTable') return [1, 2, 3, 4].map((n) => Number(entry.id) * 100 + n)
   const { form_id, form_id_edit, form_id_detail, form_id_detail_view } = entry

@@ -4,14 +4,15 @@ import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { LINKED_PAGE_SIZE } from '../custom-blocks/linked-data'
 import type { BillBlock } from '../model/bill'
 import { BlockRowRouteArgs } from '../model/route-args'
 
 const PRODUCT_MODULE = 501
 
-/** The records of a part as a list: all at once, since the server keeps them so. */
+/** The records of a part as a list: all at once, since the server keeps its own so. */
 export function listBlockRows(block: BillBlock, parent?: JsonMap) {
-  const { detailRoute } = block.kind
+  const { detailRoute, loadPage } = block.kind
   const idOf = (row: JsonMap) => Number(row[block.keyField] ?? 0)
   const open = (row: JsonMap) =>
     detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row)))
@@ -22,8 +23,9 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
   let isFirst = true
   return new PagedRows<JsonMap>({
     rowKey: idOf,
-    pageSize: Infinity,
-    async query() {
+    pageSize: loadPage ? LINKED_PAGE_SIZE : Infinity,
+    async query({ index }) {
+      if (loadPage) return loadPage(block, index, parent)
       await (isFirst ? block.load(parent) : block.reload(parent))
       isFirst = false
       return block.recordsOf(parent)

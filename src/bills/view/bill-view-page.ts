@@ -110,7 +110,7 @@ export class BillViewPage extends Page implements RecordListener {
     const query = async () => [this.record]
     const [rows] = await Promise.all([
       createBillRows(model, { query, listener: this, opener: this.args.opener }),
-      bill.load(),
+      this.loadRecord(bill),
     ])
     const mayEdit = await mayEditRecord(model, bill.head?.data ?? {})
     // Who asked later knows better.
@@ -118,6 +118,15 @@ export class BillViewPage extends Page implements RecordListener {
     this.mayEdit = mayEdit
     this.shown = { bill, rows, turn }
     this.generation += 1
+  }
+
+  /** Somebody else may have deleted it: then it leaves the list, too. */
+  private async loadRecord(bill: Bill) {
+    try {
+      await bill.load()
+    } finally {
+      if (bill.isGone) this.args.opener?.onRowsChanged([bill.id], { removed: true })
+    }
   }
 
   private get loaded() {

@@ -101,7 +101,9 @@ describe('loading', () => {
     const id = findContract({ opcode: 'jiangnan' })
     expect((await open(sale, 999_999)).page.loadError).toBe('common.bill_not_exist')
     server.disturb('sale/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
-    expect((await open(sale, id)).page.loadError).toBe('common.bill_not_exist')
+    const list = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+    expect((await open(sale, id, list)).page.loadError).toBe('common.bill_not_exist')
+    expect(list.onRowsChanged).toHaveBeenCalledExactlyOnceWith([id], { removed: true })
     server.disturb('sale/get')
     await signIn('xuhan')
     expect((await open(sale, id)).page.loadError).toBe('没有查看这条记录的权限')

@@ -66,10 +66,10 @@ class FormDefinitions {
     await this.loadDictionariesOf(formIds)
   }
 
-  /** Makes sure that the fields of a table are here that the company has added to a module. */
-  async loadCustomTableFields(tableId: number, formId: number) {
+  /** Makes sure that the fields of a table are here that the forms of the module do not tell of. */
+  async loadFields(formId: number, path: string, query: JsonMap) {
     if (!this.definitions.has(formId)) {
-      const data = await this.session.loadDataList('customize/fields', { data: { id: tableId } })
+      const data = await this.session.loadDataList(path, { data: query })
       this.definitions.set(formId, parseFormDefinition({ data }))
     }
     await this.loadDictionariesOf([formId])

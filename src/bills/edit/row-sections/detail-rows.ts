@@ -31,8 +31,9 @@ export class DetailRows {
       },
       open: (row) => page.openRow(block, this.idOf(row)),
       rowActions: (row) => this.rowActions(row),
+      ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
     })
-    if (this.mayChange) void page.imports.loadSchemes(block)
+    if (this.mayAdd) void page.imports.loadSchemes(block)
     const follow = () => void this.list.rows.splice(0, Infinity, ...this.records)
     onScopeDispose(table.onRowsChange(follow))
   }
@@ -41,9 +42,12 @@ export class DetailRows {
     return this.block.recordsOf(this.parent?.data)
   }
 
-  /** Whether rows may come and go. */
-  get mayChange() {
-    return !this.page.isReadOnly && hasUserRight(this.page.module.rights.edit)
+  get mayAdd() {
+    return this.mayChange && this.block.mayAddRecords
+  }
+
+  get mayDelete() {
+    return this.mayChange && this.block.mayDeleteRecords
   }
 
   /** The ways to add rows. */
@@ -63,8 +67,26 @@ export class DetailRows {
     for (const row of this.records) table.removeListRow(this.idOf(row))
   }
 
+  private get mayChange() {
+    return !this.page.isReadOnly && hasUserRight(this.page.module.rights.edit)
+  }
+
   private idOf(row: JsonMap) {
     return Number(row[this.block.keyField] ?? 0)
+  }
+
+  private get batchRemoval(): ActionMenuEntry {
+    const remove = async () => {
+      if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
+      for (const row of this.list.selectedRows) this.block.table.removeListRow(this.idOf(row))
+      this.list.selection.exitMultiSelectMode()
+    }
+    return {
+      title: translateKey('common.delete'),
+      icon: 'delete',
+      dangerous: true,
+      action: () => void remove(),
+    }
   }
 
   private rowActions(row: JsonMap): SwipeAction[] {
@@ -81,7 +103,8 @@ export class DetailRows {
       action: () => block.table.removeListRow(this.idOf(row)),
     }
     return [
-      ...(this.mayChange ? [removal, copy] : []),
+      ...(this.mayDelete ? [removal] : []),
+      ...(this.mayAdd ? [copy] : []),
       ...(leadsToProducts(block) ? [product] : []),
     ]
   }

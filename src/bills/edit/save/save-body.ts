@@ -149,11 +149,15 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
 }
 
 /** A table that the company has added takes only what has changed. */
-function buildCustomTablePayload({ entry, table }: BillBlock) {
+function buildCustomTablePayload({ entry, table, link }: BillBlock) {
   const changed = [...table.rows]
     .filter(([, row]) => row.isModified)
     .map(([id, row]) => {
       const fields = row.fields.filter(({ assigned }) => assigned || row.isUnsaved)
+      // Whose row it is stands in no field of the form.
+      const guid = link && textOf(row.data[link.field])
+      const isTold = !guid || fields.some(({ field_name }) => field_name === link.field)
+      const owner = isTold ? [] : [{ name: link.field, value: guid }]
       const lines = fields
         .filter(({ fieldType }) => fieldType !== 'ftImage')
         .map(
@@ -163,7 +167,7 @@ function buildCustomTablePayload({ entry, table }: BillBlock) {
       return {
         id,
         edit_mode: row.isNew ? editModes.added : editModes.changed,
-        fields: fields.map(toCustomField),
+        fields: [...fields.map(toCustomField), ...owner],
         log_Info: `APP编辑${textOf(entry.customize_table)} ${lines.join('')}`,
       }
     })

@@ -1,0 +1,63 @@
+// What the forms that a company has added show of other modules.
+import { mayUseField } from '../bills/rights.ts'
+import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { toDefinition } from '../data/forms/form.ts'
+import { links } from '../data/links.ts'
+import { billModules } from '../data/modules/index.ts'
+import { pageFields, pageRows } from '../lists.ts'
+import type { Store } from '../store.ts'
+import { visibleRows } from './bills.ts'
+
+export default (store: Store): Area => ({
+  'customize/link-fields': call({ id: 'integer', module_id: 'integer' }, ({ body, account }) => {
+    const { link, module } = findLink(body.id)
+    const fields = module.main.forms[0]?.fields ?? []
+    return link.fields
+      .flatMap((name) => fields.find((field) => field.name.toLowerCase() === name) ?? [])
+      .filter((field) => mayUseField(account.user, field))
+      .map(toDefinition)
+  }),
+
+  'customize/link-load': call(
+    {
+      id: 'integer',
+      manage_id: 'integer',
+      module_id: 'integer',
+      bill_id: 'integer',
+      cust_id: 'integer',
+      arguments: 'list',
+      ...pageFields,
+    },
+    ({ body, account }) => {
+      const { link, module } = findLink(body.id)
+      const given = body.arguments.filter(isMap).find(({ name }) => name === link.argument)
+      const found = visibleRows(store.recordsOf(module), account.user).filter(
+        (row) => given?.value && `${row[link.column]}` === given.value,
+      )
+      return pageRows(found.toReversed(), body).map((row) =>
+        Object.fromEntries(link.fields.map((name) => [name, row[name]])),
+      )
+    },
+  ),
+
+  'common/sum-condition': call({ module_id: 'integer' }, () => ({
+    scheme: [
+      { scheme_name: '按海关编码', fields: 'cdhsno', is_default: true },
+      { scheme_name: '按编码和品名', fields: 'cdhsno,cdhsname', is_default: false },
+    ],
+    fields: [
+      { to_field_name: 'cdhsno', from_field_name: 'cdhsno', is_sum: false, is_update: false },
+      { to_field_name: 'cdhsname', from_field_name: 'cdhsname', is_sum: false, is_update: true },
+      { to_field_name: 'goodsnum', from_field_name: 'goodsNum', is_sum: true, is_update: false },
+      { to_field_name: 'piecenum', from_field_name: 'piecenum', is_sum: true, is_update: false },
+      { to_field_name: 'ftotalprice', from_field_name: 'amount', is_sum: true, is_update: false },
+    ],
+  })),
+})
+
+function findLink(id: number) {
+  const link = links.find((other) => other.id === id)
+  const module = billModules.find((other) => other.module === link?.module)
+  if (link && module) return { link, module }
+  throw new Refusal(404, { zh: `没有关联 ${id}`, en: `There is no link ${id}` })
+}
