@@ -93,7 +93,7 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Where the bill may be edited. A company grants it for each table that it has added. */
   get mayAddRecords() {
-    return this.isGranted('add')
+    return !this.kind.isSummary && this.isGranted('add')
   }
 
   get mayDeleteRecords() {

@@ -37,6 +37,8 @@ export interface BlockKind {
   readonly isOfGoods?: boolean
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */
   readonly formulaKey?: string
+  /** Its rows are worked out from the goods of the bill, and none is added by hand. */
+  readonly isSummary?: boolean
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** Fields that the part doesn't show. */
@@ -151,7 +153,12 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
   attachment: { look: 'files' },
   image: { look: 'pictures' },
   image_type: { look: 'pictures' },
-  declare_sum: { look: 'rows', path: 'common/declare-sum-data', masterKey: 'mainid' },
+  declare_sum: {
+    look: 'rows',
+    path: 'common/declare-sum-data',
+    masterKey: 'mainid',
+    isSummary: true,
+  },
   bank_info: { look: 'rows', path: 'common/bank-info-data', masterKey: 'mainid' },
   product_parts: {
     look: 'rows',

@@ -69,7 +69,8 @@ export class DeclarationSummary extends Page {
   protected override async load() {
     const { bill } = this.block
     const data = { module_id: bill.model.module.module_id }
-    const { scheme, fields } = (await bill.session.getPostData('common/sum-condition', { data })) ?? {}
+    const { scheme, fields } =
+      (await bill.session.getPostData('common/sum-condition', { data })) ?? {}
     const schemes = listOf(scheme)
     this.schemes = schemes.map(parseSumScheme)
     this.scheme = this.schemes[schemes.findIndex(({ is_default }) => is_default === true)]
