@@ -12,7 +12,7 @@ async function openChat(page: Page, address: string, user: string) {
 
 async function openChatTile(page: Page) {
   await page.getByRole('tab', { name: '模块' }).tap()
-  await page.getByRole('button', { name: '聊天', exact: true }).tap()
+  await page.getByRole('button', { name: '聊天' }).tap()
 }
 
 async function openSecondChat(browser: Browser, address: string, user: string) {

@@ -5,13 +5,16 @@ const phone = { viewport: { width: 375, height: 740 }, isMobile: true, hasTouch:
 test.use(phone)
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const row = (page: Page, name: string) => page.getByRole('listitem').filter({ hasText: name })
+const front = (page: Page) => page.locator('[data-page]').last()
+const row = (page: Page, name: string) =>
+  front(page).getByRole('listitem').filter({ hasText: name })
+const onTop = (page: Page, name: string) => front(page).getByRole('button', { name, exact: true })
 
 async function openLibrary(page: Page, address: string, user: string, box: string) {
   await openApp(page, address)
   await signIn(page, user)
   await page.getByRole('tab', { name: '模块' }).tap()
-  await button(page, '文件库').tap()
+  await button(page, '文件').tap()
   await button(page, '最近文件').tap()
   await page.getByText(box, { exact: true }).tap()
 }
@@ -37,7 +40,7 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   await expect(row(page, '1 月小结.txt').first()).toBeVisible()
 
   const upload = async (fileName: string) => {
-    await button(page, '新增').tap()
+    await onTop(page, '新增').tap()
     await page.getByRole('menuitem', { name: '上传文件' }).tap()
     const choosing = page.waitForEvent('filechooser')
     await button(page, '选择文件').tap()
@@ -58,14 +61,14 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   await upload(name)
   await expect(row(page, name)).toContainText('2.9 MB')
 
-  await button(page, '搜索').tap()
+  await onTop(page, '搜索').tap()
   await page.getByRole('textbox', { name: '文件名称' }).fill('秋季')
   await page.getByRole('dialog').getByRole('button', { name: '搜索' }).tap()
   await expect(row(page, name)).toContainText(`工作记录/${name}`)
   await page.goBack()
 
-  await row(page, name).getByRole('button', { name: '操作' }).focus()
-  await page.keyboard.press('Enter')
+  await expect(onTop(page, '搜索')).toBeFocused()
+  await row(page, name).getByRole('button', { name: '操作' }).press('Enter')
   await button(page, '转移目录').tap()
   const sheet = page.getByRole('dialog', { name: '选择文件目录' })
   await button(page, '确定').tap()
@@ -80,7 +83,7 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   await row(page, '验货照片').tap()
   await row(page, name).tap()
 
-  await button(page, '更多').tap()
+  await onTop(page, '更多').tap()
   await page.getByRole('menuitem', { name: '分发' }).tap()
   await page.getByRole('searchbox').fill('林悦')
   await page.getByRole('dialog').getByText('林悦').last().tap()
@@ -91,7 +94,7 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   const colleague = await openElsewhere(browser, address, 'linyue', '收件箱')
   await row(colleague, name).tap()
   const opening = colleague.waitForEvent('download')
-  await button(colleague, '浏览').tap()
+  await onTop(colleague, '浏览').tap()
   const copy = await (await opening).createReadStream()
   const pieces = await copy.toArray()
   expect(Buffer.concat(pieces).equals(content)).toBe(true)
@@ -105,9 +108,9 @@ test('who may only look at files is offered nothing else, and refused by the ser
   await openLibrary(page, address, 'hejia', '公司目录')
   await row(page, '单据模板').tap()
   await expect(row(page, '装箱单.txt')).toBeVisible()
-  await expect(button(page, '新增')).toBeHidden()
+  await expect(onTop(page, '新增')).toBeHidden()
   await row(page, '装箱单.txt').tap()
-  await button(page, '更多').tap()
+  await onTop(page, '更多').tap()
   await expect(page.getByRole('menuitem')).toHaveText([/分享/, /备注/])
 
   const post = async (path: string, data: object, token = '') => {

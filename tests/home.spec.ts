@@ -29,7 +29,7 @@ test('the working day starts on the home page', async ({ page, address }) => {
   const warning = page.getByRole('listitem').filter({ hasText: 'Credit limit below 10,000' })
   const count = Number(await warning.locator('.count-badge').textContent())
   await warning.click()
-  await expect(title.last()).toContainText('Customers')
+  await expect(title.last()).toContainText('Credit limit below 10,000')
   await expect(page.locator('[data-page="/customer"]').getByRole('listitem')).toHaveCount(count)
   await goBack(page)
   await goBack(page)

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { mergeTests, type Page } from '@playwright/test'
-import { expect as baseExpect, openApp, signIn, test as app } from './app.ts'
+import { expect as baseExpect, signIn, test as app } from './app.ts'
 import { test as gallery } from './gallery.ts'
 import { Phone, type PhoneSystem } from './phone.ts'
 
@@ -21,16 +21,20 @@ test.setTimeout(180_000)
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
+async function startFirst(page: Page, address: string) {
+  await page.goto(address)
+  await button(page, '同意并开始使用').tap()
+  await page.getByRole('button', { name: '操作简便' }).tap()
+  await button(page, '开始使用').tap()
+  await signIn(page)
+}
+
 for (const system of ['ios', 'android'] as const) {
   test.describe(`on ${system}`, () => {
     test.use({ system })
 
     test('a user signs in, leaves a page and comes back', async ({ page, phone, address, erp }) => {
-      await page.goto(address)
-      await button(page, '同意并开始使用').tap()
-      await page.getByRole('button', { name: '操作简便' }).tap()
-      await button(page, '开始使用').tap()
-      await signIn(page)
+      await startFirst(page, address)
       const profile = page.getByRole('tab', { name: '我的' })
       await profile.tap()
       await expect(page.getByText('沈嘉宁 | demo')).toBeVisible()
@@ -52,8 +56,7 @@ for (const system of ['ios', 'android'] as const) {
       phone,
       address,
     }) => {
-      await openApp(page, address)
-      await signIn(page)
+      await startFirst(page, address)
       await phone.store('cache/shared/0/样品.png', Buffer.from('a picture'))
       await phone.store('cache/shared/1/装箱单.pdf', Buffer.from('a document'))
       const paths = ['cache/shared/0/样品.png', 'cache/shared/1/装箱单.pdf']
@@ -67,7 +70,7 @@ for (const system of ['ios', 'android'] as const) {
       await expect(page.getByText('操作成功！')).toBeVisible()
 
       await phone.tell('AppShortcuts.click', { shortcutId: 'new_agenda' })
-      await expect(page.getByRole('heading', { name: '新建日程' })).toBeVisible()
+      await expect(page.getByRole('heading', { name: '新增日程' })).toBeVisible()
     })
 
     test('a file goes up, comes down and on to other apps', async ({ page, phone, gallery }) => {

@@ -71,6 +71,13 @@ export default (store: Store): Area => {
       return searchRows(rows, text, [column]).slice(0, 50)
     }),
 
+    // The companies of a group; these customers stand for themselves.
+    'customer/child': call({ bill_id: 'integer' }, ({ body, account }) => {
+      const head = findRecord(records, account.user, body.bill_id)
+      const [contact] = head ? contactsOf(head) : []
+      return head ? [{ ...head, telno: contact?.linktel, openbank: 'Deutsche Handelsbank' }] : []
+    }),
+
     'customer/get-contact-info-comment': call(commentFields, commentsOf),
     'message/get-contact-info-comment': call(commentFields, commentsOf),
 

@@ -34,9 +34,10 @@ export default (store: Store): Area => ({
       const found = visibleRows(store.recordsOf(module), account.user).filter(
         (row) => given?.value && `${row[link.column]}` === given.value,
       )
-      return pageRows(found.toReversed(), body).map((row) =>
+      const told = found.map((row) =>
         Object.fromEntries(link.fields.map((name) => [name, row[name]])),
       )
+      return pageRows(told.toReversed(), body)
     },
   ),
 

@@ -104,6 +104,19 @@ export const makeDictionaries = (): Dictionary[] => [
   ),
   list('DictPaymentType', '付款类型', { 101: '预付款', 201: '货款', 301: '运费', 302: '佣金' }),
   list('DictColor', '颜色', { 1: '红色', 2: '蓝色', 3: '绿色', 4: '银色', 5: '黑色' }),
+  dictionary(
+    'DictCompanyEx',
+    '开票公司',
+    () => [
+      {
+        companyid: company.id,
+        name: company.name.zh,
+        companyename: company.name.en,
+        eaddress: company.address.en,
+      },
+    ],
+    { keyField: 'CompanyID' },
+  ),
   dictionary('DictCompany', '公司', () => [{ id: company.id, name: company.name.zh }], {
     keyField: 'ID',
   }),

@@ -80,7 +80,11 @@ export class AgendaEntries extends Model {
 
   private async edit(entry: AgendaRecord) {
     const isSaved = await pages.push('/agenda/edit', entry)
-    if (isSaved && this.range) await this.load(this.range)
+    const { range, selectedDay } = this
+    if (!isSaved || !range) return
+    // The chosen day may lie outside of what the calendar shows.
+    await this.load({ start: selectedDay, end: selectedDay })
+    await this.load(range)
   }
 }
 

@@ -168,6 +168,17 @@ describe('the calendar', () => {
 
     await entries.load({ start: new Date(2030, 2, 1), end: new Date(2030, 2, 31) })
     expect(titles()).toEqual(['trip', 'later'])
+    const later = entries.ofSelectedDay[1]
+    if (!later) throw new Error('no entry')
+    openPage.mockImplementationOnce(async () => {
+      const day = { from: '2030-01-31', to: '2030-01-31' }
+      for (const entry of server.store.agenda.entriesOf('demo', day)) {
+        if (entry.id === later.id) entry.title = 'changed'
+      }
+      return true
+    })
+    await entries.open(later)
+    expect(titles()).toEqual(['trip', 'changed'])
     openPage.mockResolvedValueOnce(true)
     await entries.add()
     expect(lastBody('agenda/get')).toEqual({ begin_date: '2030-03-01', end_date: '2030-04-01' })

@@ -85,6 +85,32 @@ it('puts doubled and late messages where they belong, and others nowhere', async
   await vi.waitFor(() => expect(shown()).toEqual(['first', 'second', 'third']))
 })
 
+it('has an own message once and in its place, though the receipt comes late and the history knows no request', async () => {
+  const { messages } = chat.conversationWith('demo', { user_code: 'buyer' })
+  const count = messages.length
+  chat.silent = true
+  await send('question')
+  await vi.waitFor(() => expect(messages.length).toBe(count + 1))
+  const question = messages[count]
+  if (!question) throw new Error('not kept')
+  const answer = say('answer')
+  chat.silent = false
+  const record = { id: answer.id, content: 'answer', send_from: 'buyer' }
+  const frame = { message_type: frameKinds.chat, from_user: 'buyer' }
+  chat.tell('demo', { ...frame, payload: { messages: [record] } })
+  await vi.waitFor(() => expect(shown(2)).toEqual(['answer', 'question']))
+  const receipt = { id: question.id, request_id: question.requestId }
+  chat.tell('demo', { message_type: frameKinds.save, payload: receipt })
+  await vi.waitFor(() => expect(shown(2)).toEqual(['question', 'answer']))
+
+  question.requestId = ''
+  messageSocket().closeChannel()
+  await disconnected()
+  say('afterwards')
+  await vi.waitFor(() => expect(shown(3)).toEqual(['question', 'answer', 'afterwards']))
+  expect(shown(10).filter((text) => text === 'question')).toHaveLength(1)
+})
+
 it('catches up after a restart of the server', async () => {
   await open('xuhan')
   say('before', 'xuhan')
@@ -159,11 +185,18 @@ it('shows why the server refuses a message', async () => {
 it('lists the conversations with what is unread in them', async () => {
   conversation.close()
   const recent = recentConversations()
+  // Nobody has opened the list: the home page wants to know, too.
+  await vi.waitFor(() => expect(recent.totalUnreadCount).toBeGreaterThan(0))
   await recent.list.refresh()
   const unread = recent.totalUnreadCount
+  const hidden = recent.list.rows.find(({ contact }) => contact.name === '施璇')
+  if (!hidden) throw new Error('no such conversation')
+  const hide = recent.list.options.rowActions?.(hidden)[1]
+  await hide?.action(async () => {})
   say('new', 'linyue')
   await vi.waitFor(() => expect(recent.totalUnreadCount).toBe(unread + 1))
   expect(recent.list.rows[0]).toMatchObject({ contact: { code: 'linyue' }, preview: 'new' })
+  expect(recent.list.rows.map(({ contact }) => contact.name)).not.toContain('施璇')
   await open('linyue')
   expect(recent.list.rows[0]).toMatchObject({ unread_count: 0, latest_unread: false })
 })

@@ -1,3 +1,6 @@
+import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
+
 /** In milliseconds. */
 export const times = {
   /** From the end of a connection to the next attempt. */
@@ -9,3 +12,18 @@ export const times = {
 }
 
 export const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
+
+/** Runs until the server answers: the first requests after its restart may fail, too. */
+export async function persist(operation: () => Promise<unknown>, isOver: () => boolean) {
+  while (!isOver()) {
+    try {
+      await operation()
+      return
+    } catch (error) {
+      debugLog(error)
+      // What the server refuses it would refuse again.
+      if (!(error instanceof RequestError) || !(error.status || error.cause)) return
+      await pause(times.reconnect)
+    }
+  }
+}

@@ -1,9 +1,12 @@
 import { currentSession } from '@/core/session'
 
 /** Asks the server once for what all pages share, however many ask at the same time. No answer is asked for again. */
-export function loadCached<Value>(key: string, load: () => Promise<Value | undefined>) {
-  const { cache } = currentSession()
-  const known = cache.getCachedValue<Promise<Value | undefined>>(key)
+export function loadCached<Value>(
+  key: string,
+  load: () => Promise<Value>,
+  { cache } = currentSession(),
+) {
+  const known = cache.getCachedValue<Promise<Value>>(key)
   if (known) return known
   const loading = load()
   const forget = () => cache.putCachedValueFor(key, undefined, 0)

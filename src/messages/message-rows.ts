@@ -1,4 +1,4 @@
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { AreaQuery } from '@/bills/search/area-search-page'
@@ -6,7 +6,12 @@ import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { parseSystemMessage, toMessageKey, type SystemMessage } from './system-message'
+import {
+  markMessages,
+  parseSystemMessage,
+  toMessageKey,
+  type SystemMessage,
+} from './system-message'
 
 /** With fewer rows left on the screen, the next ones are fetched. */
 const FEW = 10
@@ -67,7 +72,8 @@ export class MessageRows {
   }
 
   private async deleteSystemMessage(message: SystemMessage, removeSwipeRow: () => Promise<void>) {
-    if (!(await this.send('message/delete', [toMessageKey(message)]))) return
+    const data = { messages: [toMessageKey(message)] }
+    if (!(await this.send(() => this.session.postForResult('message/delete', data)))) return
     await removeSwipeRow()
     this.list.removeRows([this.list.rowKey(message)])
     if (this.list.rows.length < FEW) await this.list.loadMore()
@@ -81,8 +87,7 @@ export class MessageRows {
   }
 
   private async markRead(messages: readonly SystemMessage[], is_read: boolean) {
-    const marked = messages.map((message) => ({ ...toMessageKey(message), is_read }))
-    if (!(await this.send('message/read-status', marked))) return false
+    if (!(await this.send(() => markMessages(this.session, messages, is_read)))) return false
     for (const message of messages) {
       // The list may have been filtered anew meanwhile.
       if (this.list.findRow(this.list.rowKey(message))) this.list.putRow({ ...message, is_read })
@@ -90,9 +95,9 @@ export class MessageRows {
     return true
   }
 
-  private async send(path: string, messages: JsonMap[]) {
+  private async send(request: () => Promise<boolean>) {
     try {
-      return await this.session.postForResult(path, { messages })
+      return await request()
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error)
       if (text) showErrorToast(text)

@@ -111,6 +111,9 @@ describe('a push message', () => {
     const id = server.store.messages.messagesOf('demo')[0]?.id
     await openPushExtras(JSON.stringify({ module_id: '900', id: `${id}`, type: '0' }))
     expect(openPage).toHaveBeenLastCalledWith('/message/view', expect.objectContaining({ id }))
+    await vi.waitFor(() =>
+      expect(server.store.messages.find('demo', Number(id))?.isRead).toBe(true),
+    )
     await openPushExtras({ module_id: 900, type: 1002 })
     expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true })
     openPage.mockClear()

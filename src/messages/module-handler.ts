@@ -22,9 +22,12 @@ class MessageModuleHandler extends ModuleEntryHandler {
   }
 
   override async openRecord(id: number) {
-    const { loadSystemMessage } = await import('./system-message')
-    const message = await loadSystemMessage(currentSession(), id)
-    if (message) await pages.push('/message/view', message)
+    const { loadSystemMessage, markMessages } = await import('./system-message')
+    const session = currentSession()
+    const message = await loadSystemMessage(session, id)
+    if (!message) return
+    await pages.push('/message/view', message)
+    if (!message.is_read) await markMessages(session, [message], true)
   }
 }
 

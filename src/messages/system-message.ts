@@ -50,6 +50,15 @@ export const toMessageKey = ({ id, message_id, message_type }: SystemMessage) =>
   message_type: messageTypeCode(message_type),
 })
 
+export function markMessages(
+  session: UserSession,
+  messages: readonly SystemMessage[],
+  is_read: boolean,
+) {
+  const marked = messages.map((message) => ({ ...toMessageKey(message), is_read }))
+  return session.postForResult('message/read-status', { messages: marked })
+}
+
 export async function loadSystemMessage(session: UserSession, id: number) {
   const answer = await session.getPostData('message/get', { data: { id } })
   return isJsonMap(answer?.message) ? parseSystemMessage(answer.message) : undefined

@@ -45,7 +45,10 @@ export async function fillMailbox(
   for (let number = 1; number <= stored; number += 1) {
     save(`Offer ${number}`, { attached: number % 4 ? '0' : '1' })
   }
-  const line = '<p>One of our <b>garden tools</b>, <a href="https://shop.example.org">here</a>.</p>'
+  // Office programs write so.
+  const line =
+    '<p class="MsoNormal" style="margin:0cm;font-size:11.0pt;font-family:Calibri,sans-serif">' +
+    '<span lang="EN-US" style="color:#1F497D">We would like to have the blue ones again.</span></p>'
   const content = Buffer.from(line.repeat(longest / line.length) + endOfLongMail)
   const guid = 'long-mail'
   store.files.set(guid, { guid, kind: '200', name: guid, type: 'text/html', content })

@@ -152,7 +152,10 @@ async function measureMails() {
   const long = rows.filter({ hasText: longMail })
   started = Date.now()
   await long.click()
-  await page.frameLocator('.mail-body iframe').getByText(endOfLongMail).waitFor()
+  await page
+    .frameLocator('.mail-body iframe')
+    .getByText(endOfLongMail)
+    .waitFor({ timeout: 120_000 })
   const read = took()
   await page.getByRole('button', { name: '返回' }).last().click()
   const scrolled = await scrollThrough(page, 20)

@@ -25,6 +25,11 @@ export class FileDirectory extends Model {
     super()
   }
 
+  /** Each name stands for one directory. */
+  get guid() {
+    return `${this.rec_guid}/${this.dirname}`
+  }
+
   /** Whether the user has done something to it. */
   get isModified() {
     return ['added', 'changed', 'removed'].includes(this.editState)

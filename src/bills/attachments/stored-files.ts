@@ -34,6 +34,8 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
 
 interface Kept {
   readonly id: number | undefined
+  /** Tells it apart before the server has given it an id. */
+  readonly guid: string
   readonly rec_guid: string | undefined
   readonly editState: string
 }
@@ -50,7 +52,11 @@ export function takeUp<Item extends Kept>(
     const before = known.get(item.id)
     return before && before.editState !== 'unchanged' ? before : item
   })
-  const others = items.filter((item) => item.editState === 'added' || !isAsked(item))
+  // One that was added is here by now if a save has reached the server without an answer.
+  const arrived = new Set(stored.map(({ guid }) => guid))
+  const others = items.filter(
+    (item) => !isAsked(item) || (item.editState === 'added' && !arrived.has(item.guid)),
+  )
   items.splice(0, Infinity, ...current, ...others)
 }
 

@@ -47,6 +47,8 @@ interface EditedBill {
   rules?: FieldRuleRunner
 }
 
+type FillBill = (bill: Bill) => void | Promise<void>
+
 /** One record with all its parts, to change or to make. What a module does otherwise, its own page class overrides. */
 export class BillEditPage extends Page {
   /** What is in front: 0 is the record itself, then come its parts. */
@@ -146,7 +148,7 @@ export class BillEditPage extends Page {
     const isOpen = row.isNew ? block.mayAddRecords : !block.isReadOnly
     if (this.isReadOnly || !isOpen) return lockFields(row)
     if (!row.owner) row.attachRowToOwner(this.head)
-    await prepareRecord(row, rulesOfRows(kind))
+    await prepareRecord(row, rulesOfRows(kind), block)
     if (row.isNew) await row.applyDefaultValues()
   }
 
@@ -169,9 +171,12 @@ export class BillEditPage extends Page {
     if (this.saving) return
     if (!this.isModified) return showInfoToast(translateKey('common.save_no_data'))
     this.saving = true
+    const showSaving = () =>
+      showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
+    showSaving()
     try {
       if (!(await this.validateBillBeforeSave())) return
-      showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
+      showSaving()
       const id = await this.saver.saveBillWithCustomTables()
       if (id) await this.finish(id)
     } catch (error) {
@@ -183,10 +188,15 @@ export class BillEditPage extends Page {
     }
   }
 
-  /** Somebody else has saved the record, or the user himself without hearing of it: his changes stay in it. */
-  showNewerVersion(id: number) {
+  /**
+   * Somebody else has saved the record, or the user himself without hearing of it: his changes stay in it. If it can't
+   * be changed any more, he keeps what he has before him.
+   */
+  async showNewerVersion(id: number) {
     const { bill } = this
-    return this.openBill(id, (newer) => carryChanges(bill, newer))
+    const edited = await this.prepareBill(id, (newer) => carryChanges(bill, newer))
+    if (!edited.mayEdit) throw new Error(translateKey('common.not_editable_any_more'))
+    this.showBill(edited)
   }
 
   /** Answers whether the record may be saved; if not, the user has been told why. */
@@ -195,6 +205,8 @@ export class BillEditPage extends Page {
     if (this.args.options.attachmentsOnly) return true
     await this.engine?.finishCalculation()
     if (!(await head.runBeforeSaveHooks())) return false
+    // What follows may ask the user.
+    dismissLoading({ kind: 'custom' })
     const mistake = findMistake(bill)
     if (!mistake) return (await this.module.checkBeforeSave?.(bill)) ?? true
     await this.showMistake(mistake)
@@ -204,7 +216,8 @@ export class BillEditPage extends Page {
   private async showMistake({ block, field, message }: Mistake) {
     showErrorSnackBar(message)
     if (block) {
-      this.tab = Math.max(this.blocks.indexOf(block) + 1, this.tab)
+      // What belongs to a row has no tab.
+      this.tab = this.blocks.indexOf(block) + 1 || this.tab
       void this.openRow(block, field.row.recordId, { fieldName: field.field_name })
       return
     }
@@ -235,23 +248,31 @@ export class BillEditPage extends Page {
     return bill
   }
 
+  private async openBill(id: number, fill?: FillBill) {
+    this.showBill(await this.prepareBill(id, fill))
+  }
+
   /** `fill` puts into the record what it does not have from the server. */
-  private async openBill(id: number, fill?: (bill: Bill) => void) {
+  private async prepareBill(id: number, fill?: FillBill): Promise<EditedBill> {
     const bill = await this.loadBill(id)
     const { head } = bill
     if (!head) throw new Error(translateKey('common.bill_not_exist'))
     const { attachmentsOnly } = this.args.options
     const mayEdit = attachmentsOnly || head.isNew || (await mayEditRecord(bill.model, head.data))
-    const hasFields = mayEdit && !attachmentsOnly
-    const edited = hasFields ? await this.makeEditable(bill, head, fill) : { bill, mayEdit }
-    if (!hasFields) lockFields(head)
+    if (mayEdit && !attachmentsOnly) return this.makeEditable(bill, head, fill)
+    lockFields(head)
+    if (mayEdit) await fill?.(bill)
+    return { bill, mayEdit }
+  }
+
+  private showBill(edited: EditedBill) {
     this.release()
     this.edited = edited
     this.generation += 1
     if (this.closed) this.release()
   }
 
-  private async makeEditable(bill: Bill, head: RecordRowModel, fill?: (bill: Bill) => void) {
+  private async makeEditable(bill: Bill, head: RecordRowModel, fill?: FillBill) {
     const { module_id, formulaKind, head: rules } = this.module
     for (const { table } of bill.blocks) {
       for (const row of table.rows.values()) row.attachRowToOwner(head)
@@ -259,7 +280,7 @@ export class BillEditPage extends Page {
     const engine = new FormulaEngine(bill, formulaKind, module_id)
     this.numberRecord(head)
     await engine.loadFormulas()
-    fill?.(bill)
+    await fill?.(bill)
     const { isUnsaved } = head
     await prepareRecord(head, rules)
     const runner = new FieldRuleRunner(head, { ...outerSizeRules, ...rules?.rules }, (kind, key) =>

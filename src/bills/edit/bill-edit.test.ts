@@ -162,7 +162,10 @@ describe('a new contract', () => {
             },
           ],
         },
-        customize_table: [{ table_id: 1711, data: [] }],
+        customize_table: [
+          { table_id: 1712, data: [] },
+          { table_id: 1711, data: [] },
+        ],
       },
     })
     const [id, values] = onRecordSaved.mock.calls[0] ?? [0, {}]
@@ -201,6 +204,10 @@ describe('a new contract', () => {
     expect(copy).toMatchObject({ contractmoney: source.contractmoney, approvestatus: '0' })
     expect(copy.contractno).not.toBe(source.contractno)
     expect(await storedGoods(id)).toHaveLength((await storedGoods(longContractId - 1)).length)
+    // Nothing in it names the record that it is a copy of.
+    const sent = JSON.stringify(lastSave())
+    expect(sent).not.toMatch(new RegExp(`id":${longContractId - 1}\\b|${source.contractno}`))
+    expect(sent).not.toContain('"recguid":""')
   })
 })
 
@@ -289,6 +296,55 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await stored(id)).toMatchObject({ remark: 'more', editno: 2 })
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
+  })
+})
+
+describe('what belongs to a row of goods', () => {
+  async function addPacking(page: BillEditPage, goods: RecordRowModel, layer: string) {
+    const [packing] = goodsOf(page).childBlocks
+    if (!packing) throw new Error('no packing')
+    await packing.load(goods.data)
+    const row = packing.addRecord({}, goods)
+    if (!row) throw new Error('no row')
+    type(row, { layer })
+    return packing
+  }
+  const storedPacking = (id: number) =>
+    currentSession().loadDataList('customize/data', {
+      data: { module_id: 1700, bill_id: id, id: 1712 },
+    })
+
+  test('stays when that of another row is looked at, and goes with its own', async () => {
+    const { page } = await open(2983)
+    const [first] = goodsOf(page).table.rows.values()
+    if (!first) throw new Error('no goods')
+    const added = await addGoods(page, { goodscode: 'X2' })
+    const packing = await addPacking(page, added, 'inner')
+    await packing.load(first.data)
+    expect(packing.recordsOf(added.data)).toMatchObject([{ layer: 'inner' }])
+    goodsOf(page).removeRecords(added.recordId)
+    expect(page.isModified).toBe(false)
+  })
+
+  test('is stored once, with the files, also when the answer got lost', async () => {
+    const { page, leave } = await open(2984)
+    const [first] = goodsOf(page).table.rows.values()
+    const files = page.bill.blocks.find(({ name }) => name === 'attachment')
+    if (!first || !files) throw new Error('no parts')
+    const before = (await storedPacking(2984)).length
+    await addPacking(page, first, 'outer')
+    const create = () => new AttachmentFile('file', { catalog_id: files.catalog_id })
+    await uploadFiles(files, [{ file: new File(['x'], 'packing.txt'), create }])
+    server.disturb('sale/save', { loseAnswer: true })
+    await page.save()
+    expect(overlay.content?.look).toBe('error')
+    server.disturb('sale/save')
+    await page.save()
+    expect(leave).toHaveBeenCalledOnce()
+    expect(await storedPacking(2984)).toHaveLength(before + 1)
+    const data = { module_id: 1700, catalog_id: 1700, bill_id: 2984, file_type: 1, is_third: false }
+    const stored = await currentSession().loadDataList('customize/attachment', { data })
+    expect(stored.filter((file) => isJsonMap(file) && file.name === 'packing.txt')).toHaveLength(1)
   })
 })
 

@@ -1,43 +1,92 @@
 import { textOf, type JsonMap } from '@/core/json'
 import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { loadFiles } from '../attachments/stored-files'
 import type { Bill, BillBlock } from '../model/bill'
+import { loadPictures } from '../product-images/pictures-part'
 import { getFieldTypedValue } from './save/saved-value'
 
 /**
  * Puts what the user has changed in a record into a newer version of it. What the newer one holds already is no change
  * any more: so nothing is doubled when a save has reached the server and its answer got lost.
  */
-export function carryChanges(from: Bill, to: Bill) {
+export async function carryChanges(from: Bill, to: Bill) {
   if (from.head && to.head) carryValues(from.head, to.head)
-  carryBlocks(from.blocks, to.blocks)
+  await carryBlocks(from.blocks, to.blocks)
 }
 
-function carryBlocks(from: readonly BillBlock[], to: readonly BillBlock[]) {
+/** `above`: the part whose records they belong to. */
+async function carryBlocks(
+  from: readonly BillBlock[],
+  to: readonly BillBlock[],
+  above?: BillBlock,
+) {
   for (const [index, block] of from.entries()) {
     const target = to[index]
-    if (!target) continue
-    carryRows(block, target)
-    target.files.push(...block.files.filter((file) => file.editState !== 'unchanged'))
-    target.directories.push(...block.directories.filter(({ isModified }) => isModified))
-    carryBlocks(block.childBlocks, target.childBlocks)
+    if (!target || !block.isModified) continue
+    await loadChangedRecords(block, target)
+    carryRows(block, target, !!above)
+    await carryFiles(block, target, above)
+    await carryBlocks(block.childBlocks, target.childBlocks, block)
   }
 }
 
-function carryRows({ table, isCard, link }: BillBlock, { table: target }: BillBlock) {
-  // Below a row of another part the guid is the one of that row.
-  const rows = link ? [] : [...target.rows.values()]
-  const byGuid = new Map(rows.map((row) => [textOf(row.data.recguid), row]))
-  byGuid.delete('')
-  for (const id of table.removedRows.keys()) target.removeListRow(id)
+/** What belongs to the records of another part comes only when somebody looks at it. */
+async function loadChangedRecords({ table, link }: BillBlock, target: BillBlock) {
+  if (!link) return
+  const changed = [...table.rows.values(), ...table.removedRows.values()].filter(
+    (row) => row.isModified || !table.rows.has(row.recordId),
+  )
+  await Promise.all(
+    changed.map(({ data }) => target.load({ [link.parentField]: data[link.field] })),
+  )
+}
+
+function carryRows(block: BillBlock, { table: target }: BillBlock, isBelow: boolean) {
+  const { table } = block
+  const others = new Set(target.rows.values())
+  target.removeListRow(...table.removedRows.keys())
   for (const [id, row] of table.rows) {
     if (!row.isModified) continue
     const known =
       target.rows.get(id) ??
-      byGuid.get(textOf(row.data.recguid)) ??
-      (isCard ? [...target.rows.values()][0] : undefined)
+      [...others].find((other) => isStoredAs(block, row, other, isBelow && !!block.link))
     if (known) carryValues(row, known)
     else if (row.isNew) target.putRowFromMap({ ...row.data }, { isNew: true })
+    if (known) others.delete(known)
+  }
+}
+
+/** Whether the server has a new row by now. `isOwned`: it belongs to a record of the part above. */
+function isStoredAs(
+  { table, keyField, isCard, link }: BillBlock,
+  row: RecordRowModel,
+  other: RecordRowModel,
+  isOwned: boolean,
+) {
+  const isAlike = (name: string) => textOf(row.data[name]) === textOf(other.data[name])
+  if (!row.isNew || (isOwned && link && !isAlike(link.field))) return false
+  if (isCard) return true
+  if (table.rows.has(other.recordId)) return false
+  if (!link) return !!row.data.recguid && isAlike('recguid')
+  // These have no guid of their own.
+  return row.fields.every(({ definition: { dataKey }, value }) => {
+    return value === undefined || dataKey === keyField || isAlike(dataKey)
+  })
+}
+
+/** Those that the server has by now are known by their guids. */
+async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock) {
+  const files = block.files.filter(({ editState }) => !['unchanged', 'dropped'].includes(editState))
+  const directories = block.directories.filter(({ isModified }) => isModified)
+  target.files.push(...files)
+  target.directories.push(...directories)
+  const load = block.kind.look === 'product_pictures' ? loadPictures : loadFiles
+  for (const guid of new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))) {
+    await load(
+      target,
+      guid ? above?.recordsOf().find(({ recguid }) => recguid === guid) : undefined,
+    )
   }
 }
 
@@ -55,22 +104,62 @@ function isNumbering({ field_name, autoNumber, row }: FormField) {
   return !!autoNumber || !!row.findFormField(field_name.replace(/^_+/, ''))?.autoNumber
 }
 
-const ownOfEachRecord = /^_*(recguid|createtime|createdate|status|editno)$/
+const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status|editno)$/
 
 /** Makes a new record with all that another one holds, but for what only one can have. */
-export function copyBill(from: Bill, to: Bill) {
+export async function copyBill(from: Bill, to: Bill) {
   const { fields } = to.model.module
-  const { id, bill_no, approve_status, exec_status, op_code } = fields
-  const own = [id, bill_no, approve_status, exec_status, op_code, 'opname']
+  const {
+    id,
+    bill_no,
+    approve_status,
+    approve_flow,
+    exec_status,
+    op_code,
+    change_count = '',
+  } = fields
+  const own = [
+    id,
+    bill_no,
+    approve_status,
+    approve_flow,
+    exec_status,
+    op_code,
+    'opname',
+    change_count,
+  ]
+  const keysOfBill = ['billid', 'mainid', ...masterKeysOf(from.blocks)]
   if (from.head && to.head) {
-    const { data } = from.head
-    to.head.applyFormData(withoutOwn(data, own.filter(Boolean)))
+    to.head.applyFormData(withoutOwn(from.head.data, [...own.filter(Boolean), ...keysOfBill]))
     to.head.isUnsaved = true
   }
-  for (const [index, block] of from.blocks.entries()) {
-    const { keyField, table } = to.blocks[index] ?? block
-    for (const { data } of block.table.rows.values()) {
-      table.putRowFromMap(withoutOwn(data, [keyField]), { isNew: true })
+  await copyBlocks(from.blocks, to.blocks, [bill_no, ...keysOfBill])
+}
+
+/** The fields by which the rows of a bill name it. */
+function masterKeysOf(blocks: readonly BillBlock[]): string[] {
+  return blocks.flatMap(({ kind, childBlocks }) => [
+    ...(kind.masterKey ? [kind.masterKey] : []),
+    ...masterKeysOf(childBlocks),
+  ])
+}
+
+/** `owner`: a record and its copy, to copy only what belongs to it. */
+async function copyBlocks(
+  from: readonly BillBlock[],
+  to: readonly BillBlock[],
+  own: readonly string[],
+  owner?: { from: RecordRowModel; to: RecordRowModel },
+) {
+  for (const [index, block] of from.entries()) {
+    const target = to[index]
+    if (!target || (owner && !block.link)) continue
+    if (owner) await Promise.all([block.load(owner.from.data), target.load(owner.to.data)])
+    for (const record of block.recordsOf(owner?.from.data)) {
+      const row = block.table.rows.get(Number(record[block.keyField]))
+      const copy = target.addRecord(withoutOwn(record, [block.keyField, ...own]), owner?.to)
+      if (row && copy)
+        await copyBlocks(block.childBlocks, target.childBlocks, own, { from: row, to: copy })
     }
   }
 }

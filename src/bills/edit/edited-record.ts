@@ -3,15 +3,16 @@ import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { setUpFields } from '@/formulas/field-setups'
+import type { BillBlock } from '../model/bill'
 import type { BlockKind } from '../model/block-kind'
 import type { EditRules } from '../model/edit-rules'
 
 /** Makes a record ready for the user: whatever is done here counts as no change of his. */
-export async function prepareRecord(row: RecordRowModel, rules: EditRules = {}) {
+export async function prepareRecord(row: RecordRowModel, rules: EditRules = {}, block?: BillBlock) {
   const { fields = {}, presets = {}, firstEntries = [], prepare } = rules
   setUpFields(row, fields)
   await row.loadRowDictionaries()
-  await prepare?.(row)
+  await prepare?.(row, block)
   if (!row.isNew) return
   setUpFields(row, { recguid: { valueIfEmpty: newDatedGuid }, ...presets })
   for (const name of firstEntries) chooseFirstEntry(row.findFormField(name))

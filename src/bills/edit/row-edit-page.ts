@@ -53,7 +53,7 @@ export class RowEditPage extends Page {
 
   protected override async load() {
     await this.args.page.prepareRow(this.block, this.row)
-    this.begin()
+    if (!this.closed) this.begin()
   }
 
   override async start() {
@@ -95,10 +95,11 @@ export class RowEditPage extends Page {
   async openNextRow() {
     const { nextRow } = this
     if (!nextRow || !(await this.confirmLeave())) return
+    await this.args.page.prepareRow(this.block, nextRow)
+    if (this.closed) return
     this.end()
     this.row = nextRow
     this.isAdded = false
-    await this.args.page.prepareRow(this.block, nextRow)
     this.begin()
     this.showPlaceToFill()
   }
@@ -129,7 +130,7 @@ export class RowEditPage extends Page {
   private giveUp() {
     const { row, before, block } = this
     this.rules?.dispose()
-    if (this.isAdded) block.table.removeListRow(row.recordId)
+    if (this.isAdded) block.removeRecords(row.recordId)
     else for (const field of row.fields) restoreFieldValue(field, before.get(field.field_name))
   }
 }

@@ -1,7 +1,7 @@
 import type { Component } from 'vue'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey } from '@/core/translations'
 import { deviceNumber } from '@/forms/layouts/form-layout'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { PageRequest } from '@/ui/lists/paged-rows'
@@ -51,12 +51,13 @@ export class BillListPage extends Page {
   }
 
   get title() {
-    return translateKey(this.module.title)
+    const { warning } = this.options
+    return localizeServerText(warning?.label ?? '') || translateKey(this.module.title)
   }
 
   /** It shows what a warning counts, which nothing else limits. */
   get isWarning() {
-    return this.options.warningId !== undefined
+    return !!this.options.warning
   }
 
   /** Draws the rows in another way than lists do. */
@@ -117,7 +118,7 @@ export class BillListPage extends Page {
 
   protected async queryBillList(
     { index, size, signal, pageCounts }: Query,
-    query = this.isWarning ? { id: this.options.warningId } : this.buildListQuery(),
+    query = this.isWarning ? { id: this.options.warning?.id } : this.buildListQuery(),
   ) {
     const { module } = this
     const path = this.isWarning ? this.warningPath : `${module.module_name}/${module.listPath}`

@@ -210,6 +210,10 @@ describe('the list of contracts', () => {
 
 test('customers and products ask in their own ways', async () => {
   await signIn()
+  const warned = await openList(customer, { warning: { id: 3, label: '信用额度低' } })
+  expect(warned.title).toBe('信用额度低')
+  expect(lastRequest('customer/get-warning')).toEqual({ id: 3, page_size: 50, page_index: 1 })
+
   const customers = await openList(customer)
   expect(lastRequest('customer/batch-get')).toEqual({
     op_code: 'demo',

@@ -2,9 +2,10 @@ import { markRaw, shallowReactive } from 'vue'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
+import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import { RowModels } from '@/forms/record-row/row-models'
+import { nextDetailRowId, RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import type { FileDirectory } from '../attachments/file-directory'
@@ -138,9 +139,31 @@ export class BillBlock extends Model implements FormulaBlock {
   addRecord(values: JsonMap = {}, parent?: RecordRowModel) {
     const { link } = this.kind
     const owner = link && parent && { [link.field]: parent.data[link.parentField] }
-    const row = this.table.putRowFromMap({ ...values, ...owner }, { isNew: true })
+    const recguid = textOf(values.recguid) || newDatedGuid()
+    const row = this.table.putRowFromMap({ ...values, recguid, ...owner }, { isNew: true })
     if (parent) row?.attachRowToOwner(parent)
     return row
+  }
+
+  /** Takes records out with all that belongs to them. */
+  removeRecords(...ids: readonly number[]) {
+    for (const id of ids) {
+      const row = this.table.rows.get(id)
+      for (const block of row ? this.childBlocks : []) block.forgetRecordsOf(row?.data)
+    }
+    this.table.removeListRow(...ids)
+  }
+
+  /** The record of a part that has only one. It begins as a new one where the server has none yet. */
+  openCard(parent?: RecordRowModel) {
+    const { link } = this.kind
+    const { rows } = this.table
+    const guid = link && parent && textOf(parent.data[link.parentField])
+    const known = [...rows.values()].find(
+      ({ data }) => !link || !guid || textOf(data[link.field]) === guid,
+    )
+    const owner = link && guid ? { [link.field]: guid } : undefined
+    return known ?? this.table.getOrCreateRowModel(nextDetailRowId(rows.keys()), owner)
   }
 
   /** Gets its records, or those of one of the part above, once. After a failure the next call tries again. */
@@ -163,6 +186,19 @@ export class BillBlock extends Model implements FormulaBlock {
     await Promise.all([this.load(parent), this.bill.load()])
   }
 
+  /** The server deletes these with the record that they belong to. */
+  private forgetRecordsOf(parent: JsonMap = {}) {
+    const { link } = this.kind
+    if (link && parent[link.parentField]) {
+      const ids = this.recordsOf(parent).map((record) => Number(record[this.keyField]))
+      this.removeRecords(...ids)
+      for (const id of ids) this.table.removedRows.delete(id)
+    }
+    const guid = textOf(parent.recguid)
+    const others = this.files.filter(({ rec_guid }) => !guid || rec_guid !== guid)
+    if (others.length < this.files.length) this.files.splice(0, Infinity, ...others)
+  }
+
   private isGranted(button: 'add' | 'delete') {
     const { buttons } = this.entry
     if (this.isReadOnly) return false
@@ -182,7 +218,9 @@ export class BillBlock extends Model implements FormulaBlock {
       this.forms.load(),
     ])
     const records = answer?.filter(isJsonMap) ?? []
-    if (this.loads.size > 1) for (const record of records) table.putRowFromMap(record)
+    // What the user has put in meanwhile stays, and so does what belongs to other records.
+    const isAddition = this.loads.size > 1 || table.isModified
+    if (isAddition) for (const record of records) table.putRowFromMap(record)
     else table.loadRows(records)
   }
 }

@@ -1,6 +1,9 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { readSystemOption } from '@/dict/system-options'
 import type { TextRewriter } from '@/forms/display/shown-field'
+import { commissionRules } from '../common-blocks/commission'
+import { packingTotalRules } from '../common-blocks/packing-totals'
+import { shippingPartyRules } from '../common-blocks/shipping-parties'
 import type { BillBlock } from './bill'
 import type { EditRules } from './edit-rules'
 
@@ -107,6 +110,7 @@ export function costBlocks(costKey: string, feeKey: string) {
       masterKey: 'contractid',
       formulaKey: costKey,
       choices: costChoices,
+      rows: commissionRules,
       hasBudget: async () => (await readSystemOption(BUDGET_OPTION)) === 1,
     },
     fee: { look: 'rows', path: 'common/fee', masterKey: 'mainid', formulaKey: feeKey },
@@ -117,6 +121,7 @@ export function costBlocks(costKey: string, feeKey: string) {
 export const headInfoBlock: BlockKind = {
   look: 'card',
   path: 'common/head-info-data',
+  rows: shippingPartyRules,
   choices: {
     tidanheadpeoplekind: [
       '',
@@ -146,6 +151,7 @@ export const billSumBlock: BlockKind = {
   look: 'card',
   path: 'common/bill-sum-data',
   hiddenFields: ['moduleid', 'billid'],
+  rows: packingTotalRules,
 }
 
 /** What companies add to a form, by the names of the kinds. */

@@ -2,6 +2,7 @@ import type { JsonMap } from '@/core/json'
 import type { FieldRules, RunImport } from '@/formulas/field-rules'
 import type { FieldSetups } from '@/formulas/field-setups'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { BillBlock } from './bill'
 
 /**
  * What a module says of the records that a user edits: of its own (`head` in the module), or of the rows of a part
@@ -17,8 +18,8 @@ export interface EditRules {
   firstEntries?: readonly string[]
   /** What follows when the user or an import changes a field. */
   rules?: FieldRules
-  /** What no value can tell. It is done once, before the user edits. */
-  prepare?: (row: RecordRowModel) => void | Promise<void>
+  /** What no value can tell. It is done once, before the user edits. `block`: the part that the record is in. */
+  prepare?: (row: RecordRowModel, block?: BillBlock) => void | Promise<void>
   /** What an import lacks that has filled the record from a row, by the number of its part. */
   imported?: Readonly<Record<number, (source: JsonMap, runImport: RunImport) => Promise<unknown>>>
 }

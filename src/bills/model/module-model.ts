@@ -1,7 +1,8 @@
 import type { JsonMap } from '@/core/json'
-import { currentSession, perSession, type UserSession } from '@/core/session'
+import { currentSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
+import { loadCached } from '@/forms/load-cached'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
 import { loadListBoxes, type ListBox } from './list-boxes'
@@ -94,21 +95,8 @@ export class ModuleModel {
   }
 }
 
-const models = perSession((session) => {
-  const loads = new Map<string, Promise<ModuleModel>>()
-  return (module: BillModule) => {
-    const key = module.module_name
-    const known = loads.get(key)
-    if (known) return known
-    const load = new ModuleModel(module, session).load()
-    loads.set(key, load)
-    // Whoever opens the module next tries again.
-    load.catch(() => loads.delete(key))
-    return load
-  }
-})
-
 /** All pages of a module share its model. One that failed to load is loaded anew for the next page. */
 export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
-  return models(session)(module)
+  const key = `ModuleModel|${module.module_name}`
+  return loadCached(key, () => new ModuleModel(module, session).load(), session)
 }

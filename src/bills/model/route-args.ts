@@ -89,13 +89,13 @@ export class ApprovalLogRouteArgs {
 /** Opens a module's list other than by its name alone. */
 export class BillListRouteArgs {
   /**
-   * `boxType`: begins with the first box of that kind. `warningId`: shows what a warning of the home page counts.
+   * `boxType`: begins with the first box of that kind. `warning`: shows what one of the home page counts.
    * `customer`: shows what was made for him.
    */
   constructor(
     readonly options: {
       boxType?: BoxType
-      warningId?: number
+      warning?: { id: number; label: string }
       customer?: { id: number; name: string }
     },
   ) {}

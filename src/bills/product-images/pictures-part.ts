@@ -83,28 +83,13 @@ export class PicturesPart extends Page {
     const [dictionary, option] = await Promise.all([
       dictionaryCache().loadDictionary('DictProductImageType'),
       readSystemOption(SPECIFICATION_PICTURES_OPTION),
-      this.loadPictures(),
+      loadPictures(this.block, this.parent),
     ])
     this.types = (dictionary?.items ?? []).map(({ key, value }) => ({
       id: Number(key) || 0,
       caption: value,
     }))
     this.hasSpecificationPictures = option === 1
-  }
-
-  private async loadPictures() {
-    const { block, parent, guid } = this
-    const { kind, bill } = block
-    const data = kind.query?.(block, parent)
-    const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0
-    if (!kind.path || !isKnown) return
-    const answer = await bill.session.loadDataList(kind.path, { data })
-    const pictures = answer
-      .filter(isJsonMap)
-      .map(productImageFromMap)
-      .filter(({ recguid }) => kind.isOfGoods || recguid === guid)
-    for (const picture of pictures) picture.rec_guid = guid
-    takeUp(block.files, pictures, guid)
   }
 
   private get guid() {
@@ -159,4 +144,20 @@ export class PicturesPart extends Page {
       },
     })
   }
+}
+
+/** Gets the pictures of a product or of a row of the part above. What the user has done to them meanwhile stays. */
+export async function loadPictures(block: BillBlock, parent?: JsonMap) {
+  const { kind, bill } = block
+  const guid = textOf(parent?.recguid)
+  const data = kind.query?.(block, parent)
+  const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0
+  if (!kind.path || !isKnown) return
+  const answer = await bill.session.loadDataList(kind.path, { data })
+  const pictures = answer
+    .filter(isJsonMap)
+    .map(productImageFromMap)
+    .filter(({ recguid }) => kind.isOfGoods || recguid === guid)
+  for (const picture of pictures) picture.rec_guid = guid
+  takeUp(block.files, pictures, guid)
 }

@@ -51,7 +51,7 @@ export class SentMessage extends Model implements ChatMessage {
 
   /** The server has it, however late it says so. */
   confirm(id: unknown, sentAt: unknown) {
-    this.id = Number(id)
+    this.id = Number(id) || undefined
     this.sentAt = parseDateTimeValue(sentAt) ?? this.sentAt
     this.sendStatus = 'Success'
   }

@@ -16,7 +16,7 @@ import { listIn, type ChatContact } from '../directory/contacts'
 import { recentConversations } from '../recent/recent-conversations'
 import { MessageSocketOpenEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
-import { pause, times } from '../times'
+import { pause, persist, times } from '../times'
 import { parseHistoryMessage, type ChatMessage } from './chat-message'
 import { outbox } from './outbox'
 
@@ -125,7 +125,7 @@ export class Conversation extends Page {
     }
     this.lastId = lastId
     // The list puts the page behind what is there; some of that may have come over the socket meanwhile.
-    const end = this.list.rows.findLast(({ id }) => id)?.place ?? Infinity
+    const end = this.list.rows.at(-1)?.place ?? Infinity
     this.place(page.filter(({ place }) => place > end))
     this.noteRead(page)
     return page
@@ -151,7 +151,7 @@ export class Conversation extends Page {
     return listIn(answer, 'messages')
       .flatMap((record): ChatMessage[] => {
         const message = parseHistoryMessage(record, this.session.userName)
-        const own = message?.direction === 'sent' && this.outbox.find(record.request_id)
+        const own = message?.direction === 'sent' && this.outbox.find(record.request_id, message.id)
         if (!own) return message ? [message] : []
         // Its receipt may have got lost.
         own.confirm(record.id, record.created_at)
@@ -162,6 +162,8 @@ export class Conversation extends Page {
 
   private onConversationSocketMessage({ kind, from_user, payload }: SocketMessage) {
     const { contact } = this
+    // A receipt may come after the answer to the message.
+    if (kind === 'mt_Save_Chat') return this.place([])
     const isHere =
       contact.type === 'group'
         ? kind === 'mt_Message_ChatGroup' &&
@@ -176,14 +178,10 @@ export class Conversation extends Page {
   /** Gets what was said while there was no connection. */
   private async catchUp() {
     const newest = this.newestId
-    while (!this.closed) {
-      try {
-        return this.applyMessageBatch(await this.pullSince(newest))
-      } catch (error) {
-        debugLog(error)
-        await pause(times.reconnect)
-      }
-    }
+    await persist(
+      async () => this.applyMessageBatch(await this.pullSince(newest)),
+      () => this.closed,
+    )
   }
 
   private async pullSince(newest: number) {
@@ -219,6 +217,8 @@ export class Conversation extends Page {
       const index = list.rows.findIndex(({ place }) => place <= message.place)
       list.putRow(message, index < 0 ? list.rows.length : index)
     }
+    // The place of an own message is known only when the server has it.
+    list.rows.sort((a, b) => (a.place === b.place ? 0 : b.place - a.place))
   }
 
   private async markMessagesRead(messages: readonly ChatMessage[]) {

@@ -31,8 +31,10 @@ export class Outbox {
     return this.socket.isOpen
   }
 
-  find(requestId: unknown) {
-    return this.messages.get(textOf(requestId))
+  /** Not every record of the server names the request that it came with. */
+  find(requestId: unknown, id?: number) {
+    const known = this.messages.get(textOf(requestId))
+    return known ?? [...this.messages.values()].find((message) => id && message.id === id)
   }
 
   add(contact: ChatContact, content: string, after: number) {

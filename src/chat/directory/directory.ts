@@ -1,11 +1,11 @@
 import { markRaw } from 'vue'
 import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'
 import { MessageSocketOpenEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
+import { persist } from '../times'
 import {
   listIn,
   parseChatGroup,
@@ -34,7 +34,10 @@ export class ChatDirectory extends Model {
       onAppEvent(SocketMessage, (message) => this.followPresence(message)),
       // Logins and logouts in between were told to nobody.
       onAppEvent(MessageSocketOpenEvent, () =>
-        this.loadChatDirectory({ force: true }).catch(debugLog),
+        persist(
+          () => this.loadChatDirectory({ force: true }),
+          () => session.ended,
+        ),
       ),
     ]
     session.signal.addEventListener('abort', () => stops.forEach((stop) => stop()))

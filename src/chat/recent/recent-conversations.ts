@@ -3,7 +3,6 @@ import { parseDateTimeValue } from '@/core/dates'
 import { onAppEvent } from '@/core/events'
 import { inTurn } from '@/core/in-turn'
 import { textOf, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
@@ -15,7 +14,7 @@ import { contactKey, listIn, type ChatContact } from '../directory/contacts'
 import { chatDirectory, type ChatDirectory } from '../directory/directory'
 import { MessageSocketOpenEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
-import { pause, times } from '../times'
+import { pause, persist, times } from '../times'
 
 export interface ChatConversation {
   contact: ChatContact
@@ -31,11 +30,16 @@ export class RecentConversations {
   readonly list = new PagedRows<ChatConversation>({
     rowKey: ({ contact }) => contactKey(contact),
     pageSize: Infinity,
-    query: () => this.loadRecentChatContacts(),
+    query: () => {
+      this.marks.clear()
+      return this.loadRecentChatContacts()
+    },
     open: ({ contact }) => openConversation(contact),
     rowActions: (conversation) => this.actionsOf(conversation),
   })
   private following = false
+  /** What the user has only marked here; it holds until more is said there, or he refreshes the list. */
+  private readonly marks = new Map<string, 'hidden' | 'read' | 'unread'>()
 
   constructor(
     private readonly session: UserSession,
@@ -64,9 +68,12 @@ export class RecentConversations {
       latest_unread: false,
       unread_count: 0,
     }
-    const others = this.list.rows.filter((row) => contactKey(row.contact) !== key)
+    this.marks.delete(markKey(touched))
+    const { rows } = this.list
+    const others = rows.filter((row) => contactKey(row.contact) !== key)
     const timeOf = ({ time }: ChatConversation) => time?.getTime() ?? 0
-    this.show([touched, ...others].toSorted((a, b) => timeOf(b) - timeOf(a)))
+    const sorted = [touched, ...others].toSorted((a, b) => timeOf(b) - timeOf(a))
+    rows.splice(0, rows.length, ...sorted)
   }
 
   private async loadRecentChatContacts() {
@@ -91,18 +98,23 @@ export class RecentConversations {
 
   /** Shows what others have written since; of several messages at once the server is asked once. */
   private async follow() {
-    if (this.following || !this.list.allLoaded) return
+    if (this.following) return
     this.following = true
     // An open conversation first tells the server what was read.
     await pause(2 * times.read)
     this.following = false
-    await this.reload().catch(debugLog)
+    await persist(this.reload, () => this.session.ended)
   }
 
-  private readonly reload = inTurn(async () => this.show(await this.loadRecentChatContacts()))
+  private readonly reload = inTurn(async () => {
+    const conversations = await this.loadRecentChatContacts()
+    this.list.replaceAll(conversations.flatMap((conversation) => this.asMarked(conversation)))
+  })
 
-  private show(conversations: ChatConversation[]) {
-    this.list.rows.splice(0, Infinity, ...conversations)
+  private asMarked(conversation: ChatConversation): ChatConversation[] {
+    const mark = this.marks.get(markKey(conversation))
+    if (!mark) return [conversation]
+    return mark === 'hidden' ? [] : [{ ...conversation, latest_unread: mark === 'unread' }]
   }
 
   private actionsOf(conversation: ChatConversation): SwipeAction[] {
@@ -119,12 +131,16 @@ export class RecentConversations {
         confirmText: translateKey('chat.dont_show_this_chat'),
         action: async (removeSwipeRow) => {
           await removeSwipeRow()
+          this.marks.set(markKey(conversation), 'hidden')
           this.remove(conversation)
         },
       },
       {
         title: translateKey(latest_unread ? 'chat.mark_as_read' : 'chat.mark_as_unread'),
-        action: () => this.list.putRow({ ...conversation, latest_unread: !latest_unread }),
+        action: () => {
+          this.marks.set(markKey(conversation), latest_unread ? 'read' : 'unread')
+          this.list.putRow({ ...conversation, latest_unread: !latest_unread })
+        },
       },
     ]
   }
@@ -149,6 +165,8 @@ export class RecentConversations {
     this.list.removeRows([contactKey(contact)])
   }
 }
+
+const markKey = ({ contact, time }: ChatConversation) => `${contactKey(contact)} ${Number(time)}`
 
 export const recentConversations = perSession((session) =>
   markRaw(new RecentConversations(session, chatDirectory(session))),

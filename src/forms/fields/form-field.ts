@@ -35,6 +35,8 @@ export class FormField {
   dictionaryItemProvider: (() => readonly DictionaryItem[]) | undefined
   /** The page's own way to choose, in place of the editor's. */
   openPicker: (() => void) | undefined
+  /** A button beside the input, where a page has a second way to fill the field. */
+  sideAction: { title: string; run: () => unknown } | undefined
   /** A CSS colour. */
   valueColor = ''
   /** Whether a search by this field looks for the very text. */

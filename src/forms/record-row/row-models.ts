@@ -80,8 +80,8 @@ export class RowModels extends Model {
     }
   }
 
-  removeListRow(id: number) {
-    this.takeOut(id)
+  removeListRow(...ids: readonly number[]) {
+    for (const id of ids) this.takeOut(id)
     this.announceRows()
   }
 

@@ -34,7 +34,7 @@ export class CustomerListPage extends BillListPage {
   protected override readonly warningPath = 'customer/get-warning'
 
   override get title() {
-    return customerListKindCaption(this.kind)
+    return this.isWarning ? super.title : customerListKindCaption(this.kind)
   }
 
   override get menuSections(): readonly SortMenuSection[] {

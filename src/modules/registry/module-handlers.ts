@@ -47,6 +47,11 @@ export abstract class ModuleEntryHandler {
     return false
   }
 
+  /** How much has come that the user has not seen. */
+  get newsCount() {
+    return 0
+  }
+
   async openTodoItem(_item?: TodoItemSetting) {}
   async openWarningItem(_item: WarningItemSetting) {}
   async openNotification(_payload: PushPayload) {}
@@ -83,9 +88,9 @@ class BillModuleHandler extends ModuleEntryHandler {
   }
 
   /** Only the lists of some modules can show what a warning counts. */
-  override async openWarningItem({ id }: WarningItemSetting) {
+  override async openWarningItem({ id, label }: WarningItemSetting) {
     if (this.entry.hasWarnings) {
-      await openModulePage(this.entry.route, new BillListRouteArgs({ warningId: id }))
+      await openModulePage(this.entry.route, new BillListRouteArgs({ warning: { id, label } }))
     }
   }
 
@@ -127,6 +132,10 @@ export function hasModuleRight({ modules }: UserSession, moduleId: number) {
 /** Nothing for a module that the signed-in user may not use; `showNotYetOpen` then tells him. */
 export function getPermittedModuleHandler(moduleId: number) {
   return hasModuleRight(currentSession(), moduleId) ? handlers.get(moduleId) : undefined
+}
+
+export function countModuleNews(moduleId: number) {
+  return getPermittedModuleHandler(moduleId)?.newsCount ?? 0
 }
 
 export function showNotYetOpen() {

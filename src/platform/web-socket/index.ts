@@ -37,6 +37,7 @@ export async function openWebSocket({
   headers,
   signal,
   pingInterval = 5000,
+  openTimeout = 15_000,
 }: {
   url: string
   headers?: Record<string, string>
@@ -44,6 +45,8 @@ export async function openWebSocket({
   signal?: AbortSignal
   /** Milliseconds; a server that hasn't answered a ping by the next one is gone. */
   pingInterval?: number
+  /** Milliseconds until the server must have answered the opening. */
+  openTimeout?: number
 }): Promise<SocketConnection> {
   const address = readAddress(url)
   const key = toBase64(crypto.getRandomValues(new Uint8Array(16)))
@@ -54,7 +57,9 @@ export async function openWebSocket({
   fields.set('sec-websocket-key', key)
   const head = requestHead('GET', address, fields)
 
-  const connection = await HttpConnection.open(address, { signal })
+  // Whoever waits for a socket has better tried again by then: the network may be another one.
+  const timeouts = { connectTimeout: openTimeout, receiveTimeout: openTimeout }
+  const connection = await HttpConnection.open(address, { signal, ...timeouts })
   try {
     await connection.write(head)
     const answer = await connection.readHead()

@@ -94,6 +94,16 @@ export class PagedRows<Row> extends Model {
     await this.load('more')
   }
 
+  /** Takes all rows that there are now, when they came another way than by a query of the list. */
+  replaceAll(rows: readonly Row[]) {
+    this.life.abort()
+    this.loading = undefined
+    this.error = ''
+    this.failed = undefined
+    this.allLoaded = true
+    this.rows.splice(0, this.rows.length, ...rows)
+  }
+
   findRow(key: RowKey) {
     return this.rows.find((row) => this.rowKey(row) === key)
   }

@@ -15,6 +15,7 @@ import { withoutOwn } from '../carry-changes'
 /** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
 export class DetailRows {
   readonly list: PagedRows<JsonMap>
+  private isAdding = false
 
   constructor(
     readonly page: BillEditPage,
@@ -26,7 +27,7 @@ export class DetailRows {
       rowKey: (row) => this.idOf(row),
       pageSize: Infinity,
       query: async () => {
-        if (parent && !parent.isNew) await block.load(parent.data)
+        if (parent) await block.load(parent.data)
         return this.records
       },
       open: (row) => page.openRow(block, this.idOf(row)),
@@ -62,9 +63,7 @@ export class DetailRows {
 
   async clearDetailRows() {
     if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
-    const { table } = this.block
-    if (!this.parent) return table.removeAllRows()
-    for (const row of this.records) table.removeListRow(this.idOf(row))
+    this.remove(this.records)
   }
 
   private get mayChange() {
@@ -78,7 +77,7 @@ export class DetailRows {
   private get batchRemoval(): ActionMenuEntry {
     const remove = async () => {
       if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
-      for (const row of this.list.selectedRows) this.block.table.removeListRow(this.idOf(row))
+      this.remove(this.list.selectedRows)
       this.list.selection.exitMultiSelectMode()
     }
     return {
@@ -100,7 +99,7 @@ export class DetailRows {
       title: translateKey('common.delete'),
       dangerous: true,
       confirmText: translateKey('common.delete_confirm'),
-      action: () => block.table.removeListRow(this.idOf(row)),
+      action: () => this.remove([row]),
     }
     return [
       ...(this.mayDelete ? [removal] : []),
@@ -109,9 +108,20 @@ export class DetailRows {
     ]
   }
 
+  private remove(rows: readonly JsonMap[]) {
+    this.block.removeRecords(...rows.map((row) => this.idOf(row)))
+  }
+
   private async add() {
-    const row = this.block.addRecord({}, this.parent)
-    if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
+    // A second tap comes before the page is there.
+    if (this.isAdding) return
+    this.isAdding = true
+    try {
+      const row = this.block.addRecord({}, this.parent)
+      if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
+    } finally {
+      this.isAdding = false
+    }
   }
 
   private async copy(source: JsonMap) {

@@ -1,4 +1,5 @@
 import { isJsonMap, textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -19,15 +20,17 @@ export class BillSaver {
   async saveBillWithCustomTables() {
     const { page } = this
     if (this.isUnanswered) {
-      const hasArrived = await this.takeUpNewerRecord()
+      const id = page.bill.id > 0 ? page.bill.id : await this.findStoredRecord()
+      if (id) await page.showNewerVersion(id)
       this.isUnanswered = false
-      if (hasArrived && !page.isModified) return page.bill.id
+      // Nothing is left to save of what the server has by now.
+      if (id && !page.isModified) return id
     }
     try {
       return await this.send()
     } catch (error) {
       this.isUnanswered = mayHaveArrived(error)
-      const isOutdated = !this.isUnanswered && page.bill.id > 0 && (await this.findOut())
+      const isOutdated = !this.isUnanswered && page.bill.id > 0 && (await this.takeUpNewerRecord())
       if (!isOutdated) throw error
       showWarningToast(translateKey('common.changed_by_others'))
       return 0
@@ -44,33 +47,35 @@ export class BillSaver {
     return Number(key?.value ?? bill.id)
   }
 
-  /** Whether the server has refused the save because of somebody else; if it can't tell, its own reason counts. */
-  private findOut() {
-    return this.takeUpNewerRecord().catch(() => false)
-  }
-
-  /** Answers false when the server has no other version than the one that the user began with. */
+  /**
+   * Whether the server has refused the save because of somebody else, whose version the user now sees. If that can't be
+   * told, the server's own reason counts.
+   */
   private async takeUpNewerRecord() {
-    const id = await this.findNewerRecord()
-    if (id) await this.page.showNewerVersion(id)
-    return id > 0
+    const { bill, head, module } = this.page
+    const { edit_no } = module.fields
+    try {
+      const record = await bill.fetchRecord()
+      if (!record || textOf(record[edit_no]) === textOf(head.data[edit_no])) return false
+      await this.page.showNewerVersion(bill.id)
+      return true
+    } catch (error) {
+      debugLog('takeUpNewerRecord: ', error)
+      return false
+    }
   }
 
-  private async findNewerRecord() {
+  /** Answers the id that a new record has got; 0: it has not arrived. */
+  private async findStoredRecord() {
     const { bill, head, module } = this.page
-    const { id, edit_no } = module.fields
-    if (bill.id > 0) {
-      const record = await bill.fetchRecord()
-      return record && textOf(record[edit_no]) !== textOf(head.data[edit_no]) ? bill.id : 0
-    }
-    // Of a new record the number is known as far as its asterisks.
+    // Its number is known as far as the asterisks.
     const [value] = bill.billNo.split('*')
     const { module_id, quick_search_kind: query_kind } = module
     const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
     const rows = await this.session.loadDataList(`${module.module_name}/quick-query`, { data })
     const { recguid } = head.data
     const stored = rows.filter(isJsonMap).find((row) => recguid && row.recguid === recguid)
-    return Number(stored?.[id] ?? 0)
+    return Number(stored?.[module.fields.id] ?? 0)
   }
 }
 

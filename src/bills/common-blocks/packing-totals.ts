@@ -1,0 +1,55 @@
+import { watch } from 'vue'
+import { textOf } from '@/core/json'
+import { convertFieldValue } from '@/forms/fields/convert'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { BillBlock } from '../model/bill'
+import type { EditRules } from '../model/edit-rules'
+
+const hidden = { hidden: true, readOnly: true }
+
+/** The sums of a bill follow its goods as long as the user wants that; otherwise he writes them by hand. */
+export const packingTotalRules: EditRules = {
+  fields: { moduleid: hidden, billid: hidden },
+  prepare(row, block) {
+    const goods = block?.bill.blocks.find(({ name }) => name === 'product')
+    if (!goods) return
+    const isAutomatic = () => ['1', 'true'].includes(textOf(row.data.sumkind))
+    watch(
+      () => (isAutomatic() ? computeDetailPackingTotals(goods) : undefined),
+      (totals) => fillPackingTotals(row, totals),
+      { immediate: true },
+    )
+  },
+}
+
+function computeDetailPackingTotals({ table }: BillBlock): Record<string, string | number> {
+  const rows = [...table.rows.values()]
+  const column = (name: string) => rows.map(({ data }) => textOf(data[name]))
+  const sum = (name: string) => column(name).reduce((total, text) => total + (Number(text) || 0), 0)
+  const list = (name: string) =>
+    column(name)
+      .map((text) => `${text}\n`)
+      .join('')
+  return {
+    tnum: sum('piecenum'),
+    tnummemo: list('piecenum'),
+    tqty: sum('goodsnum'),
+    tqtymemo: list('goodsnum'),
+    tnw: sum('netweight'),
+    tgw: sum('grossweight'),
+    tmeas: sum('goodsbulk'),
+  }
+}
+
+const totalFields = ['tnum', 'tnummemo', 'tqty', 'tqtymemo', 'tnw', 'tgw', 'tmeas']
+
+/** Without totals the user writes them. What is right already stays, and counts as no change. */
+function fillPackingTotals(row: RecordRowModel, totals?: Record<string, string | number>) {
+  for (const name of totalFields) {
+    const field = row.findFormField(name)
+    if (!field) continue
+    field.is_readonly = !!totals
+    const value = totals && convertFieldValue(field.definition, totals[name])
+    if (totals && textOf(value) !== textOf(field.value)) field.setFormFieldValue(value)
+  }
+}
