@@ -42,7 +42,7 @@ test('from the list into a contract, its parts and back', async ({ page, address
   await expect(top(page).getByRole('heading', { name: 'Products details' })).toBeVisible()
   await expect(part(page)).toContainText(name)
   await expect(part(page)).not.toContainText('Cost')
-  await expect(part(page).locator('.row-pictures img').first()).toBeVisible()
+  await expect(part(page).locator('.picture-strip img').first()).toBeVisible()
   await button(page, 'Back').click()
   await expect(goods).toBeVisible()
 

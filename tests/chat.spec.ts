@@ -81,6 +81,8 @@ test('two users talk to each other', async ({ page, browser, address }) => {
 
   // What was said is still there when the app starts anew.
   await page.reload()
+  // The way there shows that others have written.
+  await expect(page.getByRole('tab', { name: /模块\s*\d/ })).toBeVisible()
   await openChatTile(page)
   await expect(conversation(page, '林悦')).toContainText('[图片]')
   await conversation(page, '林悦').tap()

@@ -94,7 +94,7 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   const colleague = await openElsewhere(browser, address, 'linyue', '收件箱')
   await row(colleague, name).tap()
   const opening = colleague.waitForEvent('download')
-  await onTop(colleague, '浏览').tap()
+  await onTop(colleague, name).tap()
   const copy = await (await opening).createReadStream()
   const pieces = await copy.toArray()
   expect(Buffer.concat(pieces).equals(content)).toBe(true)

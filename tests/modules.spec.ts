@@ -27,6 +27,8 @@ async function save(page: Page) {
     .getByRole('dialog')
     .getByRole('button', { name: /Yes|OK/ })
     .click()
+  // It is saved once the editing is over.
+  await expect(page.getByRole('button', { name: 'Save', exact: true })).toBeHidden()
 }
 
 async function drag(page: Page, from: string, to: string) {

@@ -60,6 +60,7 @@ const commonTables: Record<string, string> = {
   bill_sum: 'common/bill-sum-data',
   bank_info: 'common/bank-info-data',
   declare_sum: 'common/declare-sum-data',
+  cust_spec: 'product/spec-cust',
 }
 
 /** What is no bill is searched by forms of its own. */

@@ -21,6 +21,13 @@ const addedForms: Text[] = [
   { zh: '验货安排', en: 'Inspections' },
   { zh: '验货报告', en: 'Inspection reports' },
   { zh: '银行信息', en: 'Bank details' },
+  { zh: '报关汇总', en: 'Declaration' },
+  { zh: '包装要求', en: 'Packing' },
+  { zh: '关联数据', en: 'Linked data' },
+  { zh: '客户往来', en: 'Customer history' },
+  { zh: '客户的合同', en: 'Contracts' },
+  { zh: '客户的报价', en: 'Quotations' },
+  { zh: '产品档案', en: 'Product record' },
 ]
 
 /** The English of what the server itself sends in Chinese. */

@@ -59,16 +59,15 @@ export class MailArchive {
   /** What a user finds: his mails and, as far as they have been opened, those of whom he manages, the newest first. */
   async seenBy(user: User): Promise<MailRow[]> {
     await this.open(user)
-    return [...this.mails.values()]
-      .filter((mail) => isSeenBy(user, mail))
-      .toSorted((a, b) => `${b.received_at}`.localeCompare(`${a.received_at}`))
+    const isSeen = seenBy(user)
+    return [...this.mails.values()].filter(isSeen).toSorted(newestFirst)
   }
 
   /** Undefined also for a mail that the user may not see. */
   async find(id: number, user: User) {
     await this.open(user)
     const mail = this.mails.get(id)
-    return mail && isSeenBy(user, mail) ? mail : undefined
+    return mail && seenBy(user)(mail) ? mail : undefined
   }
 
   findAny(id: number) {
@@ -243,9 +242,19 @@ export class MailArchive {
   }
 }
 
-function isSeenBy(user: User, { op_code, approve_op_code }: MailRow) {
-  const owner = users.find(({ code }) => code === op_code)
-  return owner === user || approve_op_code === user.code || (!!owner && manages(user, owner))
+/** Dates are texts that sort like the times they stand for. */
+function newestFirst(a: MailRow, b: MailRow) {
+  const [one, other] = [`${a.received_at}`, `${b.received_at}`]
+  if (one === other) return 0
+  return one < other ? 1 : -1
+}
+
+/** His own mails, those of whom he manages, and what waits for him. */
+function seenBy(user: User) {
+  const owners = users.filter((other) => other === user || manages(user, other))
+  const codes = new Set(owners.map(({ code }) => code))
+  return ({ op_code, approve_op_code }: MailRow) =>
+    codes.has(op_code) || approve_op_code === user.code
 }
 
 /** The customer whose contact has an address, in the fields of a mail. */

@@ -7,6 +7,8 @@ export const times = {
   reconnect: 5000,
   /** After so long without a receipt a message has failed. */
   receipt: 5000,
+  /** After so long in the background the connection may be dead without knowing it. */
+  sleep: 30_000,
   /** From the moment when messages are shown until the server is told that they were read. */
   read: 500,
 }

@@ -10,6 +10,8 @@ export interface FieldSetup {
   hidden?: boolean
   /** Another dictionary, editor or parent field. */
   definition?: Partial<FieldDefinition>
+  /** The only texts that the field can have. */
+  options?: readonly string[]
   /** The field that takes the key of what is chosen in this one. */
   linkedField?: string
   /** The import that a choice is for: the server offers only what that one can take. */
@@ -28,10 +30,23 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
   for (const [name, setup] of Object.entries(setups)) {
     const field = row.findFormField(name)
     if (!field) continue
-    const { readOnly, hidden, definition, linkedField, importDetailId, value, valueIfEmpty } = setup
+    const {
+      readOnly,
+      hidden,
+      definition,
+      options,
+      linkedField,
+      importDetailId,
+      value,
+      valueIfEmpty,
+    } = setup
     if (readOnly) field.is_readonly = true
     if (hidden) field.is_visible = false
     if (definition) field.redefine(definition)
+    if (options) {
+      field.redefine({ editorType: 'etSelectValue' })
+      field.options = options.map((text) => ({ key: text, text }))
+    }
     if (linkedField) field.linkedField = row.findFormField(linkedField)
     if (importDetailId) field.importDetailId = importDetailId
     const given = value ?? (field.value === undefined ? valueIfEmpty : undefined)

@@ -7,6 +7,7 @@ import { modulePage } from './registry/module-pages'
 /** The modules that are built, by their ids. */
 const modules: Record<number, () => Promise<{ default: BillModule }>> = {
   100: () => import('./customer'),
+  400: () => import('./express'),
   501: () => import('./product'),
   1600: () => import('./quotation'),
   1700: () => import('./sale'),

@@ -144,7 +144,7 @@ export interface CustomTable {
 
 export interface CustomForm {
   id: number
-  kind: 'attachment' | 'image' | 'bank_info' | 'declare_sum' | 'data_link'
+  kind: 'attachment' | 'image' | 'bank_info' | 'declare_sum' | 'data_link' | 'cust_spec'
   caption: string
   fields: Field[]
   /** What else the structure tells of it, as the wire has it. */

@@ -49,7 +49,7 @@ export function groupsOf(group: FormGroup): FormGroup[] {
 }
 
 /** The numbers that the built-in kinds of customised forms are known by. */
-const formKinds: Record<string, number> = { declare_sum: 102, bank_info: 103 }
+const formKinds: Record<string, number> = { cust_spec: 101, declare_sum: 102, bank_info: 103 }
 
 /** The forms that a company has added, under the ids that the app works out for them. */
 function customFormsOf({ customTables, customForms }: FormGroup): (Form & { name: string })[] {

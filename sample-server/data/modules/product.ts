@@ -158,6 +158,19 @@ export const product: BillModule = {
               'isdefault',
             ],
           },
+          customForms: [
+            {
+              id: 5061,
+              kind: 'cust_spec',
+              caption: '',
+              fields: [
+                ...hidden('int', 'id', 'productid'),
+                ...hidden('text', 'masterguid'),
+                field('text', 'custname', '客户', 'Customer', { length: 200 }),
+                field('text', 'custgoodsno', '客户货号', "Customer's product no.", { length: 50 }),
+              ],
+            },
+          ],
           structure: { catalog_id: 5005809, id_field_name: 'ProductSpecID', func_id: 50102 },
           sub: [
             formGroup('supply', { zh: '供应商', en: 'Suppliers' }, 50121, supply, {
@@ -266,6 +279,15 @@ export const product: BillModule = {
         thumb: pictureOf(Number(productid)),
         image: pictureOf(Number(productid)),
         sortid: 1,
+      },
+    ],
+    cust_spec: ({ productid, productspecid }) => [
+      {
+        id: productid,
+        productid,
+        masterguid: `spec-${productspecid}`,
+        custname: 'Istafield Garden LLC',
+        custgoodsno: `IG-${Number(productid) + 4000}`,
       },
     ],
     spec: specsOf,

@@ -7,12 +7,14 @@ import { parseFieldDefinitions } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { RowModels } from '@/forms/record-row/row-models'
 import { FieldRuleRunner } from '@/formulas/field-rules'
+import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { buildSaveBody } from '../edit/save/save-body'
-import { BillBlock, type Bill } from '../model/bill'
+import { Bill, BillBlock } from '../model/bill'
 import { headInfoBlock } from '../model/block-kind'
+import { getOrCreateModuleModel } from '../model/module-model'
 import { BillEditRouteArgs } from '../model/route-args'
 import { listBlockRows } from '../row-sections/block-rows'
 import { DeclarationSummary } from './declaration-summary/declaration-summary'
@@ -30,11 +32,15 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 let page: BillEditPage
+const runners: FieldRuleRunner[] = []
 beforeEach(async () => {
   page = new BillEditPage(sale, new BillEditRouteArgs(2980), () => {})
   await page.start()
   expect(page.loadError).toBe('')
-  return () => page.close()
+  return () => {
+    page.close()
+    for (const runner of runners.splice(0)) runner.dispose()
+  }
 })
 
 function blockOf({ blocks }: Pick<Bill, 'blocks'>, name: string) {
@@ -48,7 +54,7 @@ async function openCard(name: string) {
   const row = block.openCard()
   if (!row) throw new Error(`no ${name}`)
   await page.prepareRow(block, row)
-  new FieldRuleRunner(row, block.kind.rows?.rules ?? {})
+  runners.push(new FieldRuleRunner(row, block.kind.rows?.rules ?? {}))
   return row
 }
 
@@ -176,10 +182,24 @@ describe('what the company has added', () => {
     await page.save()
     const later = new BillEditPage(sale, new BillEditRouteArgs(2980), () => {})
     await later.start()
-    const again = blockOf(later.bill, 'product').childBlocks.find(({ id }) => id === packing.id)
+    const again = blockOf(later.bill, 'product').childBlocks.find(
+      (child) => child.name === packing.name,
+    )
     await again?.load(row.data)
     expect(again?.recordsOf(row.data)).toMatchObject([{ material: 'kraft paper' }])
   })
+})
+
+test('what customers call a specification stands below it', async () => {
+  const bill = new Bill(await getOrCreateModuleModel(product), 7)
+  const specifications = blockOf(bill, 'spec')
+  await specifications.load()
+  const names = specifications.childBlocks.find(({ name }) => name === 'cust_spec')
+  const [first, second] = specifications.recordsOf()
+  await names?.load(first)
+  expect(names?.caption).toBe('product.specifications_customer')
+  expect(names?.recordsOf(first)).toMatchObject([{ custgoodsno: 'IG-4007' }])
+  expect(names?.recordsOf(second)).toEqual([])
 })
 
 test('the shipping documents name whom one chooses', async () => {

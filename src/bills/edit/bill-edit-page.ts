@@ -149,6 +149,8 @@ export class BillEditPage extends Page {
     if (this.isReadOnly || !isOpen) return lockFields(row)
     if (!row.owner) row.attachRowToOwner(this.head)
     await prepareRecord(row, rulesOfRows(kind), block)
+    const kindOfRow = row.findFormField(kind.additions?.field)
+    if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
     if (row.isNew) await row.applyDefaultValues()
   }
 

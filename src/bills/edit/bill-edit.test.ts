@@ -392,8 +392,9 @@ test('of ten files the one that fails is named, and sent again', async () => {
   const block = page.bill.blocks.find(({ name }) => name === 'attachment')
   if (!block) throw new Error('no files')
   const path = '/file/upload/1'
+  const count = server.requests.length
   const uploads = () =>
-    server.requests.filter((request) => request.path.endsWith('upload/1')).length
+    server.requests.slice(count).filter((request) => request.path.endsWith('upload/1')).length
   server.disturb(path, { delay: 200, status: 500, body: '' })
   const files = Array.from({ length: 10 }, (_, index) => ({
     file: new File(['x'], `${index}.txt`),

@@ -130,7 +130,9 @@ export async function copyBill(from: Bill, to: Bill) {
   ]
   const keysOfBill = ['billid', 'mainid', ...masterKeysOf(from.blocks)]
   if (from.head && to.head) {
-    to.head.applyFormData(withoutOwn(from.head.data, [...own.filter(Boolean), ...keysOfBill]))
+    const keysOfRows = from.blocks.map(({ keyField }) => keyField)
+    const names = [...own.filter(Boolean), ...keysOfBill, ...keysOfRows]
+    to.head.applyFormData(withoutOwn(from.head.data, names))
     to.head.isUnsaved = true
   }
   await copyBlocks(from.blocks, to.blocks, [bill_no, ...keysOfBill])

@@ -8,12 +8,12 @@ import { hasUserRight } from '../rights'
 
 /** Begins a new record with what another one holds. */
 export function buildCopyMenu(
-  { fields, routes, add_right }: BillModule,
+  { fields, routes, add_right, hasCopies = true }: BillModule,
   record: JsonMap,
   listener: RecordListener,
 ): ActionMenuEntry[] {
   const { edit } = routes
-  if (!edit || !hasUserRight(add_right)) return []
+  if (!edit || !hasCopies || !hasUserRight(add_right)) return []
   const args = new BillEditRouteArgs(Number(record[fields.id]), listener, { copy: true })
   const action = () => void pages.push(edit, args)
   return [{ title: translateKey('common.copy'), icon: 'content_copy', action }]

@@ -71,22 +71,19 @@ export class RowEditPage extends Page {
   /** Answers whether the row may be left: what is wrong in it is mended or given up. */
   async confirmLeave() {
     if (this.isReadOnly) return true
-    const isChanged = this.row.fields.some(
-      (field) => field.value !== this.before.get(field.field_name),
-    )
-    if (!isChanged) {
-      this.giveUp()
-      return true
-    }
-    const mistake = findRowMistake(this.row, this.block.caption_detail)
-    if (!mistake) {
-      this.row.isUnsaved ||= this.row.isNew
-      return true
-    }
-    if ((await showConfirmDialog(translateKey('common.discard_change_confirm'))) === 'yes') {
-      this.giveUp()
-      return true
-    }
+    const mistake = this.findMistake()
+    const isDiscarded = async () =>
+      (await showConfirmDialog(translateKey('common.discard_change_confirm'))) === 'yes'
+    if (!this.isChanged || (mistake && (await isDiscarded()))) this.giveUp()
+    else if (mistake) return this.checkRow()
+    else this.row.isUnsaved ||= this.row.isNew
+    return true
+  }
+
+  /** Answers whether the row is as it should be. Whoever means to have finished it is shown what is wrong. */
+  checkRow() {
+    const mistake = this.findMistake()
+    if (!mistake) return true
     showErrorSnackBar(mistake.message)
     revealField(mistake.field)
     return false
@@ -94,7 +91,7 @@ export class RowEditPage extends Page {
 
   async openNextRow() {
     const { nextRow } = this
-    if (!nextRow || !(await this.confirmLeave())) return
+    if (!nextRow || !this.checkRow() || !(await this.confirmLeave())) return
     await this.args.page.prepareRow(this.block, nextRow)
     if (this.closed) return
     this.end()
@@ -102,6 +99,20 @@ export class RowEditPage extends Page {
     this.isAdded = false
     this.begin()
     this.showPlaceToFill()
+  }
+
+  /** Whether the user has done something to the row, or to what belongs to it. */
+  private get isChanged() {
+    const { row, before, block } = this
+    return (
+      row.fields.some(({ field_name, value }) => value !== before.get(field_name)) ||
+      (this.isAdded && block.childBlocks.some((child) => child.hasAdditionsTo(row.data)))
+    )
+  }
+
+  private findMistake() {
+    if (this.isReadOnly || !this.isChanged) return undefined
+    return findRowMistake(this.row, this.block.caption_detail)
   }
 
   /** In a new row the user begins where only he knows what to write. */

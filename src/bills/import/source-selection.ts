@@ -10,7 +10,7 @@ const DAY = 31
 /** What a card shows of a record. */
 interface SourceColumns {
   fields: readonly FieldDefinition[]
-  layout: FormLayout
+  layout?: FormLayout
 }
 
 /** How the records of an import are found and chosen. */

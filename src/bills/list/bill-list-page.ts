@@ -14,6 +14,7 @@ import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
 import { BillEditRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
+import { buildTaskMenu } from '../tasks/task-menu'
 import { createBillRows, type BillRows } from './bill-rows'
 import { BoxMenu } from './box-menu'
 import { BoxFilter, DateRangeFilter, type ListFilter } from './list-filter'
@@ -154,6 +155,7 @@ export class BillListPage extends Page {
       const title = translateKey('common.add') + translateKey(this.module.title)
       entries.push({ title, icon: 'add', action: () => void this.openNewBillFromList() })
     }
+    entries.push(...buildTaskMenu(this.rows.model))
     const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
     if (showsTrash && hasUserRight(this.rows.model.garbage_right)) {
       const title = translateKey('common.clear_garbage')

@@ -63,7 +63,10 @@ export class BillBlock extends Model implements FormulaBlock {
   get caption() {
     const { caption, form_desc, customize_table } = this.entry
     const own = textOf(caption) || textOf(form_desc) || textOf(customize_table)
-    return localizeServerText(own) || translateKey(fallbackCaptions[this.kind.look] ?? '')
+    return (
+      localizeServerText(own) ||
+      translateKey(this.kind.caption ?? fallbackCaptions[this.kind.look] ?? '')
+    )
   }
 
   /** What one of its records is called, and the part itself where records are read. */
@@ -133,6 +136,12 @@ export class BillBlock extends Model implements FormulaBlock {
       ({ editState, rec_guid }) =>
         editState !== 'removed' && editState !== 'dropped' && (!guid || rec_guid === guid),
     )
+  }
+
+  /** Whether the user has put in something that belongs to a record of the part above. */
+  hasAdditionsTo(parent: JsonMap) {
+    const isAdded = ({ editState }: AttachmentFile) => editState === 'added'
+    return (!!this.link && !!this.recordsOf(parent).length) || this.filesOf(parent).some(isAdded)
   }
 
   /** Puts in a new record, below one of the part above where it belongs to one. */
@@ -213,8 +222,9 @@ export class BillBlock extends Model implements FormulaBlock {
   private async fetchRecords(data: JsonMap) {
     const { bill, kind, table } = this
     if (!kind.path) return
+    const path = kind.path.replace(/^\//, `${bill.model.module.module_name}/`)
     const [answer] = await Promise.all([
-      bill.id > 0 ? bill.session.loadDataList(kind.path, { data }) : undefined,
+      bill.id > 0 ? bill.session.loadDataList(path, { data }) : undefined,
       this.forms.load(),
     ])
     const records = answer?.filter(isJsonMap) ?? []

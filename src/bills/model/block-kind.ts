@@ -24,7 +24,9 @@ export interface BlockKind {
     | 'product_pictures'
     | 'group'
     | 'layout'
-  /** The server path of its records. */
+  /** What it is called where the server does not say so: a translation key. */
+  readonly caption?: string
+  /** The server path of its records; one that begins with "/" lies below that of the module. */
   readonly path?: string
   /** Gets them page by page, where they are not the bill's own. */
   readonly loadPage?: (block: BillBlock, page: number, parent?: JsonMap) => Promise<JsonMap[]>
@@ -36,12 +38,18 @@ export interface BlockKind {
   readonly detailRoute?: string
   /** Its rows are products: by what the server knows their pictures. */
   readonly productImageKind?: number
+  /** Its rows are products, but nobody looks them up from there. */
+  readonly hidesProducts?: boolean
   /** The pictures are those of the row's product, to which a bill can only add some of its own. */
   readonly isOfGoods?: boolean
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */
   readonly formulaKey?: string
   /** Its rows are worked out from the goods of the bill, and none is added by hand. */
   readonly isSummary?: boolean
+  /**
+   * What a new row is: each entry of a dictionary whose key begins so is offered, and `field` keeps its key from then on.
+   */
+  readonly additions?: { dictionary: string; keyStart: string; field: string }
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** Fields that the part doesn't show. */
@@ -60,9 +68,9 @@ export interface BlockKind {
 
 /** The goods of a bill. */
 export function productBlock(
-  kind: Pick<BlockKind, 'path' | 'masterKey' | 'productImageKind' | 'formulaKey' | 'rows'>,
+  kind: Pick<BlockKind, 'masterKey' | 'productImageKind' | 'hidesProducts' | 'formulaKey' | 'rows'>,
 ): BlockKind {
-  return { look: 'rows', detailRoute: '/Spec/view', ...kind }
+  return { look: 'rows', path: '/product', detailRoute: '/Spec/view', ...kind }
 }
 
 /** The pictures of a row of goods. */
@@ -113,7 +121,13 @@ export function costBlocks(costKey: string, feeKey: string) {
       rows: commissionRules,
       hasBudget: async () => (await readSystemOption(BUDGET_OPTION)) === 1,
     },
-    fee: { look: 'rows', path: 'common/fee', masterKey: 'mainid', formulaKey: feeKey },
+    fee: {
+      look: 'rows',
+      path: 'common/fee',
+      masterKey: 'mainid',
+      formulaKey: feeKey,
+      additions: { dictionary: 'DictPaymentType', keyStart: '3', field: 'chargetype' },
+    },
     income: { look: 'layout' },
   } satisfies Record<string, BlockKind>
 }
@@ -147,6 +161,13 @@ export const headInfoBlock: BlockKind = {
   },
 }
 
+/** How the freight of a shipment is paid, which stands in the field. */
+export const freightBlock = (path: string, field: string): BlockKind => ({
+  look: 'card',
+  path,
+  rows: { fields: { [field]: { options: ['Freight Collect', 'Freight Prepaid'] } } },
+})
+
 export const billSumBlock: BlockKind = {
   look: 'card',
   path: 'common/bill-sum-data',
@@ -166,10 +187,18 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     isSummary: true,
   },
   bank_info: { look: 'rows', path: 'common/bank-info-data', masterKey: 'mainid' },
+  cust_spec: {
+    look: 'rows',
+    caption: 'product.specifications_customer',
+    path: 'product/spec-cust',
+    masterKey: 'productid',
+    link: { field: 'masterguid', parentField: 'recguid' },
+  },
   product_parts: {
     look: 'rows',
     path: 'common/product-parts-data',
     masterKey: 'mainid',
+    productImageKind: 50118,
     link: { field: 'recguid', parentField: 'recguid' },
   },
 }

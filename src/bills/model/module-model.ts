@@ -6,6 +6,7 @@ import { loadCached } from '@/forms/load-cached'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
 import { loadListBoxes, type ListBox } from './list-boxes'
+import { loadCustomTasks, type CustomTask } from '../tasks/custom-task'
 import type { BillModule } from './module'
 import { TableForms } from './table-forms'
 
@@ -23,6 +24,7 @@ export class ModuleModel {
   approver: Approver = 'service'
   approvalRules: readonly ApprovalStatusRule[] = []
   boxes: readonly ListBox[] = []
+  customTasks: readonly CustomTask[] = []
   /** To delete a record, and to delete for good what lies in the trash. */
   delete_right: number
   garbage_right: number
@@ -60,11 +62,13 @@ export class ModuleModel {
       this.delete_right = rights.delete ?? rights.edit
       this.garbage_right = rights.garbage ?? rights.edit
     }
-    const [boxes] = await Promise.all([
+    const [boxes, tasks] = await Promise.all([
       (module.loadBoxes ?? loadListBoxes)(this.session, module_id),
+      module.tasks ? loadCustomTasks(this.session, module.module_name) : [],
       this.forms.load(),
     ])
     this.boxes = boxes
+    this.customTasks = tasks
     return this
   }
 

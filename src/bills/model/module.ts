@@ -1,14 +1,16 @@
 import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { FollowOnBill } from '../actions/follow-on-bills'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import type { BillListPage } from '../list/bill-list-page'
 import type { BillRows } from '../list/bill-rows'
 import type { BillSearchPage } from '../search/bill-search-page'
+import type { CustomTask } from '../tasks/custom-task'
 import type { BillViewPage } from '../view/bill-view-page'
 import type { ApprovalOperationKind } from './approval-rules'
 import type { Bill } from './bill'
-import type { BlockKind } from './block-kind'
+import { fileBlocks, type BlockKind } from './block-kind'
 import type { EditRules } from './edit-rules'
 import type { ListBox } from './list-boxes'
 
@@ -101,9 +103,14 @@ export interface BillModule {
   rights: ModuleRights
   /** To make a new record; missing where none is made. */
   add_right: number | undefined
+  /** False where each record stands for something that there is only once. */
+  hasCopies?: boolean
   approval: readonly ApprovalRow[]
   routes: ModuleRoutes
-  /** By the names that the server gives to the parts of a record. A part that isn't here does not show. */
+  /**
+   * By the names that the server gives to the parts of a record. A part that isn't here does not show. Files are there
+   * without being named.
+   */
   blocks: Readonly<Record<string, BlockKind>>
   /** How a request names one of its records; otherwise as "bill_id". */
   recordQuery?: (id: number) => JsonMap
@@ -134,6 +141,14 @@ export interface BillModule {
    * the user has been told why.
    */
   checkBeforeSave?: (bill: Bill) => boolean | Promise<boolean>
+  /**
+   * Companies set up work lists for it. `actionsFor`: the bills that can be made from one of theirs; `route`: the page
+   * with those that wait for the user.
+   */
+  tasks?: {
+    actionsFor: (task: CustomTask, billId: string) => readonly ActionMenuEntry[]
+    route: string
+  }
   /** Gets the boxes of the list where the server keeps them elsewhere. */
   loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[]>
   listPage?: typeof BillListPage
@@ -152,6 +167,7 @@ type Defaulted =
   | 'listPath'
   | 'log_catalog_id'
   | 'approval'
+  | 'blocks'
   | 'formulaKey'
   | 'formulaKind'
   | 'numberRule'
@@ -176,6 +192,7 @@ export function defineModule(
     formulaKind: firstForm,
     numberRule: 0,
     ...module,
+    blocks: { ...fileBlocks, ...module.blocks },
     fields: {
       id: 'id',
       create_time: 'createtime',

@@ -1,7 +1,9 @@
 import type { JsonMap } from '@/core/json'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import type { ImportDetail, ImportScheme } from '../import/definitions'
 import type { QueryScheme } from '../search/query-scheme'
+import type { CustomTask } from '../tasks/custom-task'
 import type { Bill, BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
 
@@ -112,5 +114,14 @@ export class ImportSourceRouteArgs {
   constructor(
     readonly scheme: ImportScheme,
     readonly detail: ImportDetail,
+  ) {}
+}
+
+/** Opens the bills of a task that a company has set up. */
+export class CustomTaskRouteArgs {
+  constructor(
+    readonly task: CustomTask,
+    /** What the module makes of one of them. */
+    readonly actionsFor: (billId: string) => readonly ActionMenuEntry[],
   ) {}
 }

@@ -60,9 +60,10 @@ export class PicturesPart extends Page {
     await chooseFiles(this.block, () => this.createPicture(place), { single: true })
   }
 
+  /** The former one stays until the new one is there: the user can still change his mind. */
   async replace({ picture, place }: PictureSlot) {
-    picture?.markAttachmentRemoved()
-    if (place) await this.add(place)
+    if (!place) return
+    await chooseFiles(this.block, () => this.createPicture(place, picture), { single: true })
   }
 
   /** Puts in one picture of each type, in their order. */
@@ -132,14 +133,15 @@ export class PicturesPart extends Page {
   }
 
   /** The first one stands for the goods wherever they are listed. */
-  private createPicture(place: Place) {
-    const isFirst = !this.pictures.some(({ isdefault }) => isdefault === '1')
+  private createPicture(place: Place, former?: ProductPicture) {
+    const isFirst = !this.pictures.some((one) => one !== former && one.isdefault === '1')
     const owner = this.parent ?? this.block.bill.head?.data
     return new ProductPicture({
       ...place,
       rec_guid: this.guid,
       isdefault: isFirst ? '1' : '0',
       onUploaded({ url }) {
+        former?.markAttachmentRemoved()
         if (isFirst && owner) owner.__product_image_url = url
       },
     })

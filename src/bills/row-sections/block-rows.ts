@@ -37,7 +37,8 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
 
 /** Whether its records are goods that the user may look up. */
 export function leadsToProducts({ kind }: BillBlock) {
-  return !!kind.productImageKind && !!getPermittedModuleHandler(PRODUCT_MODULE)
+  const isOfProducts = !!kind.productImageKind && !kind.hidesProducts
+  return isOfProducts && !!getPermittedModuleHandler(PRODUCT_MODULE)
 }
 
 export async function openRowProduct({ productid }: JsonMap) {

@@ -68,6 +68,8 @@ describe('loading', () => {
       '验货安排',
       'attachment',
       'bank_info',
+      'declare_sum',
+      'links',
     ])
     expect(requestsTo('sale/product')).toEqual([])
 

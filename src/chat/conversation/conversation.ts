@@ -14,7 +14,7 @@ import { showErrorToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { listIn, type ChatContact } from '../directory/contacts'
 import { recentConversations } from '../recent/recent-conversations'
-import { MessageSocketOpenEvent } from '../socket/message-socket'
+import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { pause, persist, times } from '../times'
 import { parseHistoryMessage, type ChatMessage } from './chat-message'
@@ -43,7 +43,7 @@ export class Conversation extends Page {
     this.place(this.outbox.openConversation(contact))
     this.stops = [
       onAppEvent(SocketMessage, (message) => this.onConversationSocketMessage(message)),
-      onAppEvent(MessageSocketOpenEvent, () => void this.catchUp()),
+      onAppEvent(MissedMessagesEvent, () => void this.catchUp()),
     ]
   }
 
@@ -162,8 +162,8 @@ export class Conversation extends Page {
 
   private onConversationSocketMessage({ kind, from_user, payload }: SocketMessage) {
     const { contact } = this
-    // A receipt may come after the answer to the message.
-    if (kind === 'mt_Save_Chat') return this.place([])
+    // It tells when the message was sent by the clock of the server, and may come after the answer to it.
+    if (kind === 'mt_Save_Chat') return this.applyMessageBatch([])
     const isHere =
       contact.type === 'group'
         ? kind === 'mt_Message_ChatGroup' &&

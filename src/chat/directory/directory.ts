@@ -3,7 +3,7 @@ import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'
-import { MessageSocketOpenEvent } from '../socket/message-socket'
+import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { persist } from '../times'
 import {
@@ -33,7 +33,7 @@ export class ChatDirectory extends Model {
     const stops = [
       onAppEvent(SocketMessage, (message) => this.followPresence(message)),
       // Logins and logouts in between were told to nobody.
-      onAppEvent(MessageSocketOpenEvent, () =>
+      onAppEvent(MissedMessagesEvent, () =>
         persist(
           () => this.loadChatDirectory({ force: true }),
           () => session.ended,

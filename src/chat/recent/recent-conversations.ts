@@ -12,7 +12,7 @@ import { showErrorToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { contactKey, listIn, type ChatContact } from '../directory/contacts'
 import { chatDirectory, type ChatDirectory } from '../directory/directory'
-import { MessageSocketOpenEvent } from '../socket/message-socket'
+import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { pause, persist, times } from '../times'
 
@@ -46,7 +46,7 @@ export class RecentConversations {
     private readonly directory: ChatDirectory,
   ) {
     const stops = [
-      onAppEvent(MessageSocketOpenEvent, () => this.follow()),
+      onAppEvent(MissedMessagesEvent, () => this.follow()),
       onAppEvent(SocketMessage, ({ kind }) => {
         if (kind === 'mt_Message_Chat' || kind === 'mt_Message_ChatGroup') void this.follow()
       }),

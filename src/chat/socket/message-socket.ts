@@ -7,8 +7,8 @@ import { showErrorToast } from '@/ui/overlay'
 import { pause, times } from '../times'
 import { parseSocketMessage } from './socket-message'
 
-/** There is a new connection; what was said before it may have been missed. */
-export class MessageSocketOpenEvent {}
+/** Something may have been said that nobody heard here: the connection is new, or the app has slept. */
+export class MissedMessagesEvent {}
 
 /** The user's one connection over which the server tells what happens; each message is fired as an app event. */
 export class MessageSocketService {
@@ -57,7 +57,7 @@ export class MessageSocketService {
     })
     channel.onMessage = (text) => this.receive(text)
     this.channel = channel
-    fireAppEvent(new MessageSocketOpenEvent())
+    fireAppEvent(new MissedMessagesEvent())
     await ended
     this.channel = undefined
   }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { currentSession, login, setCurrentSession, signInSteps } from '@/core/session'
+import { currentSession, login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { buildBoxQuery } from '../list/box-query'
 import { MailBoxNode } from './mail-box-node'

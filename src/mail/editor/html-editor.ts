@@ -88,9 +88,7 @@ export class HtmlEditor extends Model {
   }
 
   /** The frame has loaded the page. */
-  attach(page: Document) {
-    const root = page.getElementById('editor')
-    if (!root) return
+  attach(page: Document, root: HTMLElement) {
     this.root = root
     root.contentEditable = 'true'
     root.role = 'textbox'

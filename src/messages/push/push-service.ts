@@ -11,6 +11,9 @@ const SET_UP_DELAY = 3000
 /** Nobody waits longer than this to sign out. */
 const SIGN_OUT_TIMEOUT = 3000
 
+/** What the app was started by is not opened again for whoever signs in next. */
+let isLaunchOver = false
+
 /** Lets the server reach the signed-in user on this phone, as long as he is signed in. */
 export class PushService {
   private registrationId = ''
@@ -38,6 +41,8 @@ export class PushService {
     }
     if (session.ended) return end()
     session.signal.addEventListener('abort', end)
+    if (isLaunchOver) return
+    isLaunchOver = true
     const { extras } = await client.getLaunchNotification()
     if (extras) await openPushExtras(extras)
   }

@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { fileBlocks, type BlockKind } from '@/bills/model/block-kind'
+import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
@@ -31,6 +31,7 @@ export default defineModule({
   module_name: 'customer',
   mainForm: 'customer',
   listPath: 'batch-get',
+  hasCopies: false,
   fields: { bill_no: 'custno', create_time: 'createdate', auto_no: '' },
   rights: { edit: 10002, return_draft: 10021 },
   approvalOption: 10006,
@@ -61,6 +62,5 @@ export default defineModule({
       detailRoute: '/Spec/view',
       blocks: { comment: commentBlock },
     },
-    ...fileBlocks,
   },
 })

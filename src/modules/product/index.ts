@@ -1,5 +1,4 @@
 import { textOf } from '@/core/json'
-import { fileBlocks } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
 import { productBlocks } from './product-blocks'
@@ -32,5 +31,5 @@ export default defineModule({
   head: productHead,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && ____can_edit === true,
-  blocks: { attachment: fileBlocks.attachment, ...productBlocks },
+  blocks: productBlocks,
 })

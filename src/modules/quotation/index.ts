@@ -1,6 +1,6 @@
 import { formatDateText } from '@/core/dates'
 import { customerChoice, customsCodeChoice, operatorFields } from '@/bills/edit/trade-rules'
-import { costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
+import { costBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
 
@@ -49,10 +49,8 @@ export default defineModule({
     rules: { ...customer.rules, moneykindid: { rates: { exchangerate: '1' } } },
   },
   blocks: {
-    ...fileBlocks,
     ...costBlocks('{QuotedCost.FTblYSB}', '{QuotedPayInfo.FTTable1}'),
     product: productBlock({
-      path: 'quotation/product',
       masterKey: 'quotedid',
       productImageKind: 160003,
       formulaKey: '{QuotedProductInfo.FTWriteProduct1}',

@@ -5,7 +5,7 @@ import {
   customsCodeChoice,
   operatorFields,
 } from '@/bills/edit/trade-rules'
-import { billSumBlock, costBlocks, fileBlocks, productBlock } from '@/bills/model/block-kind'
+import { billSumBlock, costBlocks, productBlock } from '@/bills/model/block-kind'
 import { defineModule } from '@/bills/model/module'
 import { hasUserRight } from '@/bills/rights'
 import { billModuleEntry } from '../registry/catalogue'
@@ -73,11 +73,9 @@ export default defineModule({
     imported: { 17000201: importQuotedContact },
   },
   blocks: {
-    ...fileBlocks,
     ...costBlocks('{ContractCostInfo.FTblYSB}', '{ContractPayInfo.FTTable1}'),
     bill_sum: billSumBlock,
     product: productBlock({
-      path: 'sale/product',
       masterKey: 'contractid',
       productImageKind: 170003,
       formulaKey: '{ContractProductInfo.FTWriteProduct1}',

@@ -1,6 +1,7 @@
 import { onScopeDispose } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
@@ -53,12 +54,26 @@ export class DetailRows {
 
   /** The ways to add rows. */
   get additions(): ActionMenuEntry[] {
+    const imports = this.page.imports.buildImportMenuItems(this.block, this.parent)
     const byHand = {
       title: translateKey('common.add'),
       icon: 'edit',
       action: () => void this.add(),
     }
-    return [...this.page.imports.buildImportMenuItems(this.block, this.parent), byHand]
+    const kinds = this.kindsOfRows
+    return [...imports, ...(kinds.length ? kinds : [byHand])]
+  }
+
+  private get kindsOfRows(): ActionMenuEntry[] {
+    const { additions } = this.block.kind
+    if (!additions) return []
+    const entries = dictionaryCache().getCachedDictionary(additions.dictionary)?.items ?? []
+    return entries
+      .filter(({ key }) => key.startsWith(additions.keyStart))
+      .map(({ key, value }) => ({
+        title: value,
+        action: () => void this.add({ [additions.field]: key }),
+      }))
   }
 
   async clearDetailRows() {
@@ -112,12 +127,12 @@ export class DetailRows {
     this.block.removeRecords(...rows.map((row) => this.idOf(row)))
   }
 
-  private async add() {
+  private async add(values: JsonMap = {}) {
     // A second tap comes before the page is there.
     if (this.isAdding) return
     this.isAdding = true
     try {
-      const row = this.block.addRecord({}, this.parent)
+      const row = this.block.addRecord(values, this.parent)
       if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
     } finally {
       this.isAdding = false

@@ -1,0 +1,123 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { localizeServerText } from '@/core/translations'
+import { showBottomSheetPanel } from '@/ui/dialogs'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import { showErrorToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import SourceRowsSheet from '../import/SourceRowsSheet.vue'
+import type { CustomTaskRouteArgs } from '../model/route-args'
+
+interface TaskBill {
+  head: JsonMap
+  products: readonly JsonMap[]
+}
+
+/** The bills of a task. The user chooses one of them, with all of its goods or with some, and makes a new bill from it. */
+export class CustomTaskPage extends Page {
+  readonly list: PagedRows<JsonMap>
+  /** The chosen bill; empty: none. */
+  billId = ''
+  productIds: readonly string[] = []
+  private readonly session = currentSession()
+  /** What was asked for once. */
+  private readonly bills = new Map<string, Promise<TaskBill>>()
+
+  constructor(private readonly args: CustomTaskRouteArgs) {
+    super()
+    this.list = new PagedRows<JsonMap>({
+      rowKey: keyOf,
+      query: async ({ index, size, signal, pageCounts }) => {
+        const data = {
+          ...this.place,
+          date_field: 'createtime',
+          date_range: ['', ''],
+          page_size: size,
+          page_index: index,
+        }
+        const path = `${this.task.module_name}/task-batch`
+        const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
+        return rows.filter(isJsonMap)
+      },
+      open: (row) => this.openCustomTaskBill(row),
+    })
+  }
+
+  get task() {
+    return this.args.task
+  }
+
+  get title() {
+    return localizeServerText(this.task.task_name)
+  }
+
+  /** What can be made of the chosen bill. */
+  get actions() {
+    return this.billId ? this.args.actionsFor(this.billId) : []
+  }
+
+  isChosen(row: JsonMap) {
+    return keyOf(row) === this.billId
+  }
+
+  /** Chooses a bill with all of its goods, in the place of any other. */
+  async checkCustomTaskBill(row: JsonMap, isChecked: boolean) {
+    const bill = isChecked ? await this.loadCustomTaskBill(keyOf(row)) : undefined
+    this.choose(bill ? keyOf(row) : '', bill?.products.map(keyOf))
+  }
+
+  /** Shows what a bill holds, to choose among its goods. */
+  private async openCustomTaskBill(row: JsonMap) {
+    const id = keyOf(row)
+    const bill = await this.loadCustomTaskBill(id)
+    if (!bill || this.closed) return
+    const { fields, productFields = [] } = this.task
+    const products = new PagedRows<JsonMap>({
+      rowKey: keyOf,
+      pageSize: Infinity,
+      query: async () => bill.products,
+    })
+    for (const productId of this.isChosen(row) ? this.productIds : []) {
+      products.selection.toggleRow(productId)
+    }
+    const selection = { isByRow: true, records: { fields }, rows: { fields: productFields } }
+    const props = { title: this.title, selection, record: bill.head, list: products }
+    const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
+    if (chosen) this.choose(chosen.length ? id : '', chosen)
+  }
+
+  private choose(billId: string, productIds: readonly string[] = []) {
+    this.billId = billId
+    this.productIds = productIds
+  }
+
+  /** A failure is shown, and the next time asks again. */
+  private async loadCustomTaskBill(id: string) {
+    const load = this.bills.get(id) ?? this.fetchBill(id)
+    this.bills.set(id, load)
+    try {
+      return await load
+    } catch (error) {
+      this.bills.delete(id)
+      const message = error instanceof Error ? error.message : String(error)
+      if (message && !this.closed) showErrorToast(message)
+      return undefined
+    }
+  }
+
+  private async fetchBill(id: string): Promise<TaskBill> {
+    const { module_name, productFields } = this.task
+    const data = { ...this.place, bill_id: Number(id) }
+    const [head, products] = await Promise.all([
+      this.session.getPostData(`${module_name}/task-get`, { data }),
+      productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
+    ])
+    return { head: head ?? {}, products: products.filter(isJsonMap) }
+  }
+
+  private get place() {
+    return { fix: this.task.task_type, task_id: this.task.task_id }
+  }
+}
+
+const keyOf = ({ id }: JsonMap) => textOf(id)

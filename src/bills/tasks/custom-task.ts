@@ -1,0 +1,53 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+import { parseFieldDefinitions, type FieldDefinition } from '@/forms/fields/definition'
+
+/** A work list that a company has set up: bills of other modules, from which those of this one are made. */
+export interface CustomTask {
+  /** 1: the bills of the module itself that wait for the user. */
+  task_type: number
+  task_id: number
+  task_name: string
+  /** The module's part of the server's paths. */
+  module_name: string
+  /** The import that makes a bill from the chosen one. */
+  import_kind: number
+  /** The right that it needs. */
+  tag_num: number
+  /** 0: finished products and accessories, 1: only products, 2: only accessories. */
+  import_ext_type: number
+  /** What shows of its bills. */
+  fields: readonly FieldDefinition[]
+  /** What shows of their goods; missing where they have none. */
+  productFields: readonly FieldDefinition[] | undefined
+}
+
+export async function loadCustomTasks(session: UserSession, module_name: string) {
+  const answer = await session.getPostData(`${module_name}/task-structure`)
+  return listOf(answer?.custom_task).map((task) => parseTaskStructure(task, module_name))
+}
+
+function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
+  const { task_type, task_id, task_name, import_kind, tag_num, import_ext_type } = task
+  const [fields = [], productFields = []] = Object.values(
+    isJsonMap(task.task_field) ? task.task_field : {},
+  ).map(parseShownFields)
+  const hasProducts = isJsonMap(task.sub) && listOf(task.sub.fix_form).length > 0
+  return {
+    task_type: Number(task_type),
+    task_id: Number(task_id),
+    task_name: textOf(task_name),
+    module_name,
+    import_kind: Number(import_kind ?? 0),
+    tag_num: Number(tag_num ?? 0),
+    import_ext_type: Number(import_ext_type ?? 0),
+    fields,
+    productFields: hasProducts ? productFields : undefined,
+  }
+}
+
+/** A task names only what it shows. */
+const parseShownFields = (fields: unknown) =>
+  parseFieldDefinitions(listOf(fields).map((field) => ({ ...field, is_visible: true })))
+
+const listOf = (entries: unknown) => (Array.isArray(entries) ? entries.filter(isJsonMap) : [])

@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import type { PagedRows } from '@/ui/lists/paged-rows'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import sale from '@/modules/sale'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { CustomTaskRouteArgs } from '../model/route-args'
+import { loadCustomTasks, type CustomTask } from './custom-task'
+import { CustomTaskPage } from './custom-task-page'
+import { buildTaskMenu } from './task-menu'
+
+interface Sheet {
+  props: { list: PagedRows<Record<string, unknown>> }
+}
+
+const showSheet = vi.hoisted(() => vi.fn<(panel: Sheet) => Promise<string[] | undefined>>())
+vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: showSheet } }))
+
+let server: SampleServer
+let tasks: CustomTask[]
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+  tasks = await loadCustomTasks(currentSession(), 'purchase')
+})
+afterAll(() => server.close())
+
+const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
+
+test('one bill of a task is chosen, with all of its goods or with some', async () => {
+  const [task] = tasks
+  if (!task) throw new Error('no task')
+  const actionsFor = vi.fn((billId: string) => [{ title: billId }])
+  const page = new CustomTaskPage(new CustomTaskRouteArgs(task, actionsFor))
+  await page.start()
+  await page.list.loadMore()
+  expect(requestsTo('purchase/task-batch').at(-1)?.body).toEqual({
+    fix: 0,
+    task_id: 7,
+    date_field: 'createtime',
+    date_range: ['', ''],
+    page_size: 50,
+    page_index: 1,
+  })
+  const [first, second] = page.list.rows
+  if (!first || !second) throw new Error('no bills')
+  expect(page.actions).toEqual([])
+  await page.checkCustomTaskBill(first, true)
+  const all = page.productIds.length
+  expect(all).toBeGreaterThan(0)
+  expect(page.actions).toEqual([{ title: `${first.id}` }])
+
+  showSheet.mockImplementation(async ({ props: { list } }) => {
+    await list.loadMore()
+    expect(list.selection.getSelectedKeys()).toHaveLength(all)
+    return list.selection.getSelectedKeys().slice(1).map(String)
+  })
+  await page.list.openRow(first)
+  expect([page.isChosen(first), page.productIds.length]).toEqual([all > 1, all - 1])
+  expect(requestsTo('purchase/task-get')).toHaveLength(1)
+
+  server.disturb('purchase/task-product', { status: 500, body: '' })
+  await page.checkCustomTaskBill(second, true)
+  expect(overlay.content).toBeDefined()
+  server.disturb('purchase/task-product')
+  await page.checkCustomTaskBill(second, true)
+  expect([page.isChosen(first), page.isChosen(second)]).toEqual([false, true])
+})
+
+test('the add menu leads to the tasks of a module that has some', () => {
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  const own = { task_type: 1, task_name: 'mine' }
+  const customTasks = tasks.flatMap((task) => [task, { ...task, ...own }])
+  const module = { ...sale, tasks: { route: '/purchase/my_task', actionsFor: () => [] } }
+  for (const { action } of buildTaskMenu({ module, customTasks })) action?.()
+  expect(push.mock.calls.map(([route]) => route)).toEqual(['/custom_task', '/purchase/my_task'])
+  expect(buildTaskMenu({ module: sale, customTasks })).toEqual([])
+})

@@ -1,0 +1,137 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { overlay } from '@/ui/overlay'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { boxes } from './boxes'
+import { FileActions } from './file-actions'
+import { fileLibrary } from './file-library'
+import { FileLibraryPage, type FileLibraryRouteArgs } from './library/library-page'
+import { fileKinds, libraryFileToMap, newLibraryFile, parseLibraryFile } from './library-file'
+
+const server = await connectSampleServer()
+
+beforeAll(() => void vi.spyOn(console, 'debug').mockImplementation(() => {}))
+beforeEach(async () => {
+  await signIn('demo')
+  server.requests.length = 0
+})
+
+const signIn = async (user: string) => startSignedInSession(await login('demo123', user))
+
+const sentTo = (path: string) =>
+  server.requests.filter((request) => request.path === path).map(({ body }) => body)
+
+async function openLibrary(box: { value: number }, args: FileLibraryRouteArgs = {}) {
+  const page = new FileLibraryPage(args, () => {})
+  await page.start()
+  const option = page.boxes.options.find(({ value }) => value === box.value)
+  if (option) await page.boxes.choose(option)
+  await page.applyFilter()
+  return page
+}
+
+async function openDirectory(page: FileLibraryPage, name: string) {
+  const directory = page.list.rows.find((row) => row.name === name)
+  if (!directory) throw new Error(`no directory ${name}`)
+  await page.list.openRow(directory)
+  return directory
+}
+
+const titlesOf = (actions: readonly { title: string }[] | undefined) =>
+  actions?.map(({ title }) => title.replace(/.*\./, ''))
+
+test('an entry is read strictly and written without the rights', () => {
+  const map = { id: 7, kind: 2, name: 'a.pdf', edited_at: '2026-03-04 05:06:07', can_delete: true }
+  const file = parseLibraryFile(map)
+  expect(file).toMatchObject({ id: 7, note: null, can_add: null, can_delete: true })
+  const written = libraryFileToMap(file)
+  expect(written).toMatchObject({ edited_at: '2026-03-04 05:06:07', note: null })
+  expect(Object.keys(written)).toHaveLength(26)
+  expect(() => parseLibraryFile({ id: '7' })).toThrow('id')
+})
+
+test('a list follows its box and the open directory, and goes up again', async () => {
+  const page = await openLibrary(boxes.own)
+  const directory = await openDirectory(page, '工作记录')
+  expect(page.list.rows).toHaveLength(12)
+  expect(sentTo('file/batch-get').at(-1)).toMatchObject({
+    kind: boxes.own.value,
+    parent_id: directory.id,
+    op_code: 'demo',
+    page_size: 50,
+    page_index: 1,
+    last_id: 0,
+  })
+  await page.directories.goUp()
+  expect(page.directories.currentId).toBe(0)
+  expect(page.list.rows.map(({ name }) => name)).toContain('工作记录')
+})
+
+test.each([
+  ['demo', boxes.company, undefined, ['new_directory']],
+  ['demo', boxes.company, '单据模板', ['upload_files', 'new_directory']],
+  ['demo', boxes.company, '公司制度', []],
+  ['demo', boxes.own, undefined, ['new_directory']],
+  ['demo', boxes.shared, undefined, []],
+  ['demo', boxes.shared, '出运文件', ['upload_files', 'new_directory']],
+  ['demo', boxes.shared, '供应商报价', []],
+  ['demo', boxes.recent, undefined, []],
+  ['hejia', boxes.company, '单据模板', []],
+])('%s can add to %o, %s: %j', async (user, box, directory, titles) => {
+  await signIn(user)
+  const page = await openLibrary(box)
+  if (directory) await openDirectory(page, directory)
+  expect(titlesOf(page.addActions)).toEqual(titles)
+})
+
+test('what can be done with an entry depends on its owner and the rights', async () => {
+  const own = newLibraryFile(currentSession(), {
+    id: 1,
+    kind: fileKinds.file,
+    name: 'a.pdf',
+    status: '0',
+    can_delete: true,
+  })
+  const foreign = { ...own, owner_code: 'linyue', created_by: 'linyue', can_delete: null }
+  const page = await openLibrary(boxes.own)
+  const swipesOf = (file: typeof own) => titlesOf(page.list.options.rowActions?.(file))
+  const listener = { onChanged() {}, onLeft() {} }
+  const offeredFor = (file: typeof own) => titlesOf(new FileActions(file, listener).ofRow)
+
+  expect(swipesOf(own)).toEqual(['delete', 'operate'])
+  expect(swipesOf(foreign)).toEqual(['operate'])
+  expect(swipesOf({ ...own, status: '1' })).toEqual(['reduction', 'operate'])
+  expect(swipesOf({ ...foreign, status: '1', can_delete: true })).toEqual(['operate'])
+  const everybodys = ['share', 'callout', 'distribution']
+  const ofOwner = ['rename', 'transfer_directory']
+  expect(offeredFor(own)).toEqual([...everybodys, ...ofOwner, 'send_email'])
+  expect(offeredFor(foreign)).toEqual([...everybodys, 'send_email'])
+  expect(offeredFor({ ...own, kind: fileKinds.ownDirectory })).toEqual([
+    'callout',
+    'distribution',
+    ...ofOwner,
+  ])
+})
+
+test('files go up in order, until one of them is refused', async () => {
+  const page = await openLibrary(boxes.own)
+  const { id } = await openDirectory(page, '工作记录')
+  const files = ['一.TXT', '二.exe', '三.txt'].map((name) => new File(['text'], name))
+  const added: (string | null)[] = []
+  const isDone = await fileLibrary().uploadFiles(id ?? 0, files, ({ name }) => added.push(name))
+  expect([isDone, added]).toEqual([false, ['一.TXT']])
+  expect(overlay.content?.text).toBe('file.not_upload_type：二.exe')
+  expect(sentTo('file/add')).toHaveLength(1)
+  expect(await fileLibrary().uploadFiles(0, files)).toBe(false)
+})
+
+test('a refused deletion leaves the entry where it is', async () => {
+  const page = await openLibrary(boxes.company)
+  await openDirectory(page, '公司制度')
+  const [file] = page.list.rows
+  if (!file) throw new Error('an empty directory')
+  expect(await fileLibrary().requestFileDelete(file)).toBe(false)
+  expect(overlay.content?.text).toBe('您没有此操作的权限')
+  await page.list.refresh()
+  expect(page.list.findRow(page.list.rowKey(file))).toBeDefined()
+})

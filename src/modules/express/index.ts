@@ -1,0 +1,32 @@
+import { productBlock } from '@/bills/model/block-kind'
+import { defineModule } from '@/bills/model/module'
+import { billModuleEntry } from '../registry/catalogue'
+
+export default defineModule({
+  ...billModuleEntry(400),
+  module_name: 'express',
+  fields: { bill_no: 'invoiceno' },
+  rights: {
+    edit: 40009,
+    edit_audited: 40008,
+    edit_unaudited: 40011,
+    delete: 40015,
+    garbage: 40016,
+    return_draft: 40014,
+  },
+  approval: [
+    ['aotReferAudit', 40009],
+    ['aotPass'],
+    ['aotReturnDraft'],
+    ['aotFinishToExec', 40013],
+    ['aotFinish', 40012],
+    ['aotNoPass', 40005, 'declaration.approved_rollback'],
+  ],
+  blocks: {
+    product: productBlock({
+      masterKey: 'expressid',
+      productImageKind: 40005,
+      hidesProducts: true,
+    }),
+  },
+})
