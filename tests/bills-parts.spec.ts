@@ -21,6 +21,17 @@ async function openContract(page: Page, address: string, user: string, number: s
   await expect(page.getByRole('heading', { name: 'Sales contract details' })).toBeVisible()
 }
 
+async function openEditor(page: Page) {
+  await button(page, 'Edit').tap()
+  await expect(page.getByRole('heading', { name: 'Edit Sales contract' })).toBeVisible()
+}
+
+/** What stands in a tab slides in. */
+async function openPart(page: Page, name: string) {
+  await tab(page, name).tap()
+  await expect(button(page, 'Add')).toBeInViewport({ ratio: 1 })
+}
+
 async function addFile(page: Page, source: string, name: string, buffer: Buffer) {
   const choosing = page.waitForEvent('filechooser')
   await button(page, 'Add').tap()
@@ -42,9 +53,9 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   )
   const number = `${draft?.contractno}`
   await openContract(page, address, 'xuhan', number)
-  await button(page, 'Edit').tap()
+  await openEditor(page)
 
-  await tab(page, 'Attachments').tap()
+  await openPart(page, 'Attachments')
   await button(page, 'New folder').tap()
   await page.getByRole('menuitem', { name: 'New folder' }).tap()
   const sheet = page.getByRole('dialog', { name: 'Folder name' })
@@ -53,10 +64,10 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   await expect(tab(page, 'Drawings')).toHaveAttribute('aria-selected', 'true')
   await addFile(page, 'Choose file', 'Pan.pdf', Buffer.from('a drawing'))
 
-  await tab(page, 'Pictures').tap()
+  await openPart(page, 'Pictures')
   await addFile(page, 'Choose photo', 'wall.png', await page.screenshot())
 
-  await tab(page, 'Inspections').tap()
+  await openPart(page, 'Inspections')
   await button(page, 'Add').tap()
   const place = top(page).locator('.field-row', { hasText: 'Place' })
   await place.getByRole('textbox').fill('Hall 7')
@@ -76,8 +87,8 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   await expect(top(colleague).getByText('Hall 7')).toBeVisible()
 
   // Pictures show on the page that edits.
-  await button(colleague, 'Edit').tap()
-  await tab(colleague, 'Pictures').tap()
+  await openEditor(colleague)
+  await openPart(colleague, 'Pictures')
   await button(colleague, 'wall.png').tap()
   await expect(colleague.getByRole('img', { name: 'wall.png' })).toBeVisible()
   await colleague.context().close()

@@ -12,7 +12,7 @@ import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
 import { customers } from '../data/customers.ts'
 import { manages, users } from '../data/users.ts'
 import { pageFields, pageRows, searchRows } from '../lists.ts'
-import type { MailRow } from '../mail/archive.ts'
+import type { AttachmentRow, MailRow } from '../mail/archive.ts'
 import type { Account, Store } from '../store.ts'
 
 const boxFields = {
@@ -186,7 +186,7 @@ export default (store: Store): Area => {
     }),
     'mail/query-attachment': call(schemeFields, async ({ body, account }) => {
       const rows = (await archive.seenBy(account.user)).flatMap((mail) =>
-        archive.attachmentsOf(mail.id).map((file) => ({
+        attached(archive.attachmentsOf(mail.id)).map((file) => ({
           attaid: file.id,
           mail_id: mail.id,
           isatta: file.is_atta,
@@ -206,6 +206,9 @@ export default (store: Store): Area => {
     }),
   }
 }
+
+/** Without the pictures of the text. */
+const attached = (files: readonly AttachmentRow[]) => files.filter((file) => file.is_atta === '1')
 
 function testOf(kind: number, conditions: unknown[]) {
   const form = mailSearchForms[kind]

@@ -97,7 +97,9 @@ export class MailArchive {
   ) {
     const created_at = formatDateTime(new Date())
     const op_code = this.mails.get(id)?.op_code ?? user.code
-    const row = { ...mail, id, op_code, created_at, received_at: created_at }
+    // Whoever wrote it has read it.
+    const read = mail.in_out === '1' ? '1' : mail.read
+    const row = { ...mail, id, op_code, read, created_at, received_at: created_at }
     this.mails.set(id, row as unknown as MailRow)
     this.attachments.set(
       id,

@@ -163,6 +163,19 @@ export class BillBlock extends Model implements FormulaBlock {
     this.table.removeListRow(...ids)
   }
 
+  /** Drops what belongs to a record of the part above: the server deletes it with that one. */
+  forgetRecordsOf(parent: JsonMap = {}) {
+    const { link } = this.kind
+    if (link && parent[link.parentField]) {
+      const ids = this.recordsOf(parent).map((record) => Number(record[this.keyField]))
+      this.removeRecords(...ids)
+      for (const id of ids) this.table.removedRows.delete(id)
+    }
+    const guid = textOf(parent.recguid)
+    const others = this.files.filter(({ rec_guid }) => !guid || rec_guid !== guid)
+    if (others.length < this.files.length) this.files.splice(0, Infinity, ...others)
+  }
+
   /** The record of a part that has only one. It begins as a new one where the server has none yet. */
   openCard(parent?: RecordRowModel) {
     const { link } = this.kind
@@ -193,19 +206,6 @@ export class BillBlock extends Model implements FormulaBlock {
   async reload(parent?: JsonMap) {
     this.loads.clear()
     await Promise.all([this.load(parent), this.bill.load()])
-  }
-
-  /** The server deletes these with the record that they belong to. */
-  private forgetRecordsOf(parent: JsonMap = {}) {
-    const { link } = this.kind
-    if (link && parent[link.parentField]) {
-      const ids = this.recordsOf(parent).map((record) => Number(record[this.keyField]))
-      this.removeRecords(...ids)
-      for (const id of ids) this.table.removedRows.delete(id)
-    }
-    const guid = textOf(parent.recguid)
-    const others = this.files.filter(({ rec_guid }) => !guid || rec_guid !== guid)
-    if (others.length < this.files.length) this.files.splice(0, Infinity, ...others)
   }
 
   private isGranted(button: 'add' | 'delete') {

@@ -110,7 +110,9 @@ export class CustomTaskPage extends Page {
     const data = { ...this.place, bill_id: Number(id) }
     const [head, products] = await Promise.all([
       this.session.getPostData(`${module_name}/task-get`, { data }),
-      productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
+      productFields
+        ? this.session.loadDataList(`${module_name}/task-product`, { data })
+        : Promise.resolve([]),
     ])
     return { head: head ?? {}, products: products.filter(isJsonMap) }
   }

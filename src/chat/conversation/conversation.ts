@@ -36,6 +36,8 @@ export class Conversation extends Page {
   private readonly recent = recentConversations()
   /** The oldest message that came as history; 0 before there was any. */
   private lastId = 0
+  /** The newest message before those that were missed, as long as they are. */
+  private gapAfter: number | undefined
   private readonly stops: (() => void)[]
 
   constructor(readonly contact: ChatContact) {
@@ -113,14 +115,14 @@ export class Conversation extends Page {
     }
   }
 
-  /** A full page, unless nothing older is left: the server may leave messages out of one. */
+  /** A full page of what is not shown yet, unless nothing older is left. */
   private async pullChatHistory(goOn: boolean) {
     let lastId = goOn ? this.lastId : 0
     const page: ChatMessage[] = []
     while (page.length < pageSize) {
       const older = await this.pull(lastId)
       if (!older.length) break
-      page.push(...older)
+      page.push(...older.filter(({ key }) => !this.list.findRow(key)))
       lastId = older.at(-1)?.id ?? 0
     }
     this.lastId = lastId
@@ -177,9 +179,13 @@ export class Conversation extends Page {
 
   /** Gets what was said while there was no connection. */
   private async catchUp() {
-    const newest = this.newestId
+    // What an earlier attempt did not get is still missing.
+    const newest = (this.gapAfter ??= this.newestId)
     await persist(
-      async () => this.applyMessageBatch(await this.pullSince(newest)),
+      async () => {
+        this.applyMessageBatch(await this.pullSince(newest))
+        this.gapAfter = undefined
+      },
       () => this.closed,
     )
   }
@@ -190,7 +196,8 @@ export class Conversation extends Page {
     while (page.length) {
       missed.push(...page)
       const lastId = page.at(-1)?.id ?? 0
-      if (!newest || lastId <= newest) break
+      // The list itself gets the rest when it has not come to its end yet.
+      if (lastId <= newest || !(newest || this.list.allLoaded)) break
       page = await this.pull(lastId)
     }
     return missed

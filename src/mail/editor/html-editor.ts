@@ -51,7 +51,8 @@ export class HtmlEditor extends Model {
 
   /** Replaces everything, and with it what could be undone. */
   setEditorContent(html: string) {
-    this.content = sanitizeMailHtml(html)
+    // A mail that was written here brings the style along.
+    this.content = sanitizeMailHtml(html).replaceAll(`<style>${mailStyle}</style>`, '')
     this.root = undefined
     this.changes += 1
     this.page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })

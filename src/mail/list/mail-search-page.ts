@@ -41,12 +41,12 @@ export class MailSearchPage extends AreaSearchPage {
   }
 
   async searchMails() {
-    const scheme = await this.askForConditions(MAILS, 'mail.mail_search')
+    const scheme = await this.askForConditions(MAILS, 'module.mail')
     if (scheme) this.searchByConditions(scheme)
   }
 
   private async searchAttachments() {
-    const scheme = await this.askForConditions(ATTACHMENTS, 'mail.attachment_search')
+    const scheme = await this.askForConditions(ATTACHMENTS, 'common.attachment_file')
     if (scheme) await pages.push('/mail/search_attachment', scheme)
   }
 }

@@ -106,8 +106,12 @@ export class MailViewPage extends Page {
 
   private async edit() {
     if (this.isSending) return
-    const isSaved = await pages.push<boolean>('/mail/compose', editArgsOf(this.mail))
-    if (isSaved) await this.start()
+    const { mail } = this
+    const { group_id } = mail
+    if (!(await pages.push<boolean>('/mail/compose', editArgsOf(mail)))) return
+    // It was not only changed, but sent.
+    if (mail.group_id !== group_id) this.leave(true)
+    else await this.start()
   }
 
   private async delete() {

@@ -149,11 +149,16 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
 }
 
 /** A table that the company has added takes only what has changed. */
-function buildCustomTablePayload({ entry, table, link }: BillBlock) {
+function buildCustomTablePayload({ entry, table, link, keyField }: BillBlock) {
   const changed = [...table.rows]
     .filter(([, row]) => row.isModified)
     .map(([id, row]) => {
-      const fields = row.fields.filter(({ assigned }) => assigned || row.isUnsaved)
+      const isFilled = ({ definition, value }: FormField) =>
+        row.isUnsaved && value !== undefined && definition.dataKey !== keyField
+      const fields = row.fields.filter((field) => field.assigned || isFilled(field))
+      // Here nothing is null, and no empty text.
+      const toValue = (field: FormField) =>
+        field.value === undefined ? { name: field.field_name, value: null } : toCustomField(field)
       // Whose row it is stands in no field of the form.
       const guid = link && textOf(row.data[link.field])
       const isTold = !guid || fields.some(({ field_name }) => field_name === link.field)
@@ -167,7 +172,7 @@ function buildCustomTablePayload({ entry, table, link }: BillBlock) {
       return {
         id,
         edit_mode: row.isNew ? editModes.added : editModes.changed,
-        fields: [...fields.map(toCustomField), ...owner],
+        fields: [...fields.map(toValue), ...owner],
         log_Info: `APP编辑${textOf(entry.customize_table)} ${lines.join('')}`,
       }
     })

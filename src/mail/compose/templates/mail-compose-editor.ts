@@ -72,6 +72,8 @@ export class MailComposeEditor extends Model {
   /** Fills the editor with what such a mail begins with. */
   async prepareComposeEditor({ body = '', ...source }: ComposeSource) {
     await this.loadComposeCustomerContact(source)
+    // A stored mail has got all that before.
+    if (this.composeType === 'ctEdit') return this.html.setEditorContent(body)
     const product = await this.loadMergedProductTemplate(
       source.productTemplateId,
       source.productSpecId,
