@@ -7,6 +7,8 @@ test.use(phone)
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+/** What stands in the tab in front. */
+const part = (page: Page) => top(page).locator('.tab-page:not([inert])')
 const tab = (page: Page, name: string) => top(page).getByRole('tab', { name, exact: true })
 
 async function openContract(page: Page, address: string, user: string, number: string) {
@@ -26,15 +28,19 @@ async function openEditor(page: Page) {
   await expect(page.getByRole('heading', { name: 'Edit Sales contract' })).toBeVisible()
 }
 
-/** What stands in a tab slides in. */
+const addButton = (page: Page) => part(page).getByRole('button', { name: 'Add', exact: true })
+
+/** It slides in. */
 async function openPart(page: Page, name: string) {
   await tab(page, name).tap()
-  await expect(button(page, 'Add')).toBeInViewport({ ratio: 1 })
+  await expect(tab(page, name)).toHaveAttribute('aria-selected', 'true')
+  const place = () => part(page).evaluate((pane) => pane.getBoundingClientRect().x)
+  await expect.poll(place).toBe(0)
 }
 
 async function addFile(page: Page, source: string, name: string, buffer: Buffer) {
   const choosing = page.waitForEvent('filechooser')
-  await button(page, 'Add').tap()
+  await addButton(page).tap()
   await page.getByRole('button', { name: source, exact: true }).tap()
   await (await choosing).setFiles({ name, mimeType: '', buffer })
   await expect(button(page, name)).toBeVisible()
@@ -68,7 +74,7 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   await addFile(page, 'Choose photo', 'wall.png', await page.screenshot())
 
   await openPart(page, 'Inspections')
-  await button(page, 'Add').tap()
+  await addButton(page).tap()
   const place = top(page).locator('.field-row', { hasText: 'Place' })
   await place.getByRole('textbox').fill('Hall 7')
   await button(page, 'Done').tap()
@@ -79,7 +85,7 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   const colleague = await (await browser.newContext(phone)).newPage()
   await openContract(colleague, address, 'boss', number)
   await tab(colleague, 'Attachments').tap()
-  await expect(button(colleague, 'Add')).toHaveCount(0)
+  await expect(addButton(colleague)).toHaveCount(0)
   await tab(colleague, 'Drawings').tap()
   await expect(button(colleague, 'Pan.pdf')).toBeVisible()
   await expect(top(colleague).getByText('Packing instructions.txt')).toHaveCount(0)

@@ -37,11 +37,10 @@ test('a parcel is made, found, changed and deleted', async ({ page, address }) =
   await button(page, 'Edit').tap()
   await field(page, 'Weight').getByRole('textbox').fill('2.5')
   await button(page, 'Save').tap()
-  await expect(field(page, 'Weight')).toContainText('2.5')
+  await expect(top(page).getByText('2.500')).toBeVisible()
 
   await button(page, 'Delete').tap()
   const question = page.getByRole('dialog')
   await question.getByRole('button', { name: /Yes|OK/ }).tap()
-  const row = page.locator('.bill-row-card').filter({ hasText: 'SF-777', visible: true })
-  await expect(row).toContainText('Void')
+  await expect(top(page).locator('.bill-row-card')).toContainText('Void')
 })

@@ -136,6 +136,19 @@ it('catches up after a restart of the server', async () => {
   await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Success'))
 })
 
+it('has all of a conversation that did not load at first', async () => {
+  conversation.close()
+  server.disturb('chat/pull', { status: 503, body: '' })
+  await open('linyue')
+  for (let n = 0; n < 25; n++) say(`live ${n}`, 'linyue')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['live 24']))
+  server.disturb('chat/pull')
+  const { list } = conversation
+  for (let pages = 0; pages < 20 && !list.allLoaded; pages++) await list.loadMore()
+  const { messages } = chat.conversationWith('demo', { user_code: 'linyue' })
+  expect(list.rows.map(({ id }) => id)).toEqual(messages.map(({ id }) => id).toReversed())
+})
+
 it('connects with a new token when the old one has expired', async () => {
   const { token } = currentSession()
   server.store.expireTokens()
@@ -192,7 +205,7 @@ it('lists the conversations with what is unread in them', async () => {
   const hidden = recent.list.rows.find(({ contact }) => contact.name === '施璇')
   if (!hidden) throw new Error('no such conversation')
   const hide = recent.list.options.rowActions?.(hidden)[1]
-  await hide?.action(async () => {})
+  await hide?.action?.(async () => {})
   say('new', 'linyue')
   await vi.waitFor(() => expect(recent.totalUnreadCount).toBe(unread + 1))
   expect(recent.list.rows[0]).toMatchObject({ contact: { code: 'linyue' }, preview: 'new' })

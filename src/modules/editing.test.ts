@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { textOf } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import type { DetailRows } from '@/bills/edit/row-sections/detail-rows'
+import type { BillBlock } from '@/bills/model/bill'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -12,7 +15,9 @@ import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
 import customer from './customer'
+import { ContactRows, contactTags } from './customer/contact-rows'
 import product from './product'
+import { SpecificationRows } from './product/specification-rows'
 import quotation from './quotation'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'no') }))
@@ -50,6 +55,21 @@ async function choose(row: RecordRowModel, name: string, key: string) {
   const item = items?.find((entry) => !key || entry.key === key)
   if (!item) throw new Error(`${name} has no ${key}`)
   field.applyDictionarySelection([item])
+}
+
+/** What the list of a part does with one of its rows. */
+function editRows(page: BillEditPage, block: BillBlock, Rows: typeof DetailRows) {
+  const rows = effectScope().run(() => new Rows(page, block))
+  if (!rows) throw new Error('no rows')
+  const { list } = rows
+  const run = async ({ data }: RecordRowModel, title: string) => {
+    await list.restart()
+    await list.options
+      .rowActions?.(data)
+      .find((action) => action.title === title)
+      ?.action()
+  }
+  return { list, run, remove: (row: RecordRowModel) => run(row, 'common.delete') }
 }
 
 test('a customer is compared with those that the company knows, and saved if the user insists', async () => {
@@ -95,4 +115,24 @@ test('one specification of a product stays its default', async () => {
   }
   const [first, second] = [await addSpecification(), await addSpecification()]
   expect([first.value, second.value]).toEqual([true, false])
+
+  const { list, remove } = editRows(page, spec, SpecificationRows)
+  await remove(first.row)
+  await vi.waitFor(() => expect(second.value).toBe(true))
+  await remove(second.row)
+  expect(overlay.content?.text).toBe('product.cannot_be_deleted!')
+  expect(list.rows).toEqual([second.row.data])
+})
+
+test('a contact who has left is taken out of use, and back', async () => {
+  const { page } = await open(customer, 5)
+  const contacts = page.blocks.find(({ name }) => name === 'contact')
+  const [contact] = contacts?.table.rows.values() ?? []
+  if (!contacts || !contact) throw new Error('no contact')
+  const { run } = editRows(page, contacts, ContactRows)
+  await run(contact, 'customer.disable')
+  expect(contactTags(contact.data)).toHaveLength(1)
+  expect(page.isModified).toBe(true)
+  await run(contact, 'customer.cancel_deactivation')
+  expect(contactTags(contact.data)).toEqual([])
 })

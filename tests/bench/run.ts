@@ -149,6 +149,8 @@ async function measureMails() {
   await rows.first().waitFor()
   const opened = took()
 
+  const scrolled = await scrollThrough(page, 20)
+  await page.locator('.page-holder .scroller').evaluate((list) => list.scrollTo(0, 0))
   const long = rows.filter({ hasText: longMail })
   started = Date.now()
   await long.click()
@@ -158,7 +160,6 @@ async function measureMails() {
     .waitFor({ timeout: 120_000 })
   const read = took()
   await page.getByRole('button', { name: '返回' }).last().click()
-  const scrolled = await scrollThrough(page, 20)
 
   await page.getByRole('button', { name: '全部文件夹' }).click()
   await page

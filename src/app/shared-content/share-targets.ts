@@ -33,7 +33,7 @@ export function listShareTargets(files: readonly File[]): ShareTarget[] {
   const product = { title: 'shared.save_new_product', icon: 'folder', save: saveAsProduct }
   return [
     ...(mayWriteMail() ? [mail] : []),
-    ...(hasModuleRight(session, FILES) ? [library] : []),
+    ...(files.length && hasModuleRight(session, FILES) ? [library] : []),
     ...(hasModuleRight(session, PRODUCTS) && areAllImages ? [product] : []),
   ]
 }

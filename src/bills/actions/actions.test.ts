@@ -49,7 +49,7 @@ async function signIn(user: string, options: Record<string, string> = {}) {
 const contracts = () => server.store.recordsOf(contractsOfServer)
 
 /** Another contract each time, which the server then has in this state. */
-function makeContract(state: JsonMap) {
+function makeContract(state: JsonMap): JsonMap & { id: number } {
   const row = contracts().all.at(-nextContract++)
   if (!row) throw new Error('no contract is left')
   const record = { ...row, status: '0', opcode: 'xuhan', execstatus: '0', ...state }

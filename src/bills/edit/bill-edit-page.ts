@@ -206,7 +206,9 @@ export class BillEditPage extends Page {
     const { bill, head } = this
     if (this.args.options.attachmentsOnly) return true
     await this.engine?.finishCalculation()
-    if (!(await head.runBeforeSaveHooks())) return false
+    for (const row of [head, ...bill.blocks.flatMap(({ modifiedRows }) => modifiedRows)]) {
+      if (!(await row.runBeforeSaveHooks())) return false
+    }
     // What follows may ask the user.
     dismissLoading({ kind: 'custom' })
     const mistake = findMistake(bill)

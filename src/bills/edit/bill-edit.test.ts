@@ -157,7 +157,14 @@ describe('a new contract', () => {
             {
               edit_mode: 1,
               id: -1,
-              fields: { goodscode: 'X1', goodsNum: 3, amount: 7.5 },
+              fields: {
+                goodscode: 'X1',
+                goodsNum: 3,
+                amount: 7.5,
+                stdnum: 3,
+                stdunit: 'PC',
+                unitrate: 1,
+              },
               log_info: expect.stringMatching(/^APP新增产品明细 X1/),
             },
           ],
@@ -385,6 +392,24 @@ test.each([
   type(page.head, typed)
   const { outersize, outerlength, outerwidth, outerheight } = page.head.data
   expect([outersize, outerlength, outerwidth, outerheight]).toEqual([size, ...measures])
+})
+
+test('a file waits for the next try, whatever others do to the contract meanwhile', async () => {
+  const { page, leave } = await open(2988, { attachmentsOnly: true })
+  const block = page.bill.blocks.find(({ name }) => name === 'attachment')
+  if (!block) throw new Error('no files')
+  const create = () => new AttachmentFile('file', { catalog_id: block.catalog_id })
+  await uploadFiles(block, [{ file: new File(['x'], 'late.txt'), create }])
+  server.disturb('sale/save', { status: 503 })
+  await page.save()
+  server.disturb('sale/save')
+  const data = { edit_mode: 2, fields: { editno: 1, remark: 'theirs' } }
+  await currentSession().getPostData('sale/save', { data: { bill_id: 2988, data } })
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+  const of = { module_id: 1700, catalog_id: 1700, bill_id: 2988, file_type: 1, is_third: false }
+  const stored = await currentSession().loadDataList('customize/attachment', { data: of })
+  expect(stored).toContainEqual(expect.objectContaining({ name: 'late.txt' }))
 })
 
 test('of ten files the one that fails is named, and sent again', async () => {

@@ -119,6 +119,12 @@ export class BillBlock extends Model implements FormulaBlock {
     )
   }
 
+  /** Those of its records that the next save sends, with those that belong to them. */
+  get modifiedRows(): RecordRowModel[] {
+    const own = [...this.table.rows.values()].filter(({ isModified }) => isModified)
+    return [...own, ...this.childBlocks.flatMap(({ modifiedRows }) => modifiedRows)]
+  }
+
   /** Its records as they are now, or those that belong to one of the part above. */
   recordsOf(parent?: JsonMap): JsonMap[] {
     const { link } = this.kind

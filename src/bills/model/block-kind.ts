@@ -4,6 +4,8 @@ import type { TextRewriter } from '@/forms/display/shown-field'
 import { commissionRules } from '../common-blocks/commission'
 import { packingTotalRules } from '../common-blocks/packing-totals'
 import { shippingPartyRules } from '../common-blocks/shipping-parties'
+import type { DetailRows } from '../edit/row-sections/detail-rows'
+import type { BillTag } from '../list/status-tags'
 import type { BillBlock } from './bill'
 import type { EditRules } from './edit-rules'
 
@@ -52,6 +54,10 @@ export interface BlockKind {
   readonly additions?: { dictionary: string; keyStart: string; field: string }
   /** How its rows are edited. */
   readonly rows?: EditRules
+  /** Their list while the bill is edited. */
+  readonly editedRows?: typeof DetailRows
+  /** Words about where a row stands. */
+  readonly tagsOf?: (row: JsonMap) => readonly BillTag[]
   /** Fields that the part doesn't show. */
   readonly hiddenFields?: readonly string[]
   /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */
@@ -184,9 +190,15 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     look: 'rows',
     path: 'common/declare-sum-data',
     masterKey: 'mainid',
+    formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
     isSummary: true,
   },
-  bank_info: { look: 'rows', path: 'common/bank-info-data', masterKey: 'mainid' },
+  bank_info: {
+    look: 'rows',
+    path: 'common/bank-info-data',
+    masterKey: 'mainid',
+    formulaKey: '{FrmBankInfo.fttblBank}',
+  },
   cust_spec: {
     look: 'rows',
     caption: 'product.specifications_customer',

@@ -219,13 +219,14 @@ export class Conversation extends Page {
 
   /** Puts each message once where it belongs. */
   private place(messages: readonly ChatMessage[]) {
-    const { list } = this
+    const { rows } = this.list
     for (const message of messages) {
-      const index = list.rows.findIndex(({ place }) => place <= message.place)
-      list.putRow(message, index < 0 ? list.rows.length : index)
+      const index = rows.findIndex(({ place }) => place <= message.place)
+      this.list.putRow(message, index < 0 ? rows.length : index)
     }
     // The place of an own message is known only when the server has it.
-    list.rows.sort((a, b) => (a.place === b.place ? 0 : b.place - a.place))
+    const isMixedUp = rows.some(({ place }, index) => place > (rows[index - 1]?.place ?? Infinity))
+    if (isMixedUp) rows.sort((a, b) => (a.place === b.place ? 0 : b.place - a.place))
   }
 
   private async markMessagesRead(messages: readonly ChatMessage[]) {

@@ -34,7 +34,11 @@ async function mayScanBusinessCards() {
 
 /** Photographs a card and begins a new customer with what it says. */
 export async function startBusinessCardScan() {
-  if (!(await mayScanBusinessCards())) return
+  try {
+    if (!(await runJob(translateKey('common.loading'), mayScanBusinessCards))) return
+  } catch (error) {
+    return showErrorToast(error instanceof Error ? error.message : String(error))
+  }
   await openScanPage({ tabs: [cardTab(({ file }) => recognizeBusinessCard(file))] }).catch(debugLog)
 }
 

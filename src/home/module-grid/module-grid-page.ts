@@ -12,6 +12,7 @@ import {
 import { files } from '@/platform/files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showErrorToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { openSelectionSheet } from '@/ui/sheets'
 import { moveTo } from '../drag-grid/move-to'
@@ -68,28 +69,38 @@ export class ModuleGridPage extends Page {
     }
   }
 
-  private showFollowUps() {
+  private showFollowUps(groups = this.groups) {
     placeFollowUps(
-      this.groups,
+      groups,
       this.followUps.map(({ module_id }) => module_id),
     )
+    return groups
+  }
+
+  private readSavedGroups() {
+    return this.showFollowUps(readGroups(this.savedText))
   }
 
   /** Drops what was changed since the last save. */
   private restoreGroups() {
-    this.groups = readGroups(this.savedText)
-    this.savedText = writeGroups(this.groups)
-    this.showFollowUps()
+    this.groups = this.readSavedGroups()
   }
 
+  /** Answers whether the groups are kept; says so when they are not. */
   private async saveGroups() {
     const text = writeGroups(this.groups)
-    await files.write('documents', this.fileName, text)
-    this.savedText = text
+    try {
+      await files.write('documents', this.fileName, text)
+      this.savedText = text
+      return true
+    } catch (error) {
+      showErrorToast(error instanceof Error ? error.message : String(error))
+      return false
+    }
   }
 
   private get moduleGroupsChanged() {
-    return writeGroups(this.groups) !== this.savedText
+    return writeGroups(this.groups) !== writeGroups(this.readSavedGroups())
   }
 
   /** The modules of a group that the user may use. */
@@ -176,8 +187,7 @@ export class ModuleGridPage extends Page {
     const name = await askGroupName()
     if (!name) return
     this.groups.push(makeGroup(name))
-    await this.saveGroups()
-    this.editing = true
+    this.editing = await this.saveGroups()
   }
 
   async resetModuleGroups() {
@@ -195,8 +205,8 @@ export class ModuleGridPage extends Page {
   async saveEditing() {
     if (this.moduleGroupsChanged) {
       const answer = await showConfirmDialog(translateKey('home.whether_save_changes'))
-      if (answer === 'yes') await this.saveGroups()
-      else this.restoreGroups()
+      if (answer !== 'yes') this.restoreGroups()
+      else if (!(await this.saveGroups())) return
     }
     this.editing = false
   }

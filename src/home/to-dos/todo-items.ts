@@ -58,7 +58,6 @@ export class TodoCard extends HomeCard {
       this.isFilled = true
     }
     const items = await loadTodoItemNames(this.session, order)
-    if (!items.length) return
     if (!order.length) await saveTodoItemSetting(items)
     const before = new Map(this.items.map(({ id, count }) => [id, count]))
     this.showCounts(items, before)

@@ -1,12 +1,12 @@
-import type { PageCounts } from '@/core/requests'
+import { inTurn } from '@/core/in-turn'
 import { debugLog } from '@/core/log'
+import type { PageCounts } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { HomeCard } from '../cards/home-card'
 import {
   openHomeItem,
   parseHomeItem,
   permittedRows,
-  readStoredRows,
   storeRows,
   type HomeItem,
 } from '../cards/home-items'
@@ -15,51 +15,57 @@ const SETTING = 'warning_item_setting'
 /** So many are asked for at once, and shown below each other. */
 export const SHOWN_WARNINGS = 2
 
+/** The user's warnings, page by page. */
+class WarningPages {
+  private page = 1
+  private readonly pageCounts: PageCounts = { row_count: 0, page_count: 0 }
+
+  constructor(private readonly session: UserSession) {}
+
+  get hasMore() {
+    return this.page === 1 || this.page <= this.pageCounts.page_count
+  }
+
+  /** Each page is asked for once the one before has come, however slow the network is. */
+  readonly loadNext = inTurn(async () => {
+    if (!this.hasMore) return []
+    const { page, pageCounts } = this
+    const data = { page_size: SHOWN_WARNINGS, page_index: page }
+    const options = { data, pageCounts }
+    const rows = await this.session.loadDataList('workspace/get-warning-items', options)
+    this.page = page + 1
+    return permittedRows(rows).map(parseHomeItem)
+  })
+}
+
 /** The user's warnings, which the home page leafs through. */
 export class WarningCard extends HomeCard {
   items: readonly HomeItem[] = []
-  private nextPage = 1
-  private pageCounts: PageCounts = { row_count: 0, page_count: 0 }
+  private pages = new WarningPages(this.session)
 
   protected async load() {
-    if (!this.isFilled) {
-      this.items = (await readStoredRows(SETTING)).map(parseHomeItem)
-      this.isFilled = this.items.length > 0
-    }
-    this.nextPage = 1
+    const pages = new WarningPages(this.session)
     const items: HomeItem[] = []
     // The first ones may all be of modules that the user may not use.
-    do items.push(...(await this.loadNextPage()))
-    while (items.length < SHOWN_WARNINGS && this.hasMore)
+    while (items.length < SHOWN_WARNINGS && pages.hasMore) items.push(...(await pages.loadNext()))
     this.items = items
-  }
-
-  private get hasMore() {
-    return this.nextPage <= this.pageCounts.page_count
-  }
-
-  private async loadNextPage() {
-    const { pageCounts } = this
-    const data = { page_size: SHOWN_WARNINGS, page_index: this.nextPage }
-    const rows = await this.session.loadDataList('workspace/get-warning-items', {
-      data,
-      pageCounts,
-    })
-    this.nextPage += 1
-    return permittedRows(rows).map(parseHomeItem)
+    this.pages = pages
   }
 
   /** Has the next ones at hand before the user gets there. What doesn't come is asked for the next time. */
   async loadMore() {
-    if (!this.hasMore) return
+    const { pages } = this
+    if (!this.isFilled || !pages.hasMore) return
     try {
-      this.items = [...this.items, ...(await this.loadNextPage())]
+      const items = await pages.loadNext()
+      // Meanwhile they may have been loaded anew.
+      if (pages === this.pages) this.items = [...this.items, ...items]
     } catch (error) {
       debugLog(error)
     }
   }
 
-  /** For the next start, until the server has answered. */
+  /** Leaves on the device what was last shown. The next user doesn't see it. */
   saveWarningItemSetting() {
     return storeRows(
       SETTING,

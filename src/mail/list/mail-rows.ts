@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { shallowReactive, toRaw } from 'vue'
 import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
@@ -32,7 +32,8 @@ export class MailRows extends Model {
   constructor(private readonly query: () => AreaQuery | undefined) {
     super()
     this.list = new PagedRows<MailRecord>({
-      rowKey: ({ id }) => id ?? 0,
+      // It never changes, so nobody need watch thousands of mails for it.
+      rowKey: (mail) => toRaw(mail).id ?? 0,
       query: (request) => this.loadMailPage(request),
       open: (mail) => this.openMailFromList(mail),
       rowActions: (mail) => this.rowActions(mail),

@@ -4,6 +4,7 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
+import { ContactRows, contactTags } from './contact-rows'
 import { checkCustomerBeforeSave } from './customer-check'
 import { contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
@@ -52,6 +53,8 @@ export default defineModule({
       detailRoute: '/Spec/view',
       formulaKey: '{frmCustEdit.FTTblLinker}',
       rows: contactRows,
+      editedRows: ContactRows,
+      tagsOf: contactTags,
       rewrite: (text, fieldName, _contact, { bill }) =>
         importantFields(bill.session).mask('contact', text, fieldName, bill.head?.data ?? {}),
     },

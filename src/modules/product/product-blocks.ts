@@ -3,6 +3,7 @@ import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { specificationRows, supplyRows } from './product-head'
+import { SpecificationRows } from './specification-rows'
 
 /** The rights to see prices. */
 const priceRights: Record<string, number> = {
@@ -30,6 +31,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     query: ({ bill }) => ({ spec_id: bill.id }),
     formulaKey: '{frmProductSpec.FTWriteProduct}',
     rows: specificationRows,
+    editedRows: SpecificationRows,
     rewrite: (text: string, fieldName: string, _data: JsonMap) => {
       const right = priceRights[fieldName]
       return right && !hasUserRight(right) ? '******' : text

@@ -13,7 +13,10 @@ import type { BillBlock } from '../../model/bill'
 import type { BillEditPage } from '../bill-edit-page'
 import { withoutOwn } from '../carry-changes'
 
-/** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
+/**
+ * The rows of a part while the bill is edited. What a part does otherwise, its own class overrides. `parent`: only those
+ * below this row of the part above.
+ */
 export class DetailRows {
   readonly list: PagedRows<JsonMap>
   private isAdding = false
@@ -81,8 +84,16 @@ export class DetailRows {
     this.remove(this.records)
   }
 
-  private get mayChange() {
+  protected get mayChange() {
     return !this.page.isReadOnly && hasUserRight(this.page.module.rights.edit)
+  }
+
+  /** Changes a field of a row without opening it. */
+  protected async changeField(row: JsonMap, name: string, value: unknown) {
+    const record = this.block.table.rows.get(this.idOf(row))
+    if (!record) return
+    await this.page.prepareRow(this.block, record)
+    record.findFormField(name)?.setFormFieldValue(value)
   }
 
   private idOf(row: JsonMap) {
@@ -103,7 +114,7 @@ export class DetailRows {
     }
   }
 
-  private rowActions(row: JsonMap): SwipeAction[] {
+  protected rowActions(row: JsonMap): SwipeAction[] {
     const { block } = this
     const product = {
       title: translateKey('common.show_product'),
@@ -123,7 +134,7 @@ export class DetailRows {
     ]
   }
 
-  private remove(rows: readonly JsonMap[]) {
+  protected remove(rows: readonly JsonMap[]) {
     this.block.removeRecords(...rows.map((row) => this.idOf(row)))
   }
 

@@ -4,6 +4,7 @@ import { currentSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { DictionaryItem } from '@/dict/dictionary'
 import type { FieldChange, RecordRowModel } from '@/forms/record-row/record-row-model'
+import { installUnitConversion } from '@/forms/record-row/unit-conversion'
 import type { BlockKind } from '../../model/block-kind'
 import type { EditRules } from '../../model/edit-rules'
 import { typedChoice } from '../trade-rules'
@@ -33,6 +34,10 @@ export function rulesOfRows({ productImageKind, rows = {} }: BlockKind): EditRul
     fields: { ...productRules.fields, ...rows.fields },
     presets: { ...productRules.presets, ...rows.presets },
     rules: { ...productRules.rules, ...rows.rules },
+    prepare(row, block) {
+      installUnitConversion(row, { unit: 'goodsunit', quantity: 'goodsnum' })
+      return rows.prepare?.(row, block)
+    },
   }
 }
 

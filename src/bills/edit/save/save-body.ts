@@ -156,7 +156,7 @@ function buildCustomTablePayload({ entry, table, link, keyField }: BillBlock) {
       const isFilled = ({ definition, value }: FormField) =>
         row.isUnsaved && value !== undefined && definition.dataKey !== keyField
       const fields = row.fields.filter((field) => field.assigned || isFilled(field))
-      // Here nothing is null, and no empty text.
+      // One that was emptied is null here, and no empty text.
       const toValue = (field: FormField) =>
         field.value === undefined ? { name: field.field_name, value: null } : toCustomField(field)
       // Whose row it is stands in no field of the form.

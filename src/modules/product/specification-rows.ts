@@ -1,0 +1,21 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
+import { showErrorToast } from '@/ui/overlay'
+
+const isDefault = ({ isdefault }: JsonMap) => ['1', 'true'].includes(textOf(isdefault))
+
+/** A product has at least one specification, and one of them is its default. */
+export class SpecificationRows extends DetailRows {
+  protected override remove(specifications: readonly JsonMap[]) {
+    if (specifications.length === this.list.rows.length) {
+      showErrorToast(`${translateKey('product.cannot_be_deleted')}!`)
+      return
+    }
+    super.remove(specifications)
+    const [first] = this.block.table.rows.values()
+    if (first && specifications.some(isDefault)) {
+      void this.changeField(first.data, 'isdefault', true)
+    }
+  }
+}
