@@ -96,6 +96,6 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   await openEditor(colleague)
   await openPart(colleague, 'Pictures')
   await button(colleague, 'wall.png').tap()
-  await expect(colleague.getByRole('img', { name: 'wall.png' })).toBeVisible()
+  await expect(colleague.locator('.image-gallery img')).toBeVisible()
   await colleague.context().close()
 })

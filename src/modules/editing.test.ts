@@ -67,7 +67,7 @@ function editRows(page: BillEditPage, block: BillBlock, Rows: typeof DetailRows)
     await list.options
       .rowActions?.(data)
       .find((action) => action.title === title)
-      ?.action()
+      ?.action?.(async () => {})
   }
   return { list, run, remove: (row: RecordRowModel) => run(row, 'common.delete') }
 }

@@ -1,4 +1,4 @@
-import { nextTick } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { textOf } from '@/core/json'
 import { serverList } from '@/core/servers'
@@ -11,9 +11,10 @@ import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
+import { DetailRows } from '../edit/row-sections/detail-rows'
 import { buildSaveBody } from '../edit/save/save-body'
 import { Bill, BillBlock } from '../model/bill'
-import { headInfoBlock } from '../model/block-kind'
+import { customTableBlock, headInfoBlock } from '../model/block-kind'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillEditRouteArgs } from '../model/route-args'
 import { listBlockRows } from '../row-sections/block-rows'
@@ -157,6 +158,17 @@ describe('what the company has added', () => {
     const products = listBlockRows(product, row)
     await products.loadMore()
     expect(products.rows.map(({ goodscode }) => goodscode)).toEqual([row?.goodscode])
+  })
+
+  test.each([
+    [{ buttons: { add: true, delete: false } }, [true, false]],
+    [{ buttons: { add: true, delete: true }, is_readonly: '1' }, [false, false]],
+    [{}, [false, false]],
+  ])('a table with %o lets rows come and go: %j', (granted, offered) => {
+    const entry = { id: 1, customize_table: 'x', show_mode: 1, ...granted }
+    const block = new BillBlock(page.bill, customTableBlock(entry), entry, 'customTable')
+    const rows = effectScope().run(() => new DetailRows(page, block))
+    expect([rows?.mayAdd, rows?.mayDelete]).toEqual(offered)
   })
 
   test('a table below the goods keeps each row with its goods', async () => {
