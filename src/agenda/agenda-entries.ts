@@ -3,7 +3,6 @@ import { formatDateText, formatDateTimeText } from '@/core/dates'
 import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
-import { showErrorToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import {
   isOnDay,
@@ -17,6 +16,10 @@ import {
 /** The user's entries around the days that he looks at, and the day that he has chosen among them. */
 export class AgendaEntries extends Model {
   selectedDay = new Date()
+  /** The server has answered: a day without entries is a free one. */
+  isFilled = false
+  /** Why the last answer didn't come. */
+  error = ''
   private entries: readonly AgendaRecord[] = []
   private range: DayRange | undefined
   private loading = new AbortController()
@@ -60,10 +63,15 @@ export class AgendaEntries extends Model {
             (end_time ?? start_time ?? '') < data.begin_date),
       )
       this.entries = markRaw([...others, ...found])
+      this.isFilled = true
+      this.error = ''
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      if (message && !signal.aborted) showErrorToast(message)
+      if (!signal.aborted) this.error = error instanceof Error ? error.message : String(error)
     }
+  }
+
+  async reload() {
+    if (this.range) await this.load(this.range)
   }
 
   close() {

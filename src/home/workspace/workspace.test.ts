@@ -71,6 +71,13 @@ it('to-dos keep the order of the user, show before the server answers and hide f
   // He may not see payments.
   expect(currentSession().modules).not.toContain(3202)
   expect(labels(next)).not.toContain('待批付款')
+
+  // Who has none doesn't see those of the user before him.
+  server.disturb(namesPath, { status: 200, body: '{"err_code":0,"result":[]}' })
+  const last = new Workspace(async () => {})
+  await last.todos.reload()
+  server.disturb(namesPath)
+  expect(labels(last)).toEqual([])
   await preferences.remove('todo_item_setting')
 })
 
@@ -78,7 +85,8 @@ it('warnings come two by two, each once', async () => {
   const { warnings } = new Workspace(async () => {})
   await warnings.reload()
   server.requests.splice(0)
-  for (let turn = 0; turn < 4; turn += 1) await warnings.loadMore()
+  // The next turn may come before the answer.
+  await Promise.all([1, 2, 3, 4].map(() => warnings.loadMore()))
   expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 6])
   expect(asked()).toHaveLength(2)
   await warnings.reload()

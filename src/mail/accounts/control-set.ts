@@ -1,5 +1,6 @@
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { readFields } from '@/core/record-fields'
+import { equalsIgnoringCase } from '@/core/text'
 
 const fields = {
   /** Whether recipients must be on file: "0" no, "1" yes, "2" the user decides. */
@@ -52,6 +53,10 @@ export function parseMailControlSet(map: JsonMap) {
     forcedCc: splitForced(values.force_cc_addr),
     forcedBcc: splitForced(values.force_bcc_addr),
   }
+}
+
+export function isForcedCopyAddress({ forcedCc, forcedBcc }: MailControlSet, address: string) {
+  return [...forcedCc, ...forcedBcc].some((forced) => equalsIgnoringCase(forced, address))
 }
 
 function parseRule(map: JsonMap) {

@@ -2,6 +2,7 @@ import { addDays } from '@/core/dates'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -291,6 +292,8 @@ export class MailComposePage extends Page {
     }
     const saved = await service.sending.saveComposedMail(composed, options)
     this.keepStored(saved.mail)
+    // Should the app end now, it must not come back as a mail that nobody has stored or sent.
+    await this.keepDraft().catch(debugLog)
     await this.updateTransits(saved.mail)
     return { ...saved, mail: this.stored ?? saved.mail }
   }

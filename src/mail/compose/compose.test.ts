@@ -14,6 +14,7 @@ it.each([
   ['a@b.example,,\n c@d.example\n', ['a@b.example', 'c@d.example']],
   ['O\'Brien <o@b.example>;"O\'Hara, Pat" <p@b.example>;c@d.example', 3],
   ['"open a@b.example; c@d.example', 2],
+  ['Chris\' <c@d.example>;Ann\' <a@b.example>;5" pipes <p@b.example>;6" pipes <q@b.example>', 4],
   [null, []],
 ])('splits %j', (text, items) => {
   const found = splitMailAddressList(text)

@@ -31,13 +31,14 @@ interface MailPageOptions {
 
 /**
  * A page for the body of a mail. Whatever the body still holds, nothing runs in it, and unless asked for it loads nothing
- * but pictures of the company's server.
+ * but pictures of the company's server. Its links ask for a new window, which the frame refuses: before anybody listens
+ * to clicks, a link would show another page in the mail's place.
  */
 export function mailPage({ id, body, style = '', withForeignPictures }: MailPageOptions) {
   const pictures = withForeignPictures ? 'http: https:' : currentSession().resolveServerUrl('/')
   const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data: blob: ${pictures}`
   return `<!DOCTYPE html><html><head><meta http-equiv="Content-Security-Policy" content="${policy}">
-<meta name="referrer" content="no-referrer">
+<meta name="referrer" content="no-referrer"><base target="_blank">
 <meta name="viewport" content="width=device-width, initial-scale=1.0"><style>${style}
 ${theme.brightness === 'dark' ? paper + night : paper}</style></head><body><div id="${id}">${body}</div></body></html>`
 }

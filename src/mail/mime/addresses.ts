@@ -4,8 +4,8 @@ export interface MailAddress {
   address: string
 }
 
-/** A name in quotes may hold the separators. */
-const listItem = /(?:"[^"]*"|'[^']*'(?=\s*<)|[^,;\n])+/g
+/** A name in quotes may hold the separators; a quote within a word (5" pipe, Chris') begins none. */
+const listItem = /(?:(?<![^\s,;<])(?:"[^"]*"|'[^']*'(?=\s*<))|[^,;\n])+/g
 
 export function splitMailAddressList(text: string | null | undefined): string[] {
   return (text?.match(listItem) ?? []).map((item) => item.trim()).filter(Boolean)
@@ -30,5 +30,5 @@ export function bareAddresses(text: string | null | undefined): string[] {
 
 /** What stands for somebody where there is room for one text: a name that poses as an address would hide the real one. */
 export function nameOrAddress({ name, address }: MailAddress): string {
-  return name.trim() && !name.includes('@') ? name.trim() : address
+  return name.trim() && !/[@＠﹫]/.test(name) ? name.trim() : address
 }

@@ -158,10 +158,10 @@ function reasonOf(error: unknown) {
   return error instanceof Error ? error.message : String(error)
 }
 
-/** The day that the mail itself names, or today. */
+/** The day that the mail itself names, or today where there is no such day. */
 function dateOf(content: Uint8Array<ArrayBuffer>) {
   const head = new TextDecoder('latin1').decode(content.subarray(0, 65_536)).split(/\r?\n\r?\n/)[0]
-  const text = /^date:((?:.|\r?\n[ \t])*)/im.exec(head ?? '')?.[1]?.replace(/\(.*?\)/g, '') ?? ''
+  const text = /^date:((?:.|\r?\n[ \t])*)/im.exec(head ?? '')?.[1]?.replace(/\([^()]*\)/g, '') ?? ''
   const date = new Date(text.trim())
-  return Number.isNaN(date.getTime()) ? new Date() : date
+  return date.getFullYear() < 10_000 ? date : new Date()
 }

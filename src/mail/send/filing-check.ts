@@ -1,9 +1,8 @@
-import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
-import type { MailControlSet } from '../accounts/control-set'
+import { isForcedCopyAddress } from '../accounts/control-set'
 import { openCustomerEditPage } from '../customer-filing'
 import type { MailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
@@ -45,10 +44,6 @@ export async function checkRecipientsFiled(
 /** All to whom a stored mail goes. */
 export function recipientsOf({ to_addr, cc_addr, bcc_addr }: MailRecord) {
   return [to_addr, cc_addr, bcc_addr].flatMap(splitMailAddressList)
-}
-
-function isForcedCopyAddress({ forcedCc, forcedBcc }: MailControlSet, address: string) {
-  return [...forcedCc, ...forcedBcc].some((forced) => equalsIgnoringCase(forced, address))
 }
 
 /** Answers whether the user wants to send all the same. */

@@ -49,7 +49,9 @@ async function fetchPicture(address: string, number: number): Promise<InlinePict
   const url = address.replaceAll('&amp;', '&')
   try {
     const content = isFromDevice(url) ? await (await fetch(url)).blob() : await fetchServerFile(url)
-    if (content) return { content, name: nameOf(url, content, number), contentId: newContentId() }
+    // A quoted mail may name a page of the server as its picture, to get it with the answer.
+    if (content && !/^text\/|json/.test(content.type))
+      return { content, name: nameOf(url, content, number), contentId: newContentId() }
   } catch (error) {
     await logMessage(
       `${translateKey('public.image_download_failed')}：${url.slice(0, 200)}`,

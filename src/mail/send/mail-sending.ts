@@ -3,7 +3,7 @@ import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { loginOf, type SmtpAccount } from '../accounts/accounts'
-import type { MailControlSet } from '../accounts/control-set'
+import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
 import { readFields } from '@/core/record-fields'
 import { writeMail, type OutgoingMailMessage } from '../mime/write-mail'
 import type { MailRecord } from '../record/mail-record'
@@ -61,7 +61,7 @@ export class MailSending {
       if (earlier.isSent) await this.finish(mail, earlier.report)
       return false
     }
-    if (message.to.length) await this.sendMailBySmtp(message, account, report)
+    if (await this.leavesCompany(message)) await this.sendMailBySmtp(message, account, report)
     await this.sentMails.put({ report, isSent: true })
     // From here on nothing may look as if the mail had stayed.
     const filed = await this.fileUnderCustomer(mail, message, report).catch(debugLog)
@@ -77,6 +77,13 @@ export class MailSending {
   /** Tells the server of the mails that it hasn't heard of yet. */
   reportEarlierMails() {
     return this.sentMails.reportAll()
+  }
+
+  /** The copies that the company gets of every mail are no reason to send one that only colleagues get. */
+  private async leavesCompany({ to, cc, bcc }: OutgoingMailMessage) {
+    if (to.length) return true
+    const rules = await this.rules.getMailControlSet()
+    return [...cc, ...bcc].some((address) => !rules || !isForcedCopyAddress(rules, address))
   }
 
   private async sendMailBySmtp(

@@ -1,6 +1,7 @@
 import { SMTPServer } from 'smtp-server'
 import { afterEach, expect, it, vi } from 'vitest'
-import { login, setCurrentSession } from '@/core/session'
+import { currentSession, login, setCurrentSession } from '@/core/session'
+import { preferences } from '@/platform/preferences'
 import { panels } from '@/ui/dialogs/panels'
 import { listenForTest } from '../../../host/listen-for-test.ts'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
@@ -78,6 +79,29 @@ it('saves a mail, sends it to the colleagues and marks it as sent', async () => 
   expect(built.attachments.map(({ name }) => name)).toEqual(['价格表 2026.csv', '1.png'])
 })
 
+it('sends a mail that has only copies, but none that only the company gets', async () => {
+  const send = async (subject: string) => {
+    const { mail, account } = await signIn()
+    const composed = compose(account, { to: '', cc: '', bcc: 'buyer@example.com', subject })
+    const saved = await mail.sending.saveComposedMail(composed)
+    expect(await mail.sending.sendMail(saved, ['boss'])).toBe(true)
+    return (await lastMailOf('buyer@example.com')).subject
+  }
+  expect(await send('only a copy')).toBe('only a copy')
+  const rules = { force_bcc_addr: 'buyer@example.com' }
+  server.disturb('mail/get-control-set', { body: JSON.stringify({ err_code: 0, result: rules }) })
+  expect(await send('for colleagues')).toBe('only a copy')
+  server.disturb('mail/get-control-set')
+})
+
+it('gives nobody a page of the server that a quoted mail names as its picture', async () => {
+  const { mail, account } = await signIn()
+  const address = currentSession().resolveServerUrl('/email/view/1')
+  const body = `<img src="${address}"><img src="${picture}">`
+  const { message } = await mail.sending.saveComposedMail(compose(account, { body, files: [] }))
+  expect(message.attachments.map(({ name }) => name)).toEqual(['2.png'])
+})
+
 it('a mail that was sent stays sent, though the server could not be told', async () => {
   const { mail, account } = await signIn()
   const saved = await mail.sending.saveComposedMail(compose(account))
@@ -132,6 +156,7 @@ it('says that it does not know when the mail server falls silent at the end', as
   const port = await listenForTest(silent.server)
   const { mail, account } = await signIn()
   const saved = await mail.sending.saveComposedMail(compose({ ...account, port, user_id: '' }))
+  vi.spyOn(preferences, 'set').mockRejectedValue(new Error('disk full'))
   await expect(mail.sending.sendMail(saved)).rejects.toMatchObject({ kind: 'unconfirmed' })
   const question = answer('no')
   expect(await mail.sending.sendMail(saved)).toBe(false)

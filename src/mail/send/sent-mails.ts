@@ -20,6 +20,7 @@ interface Entry {
  */
 export class SentMails {
   private readonly stored: StoredList
+  private lastChange: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly session: UserSession) {
     this.stored = new StoredList(`mail.sent|${session.guid}|${session.userName}`)
@@ -32,11 +33,11 @@ export class SentMails {
   async put(entry: Entry) {
     // A mail without an id could be told from no other.
     if (!entry.report.mail_id) return
-    await this.stored.save([...(await this.without(entry.report.mail_id)), entry])
+    await this.replace(entry.report.mail_id, entry)
   }
 
   async remove(mailId: number) {
-    await this.stored.save(await this.without(mailId))
+    await this.replace(mailId)
   }
 
   /** Answers whether the server has taken note. */
@@ -50,8 +51,14 @@ export class SentMails {
     for (const { report, isSent } of await this.load()) if (isSent) await this.report(report)
   }
 
-  private async without(mailId: number) {
-    return (await this.load()).filter(({ report }) => report.mail_id !== mailId)
+  /** One after the other: what is told of one mail must not undo what was told of another. */
+  private replace(mailId: number, ...entries: Entry[]) {
+    const change = this.lastChange.then(async () => {
+      const others = (await this.load()).filter(({ report }) => report.mail_id !== mailId)
+      await this.stored.save([...others, ...entries])
+    })
+    this.lastChange = change.catch(() => {})
+    return change
   }
 
   private async load(): Promise<Entry[]> {

@@ -7,10 +7,11 @@ export const ATTACHMENT_KIND = 201
 
 /** A file of the server; undefined when it hasn't got it. The address alone opens it, the token stays here. */
 export async function fetchServerFile(address: string, signal?: AbortSignal) {
-  const { status, body } = await sendHttp({
+  const { status, headers, body } = await sendHttp({
     method: 'GET',
     url: currentSession().resolveServerUrl(address),
     signal,
   })
-  return status === 200 ? new Blob([body]) : undefined
+  const type = headers.get('content-type') ?? ''
+  return status === 200 ? new Blob([body], { type }) : undefined
 }

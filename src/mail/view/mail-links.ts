@@ -14,9 +14,9 @@ export async function openMailLink({ href, textContent }: HTMLAnchorElement) {
   }
   if (/^tel:/i.test(href)) return openLink(href)
   if (!/^https?:/i.test(href)) return undefined
-  const shown = webAddress.exec(textContent)?.[0].replace(/^\w+:\/\//, '')
+  const shown = webAddress.exec(textContent)?.[0].toLowerCase()
   const { host } = new URL(href)
-  const isHonest = !shown || host.endsWith(shown.toLowerCase().replace(/^www\./, ''))
+  const isHonest = !shown || `.${host}`.endsWith(`.${shown.replace(/^(\w+:\/\/)?(www\.)?/, '')}`)
   const question = translateKey('mail.link_leads_elsewhere', host)
   if (isHonest || (await showConfirmDialog(question)) === 'yes') await openInBrowser(href)
 }
