@@ -50,6 +50,7 @@ describe.each([
     ['/download//./a.txt', 'download/_/a.txt'],
     ['download/1/..\\..\\a:b?.txt', 'download/1/.._.._a_b_.txt'],
     ['download/报价单 v1.2.xlsx', 'download/报价单 v1.2.xlsx'],
+    [`download/${'长'.repeat(120)}.pdf`, `download/${'长'.repeat(56)}.pdf`],
   ])('keeps %s inside its folder', async (path, kept) => {
     await files.write('storage', path, 'x')
     expect(await files.exists('storage', path)).toBe(true)

@@ -111,8 +111,15 @@ function safePath(path: string) {
   return path
     .split('/')
     .filter(Boolean)
-    .map((name) => name.replace(/[\\:*?"<>|\p{Cc}]/gu, '_').replace(/^\.+$/, '_'))
+    .map((name) => shorten(name.replace(/[\\:*?"<>|\p{Cc}]/gu, '_').replace(/^\.+$/, '_')))
     .join('/')
+}
+
+/** Phones take names of 255 bytes, which a Chinese one soon exceeds. Its end tells what kind of file it is. */
+function shorten(name: string) {
+  if (new TextEncoder().encode(name).length <= 240) return name
+  const characters = [...name]
+  return [...characters.slice(0, 30), ...characters.slice(-30)].join('')
 }
 
 function entryOf(info: { name: string; type: string; size: number; mtime: number }): FileEntry {

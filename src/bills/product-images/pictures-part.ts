@@ -2,7 +2,7 @@ import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
-import { showWarningToast } from '@/ui/overlay'
+import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { takeUp } from '../attachments/stored-files'
 import { chooseFiles, uploadFiles } from '../attachments/uploads'
@@ -69,6 +69,7 @@ export class PicturesPart extends Page {
   /** Puts in one picture of each type, in their order. */
   async addInOrder(files: readonly File[]) {
     await this.start()
+    if (this.loadState === 'failed') return showErrorToast(this.loadError)
     const free = this.slots.filter(({ picture }) => !picture).flatMap(({ place }) => place ?? [])
     if (files.length > free.length) {
       showWarningToast(translateKey('common.too_many_pictures', free.length))

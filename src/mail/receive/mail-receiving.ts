@@ -25,14 +25,12 @@ export class MailReceiving extends Model implements ReceiveListener {
   summary = ''
   /** What has happened since the user last read it, oldest first. */
   lines = shallowReactive<ProgressLine[]>([])
+  /** One of them tells of something that went wrong. */
+  hasTrouble = false
   private readonly received = markRaw(new Map<number, ReceivedMails>())
 
   constructor(private readonly session: UserSession) {
     super()
-  }
-
-  get hasTrouble() {
-    return this.lines.some(({ level }) => level !== 'normal')
   }
 
   /** Answers whether it has run to its end, whatever became of the single mails. */
@@ -58,6 +56,7 @@ export class MailReceiving extends Model implements ReceiveListener {
   clear() {
     this.account = undefined
     this.lines.length = 0
+    this.hasTrouble = false
   }
 
   onReceiving(n: number, total: number) {
@@ -117,6 +116,7 @@ export class MailReceiving extends Model implements ReceiveListener {
 
   private add(level: ProgressLine['level'], text: string) {
     this.lines.push({ level, text: text.replaceAll('\n', ' ') })
+    this.hasTrouble ||= level !== 'normal'
   }
 }
 
