@@ -236,7 +236,7 @@ test.describe('on a phone', () => {
     await expect(form.getByRole('combobox')).toHaveCount(0)
     await expect(form.locator('.required')).toHaveCount(0)
     const amount = form.getByRole('textbox', { name: 'Amount' })
-    await expect(amount).toHaveValue('0')
+    await expect(amount).toHaveValue('0.00')
     await expect(amount).not.toBeEditable()
   })
 })

@@ -57,11 +57,13 @@ interface BoxQuery {
 
 /** Which mails lie in the boxes whose mails have no number of their own, by the kind of the box. */
 const specialBoxes: Record<number, (query: BoxQuery) => (mail: MailRow) => boolean> = {
+  // Whoever looks at one customer sees all that there is of him, filed or not.
   10:
     ({ cust_box_id, customer_id }) =>
     ({ group_id, cust_id }) =>
-      group_id > 0 &&
-      [cust_box_id && cust_box_id - firstSingleBox, customer_id].every(isOpenOr(cust_id)),
+      customer_id
+        ? cust_id === customer_id
+        : group_id > 0 && isOpenOr(cust_id)(cust_box_id && cust_box_id - firstSingleBox),
   17:
     ({ customer_id, contact_id }) =>
     (mail) =>

@@ -38,16 +38,16 @@ export class FileLibraryService {
     onAdded: (file: LibraryFile) => void = () => {},
   ) {
     if (parent_id <= 0) return false
-    const isDone = await this.attempt(async () => {
-      if (!(await this.loadAcceptedUploadTypes())) return false
-      return runJob(translateKey('common.uploading_wait'), async (job) => {
+    const isDone = await this.attempt(() =>
+      runJob(translateKey('common.uploading_wait'), async (job) => {
+        if (!(await this.loadAcceptedUploadTypes())) return false
         for (const [index, file] of files.entries()) {
           const text = translateKey('common.upload_progress', index + 1, files.length)
           onAdded(await this.uploadLibraryFile(parent_id, file, job, text))
         }
         return true
-      })
-    })
+      }),
+    )
     return isDone ?? false
   }
 

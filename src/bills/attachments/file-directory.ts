@@ -1,8 +1,11 @@
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 
-/** Since the bill was loaded. `preset`: the form gives it to a new bill, which is nothing that a user could lose. */
-type DirectoryState = 'unchanged' | 'preset' | 'added' | 'changed' | 'removed'
+/**
+ * Since the bill was loaded. `preset`: the form gives it to a new bill, which is nothing that a user could lose.
+ * `dropped`: taken away again before the server has heard of it.
+ */
+type DirectoryState = 'unchanged' | 'preset' | 'added' | 'changed' | 'removed' | 'dropped'
 
 const editModes: Record<DirectoryState, number> = {
   unchanged: 0,
@@ -10,6 +13,7 @@ const editModes: Record<DirectoryState, number> = {
   added: 1,
   changed: 2,
   removed: 3,
+  dropped: 0,
 }
 
 /** A place among the files of a bill, to which those belong that name it. */
@@ -26,7 +30,7 @@ export class FileDirectory extends Model {
   }
 
   /** Each name stands for one directory. */
-  get guid() {
+  get key() {
     return `${this.rec_guid}/${this.dirname}`
   }
 

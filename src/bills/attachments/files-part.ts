@@ -26,7 +26,8 @@ export class FilesPart extends Page {
   get directories() {
     const { block, guid } = this
     return block.directories.filter(
-      ({ editState, rec_guid }) => editState !== 'removed' && (!guid || rec_guid === guid),
+      ({ editState, rec_guid }) =>
+        editState !== 'removed' && editState !== 'dropped' && (!guid || rec_guid === guid),
     )
   }
 
@@ -117,8 +118,7 @@ export class FilesPart extends Page {
     this.tab = 0
     const { directories } = this.block
     directories.splice(directories.indexOf(directory), 1)
-    if (directory.id <= 0) return
-    directory.editState = 'removed'
+    directory.editState = directory.id > 0 ? 'removed' : 'dropped'
     directories.push(directory)
   }
 

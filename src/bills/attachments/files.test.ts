@@ -120,6 +120,9 @@ describe('files in directories', () => {
     )
     part.tab = 1
     await run('deleteDir', 'yes')
+    // Whoever comes back to the files doesn't find it again.
+    await part.start()
+    expect(part.tabs).toEqual(['common.all'])
     expect(buildSaveBody(bill).data).toMatchObject({ attachment: { directory: [] } })
   })
 })

@@ -35,7 +35,7 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
 interface Kept {
   readonly id: number | undefined
   /** Tells it apart before the server has given it an id. */
-  readonly guid: string
+  readonly key: string
   readonly rec_guid: string | undefined
   readonly editState: string
 }
@@ -53,9 +53,9 @@ export function takeUp<Item extends Kept>(
     return before && before.editState !== 'unchanged' ? before : item
   })
   // One that was added is here by now if a save has reached the server without an answer.
-  const arrived = new Set(stored.map(({ guid }) => guid))
+  const arrived = new Set(stored.map(({ key }) => key))
   const others = items.filter(
-    (item) => !isAsked(item) || (item.editState === 'added' && !arrived.has(item.guid)),
+    (item) => !isAsked(item) || (item.editState === 'added' && !arrived.has(item.key)),
   )
   items.splice(0, Infinity, ...current, ...others)
 }

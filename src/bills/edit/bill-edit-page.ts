@@ -130,8 +130,9 @@ export class BillEditPage extends Page {
   }
 
   private async importSource({ importKind, ids }: SourceBillSpec) {
-    const isDone = await this.imports.runImportOfKind(importKind, ids.map(String))
-    if (!isDone) throw new Error(translateKey('common.no_import_main'))
+    const missing = await this.imports.runImportOfKind(importKind, ids.map(String))
+    if (missing === undefined) throw new Error(translateKey('common.no_import_main'))
+    if (missing) throw new Error(translateKey('common.import_missing', missing))
   }
 
   override close() {

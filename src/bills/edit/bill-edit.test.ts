@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { isJsonMap } from '@/core/json'
+import { isJsonMap, type JsonMap } from '@/core/json'
 import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -12,11 +12,13 @@ import { pages } from '@/ui/page-stack/pages'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import { uploadFiles } from '../attachments/uploads'
+import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs, RowEditRouteArgs, type RecordListener } from '../model/route-args'
 import { BillEditPage } from './bill-edit-page'
 import { findMistake } from './checks'
 import { RowEditPage } from './row-edit-page'
+import { buildSaveBody } from './save/save-body'
 
 /** What the user says to the questions that come up, one after the other. */
 const answers: string[] = []
@@ -331,6 +333,25 @@ describe('what belongs to a row of goods', () => {
     expect(packing.recordsOf(added.data)).toMatchObject([{ layer: 'inner' }])
     goodsOf(page).removeRecords(added.recordId)
     expect(page.isModified).toBe(false)
+  })
+
+  test('is saved, however deep it lies', async () => {
+    const { page } = await open()
+    const { model } = page.bill
+    const structure: JsonMap = JSON.parse(JSON.stringify(model.structure))
+    const nest = (form: unknown): boolean => {
+      if (!isJsonMap(form)) return Array.isArray(form) && form.some(nest)
+      if (form.id !== 1712) return Object.values(form).some(nest)
+      form.sub = { customize_table: [{ id: 1799, customize_table: 'labels', show_mode: 1 }] }
+      return true
+    }
+    expect(nest(structure)).toBe(true)
+    const { data } = buildSaveBody(
+      new Bill(Object.create(model, { structure: { value: structure } }), -1),
+    )
+    expect(data).toMatchObject({
+      customize_table: expect.arrayContaining([{ table_id: 1799, data: [] }]),
+    })
   })
 
   test('is stored once, with the files, also when the answer got lost', async () => {

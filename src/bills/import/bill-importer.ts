@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showErrorSnackBar, showErrorToast } from '@/ui/overlay'
+import { showErrorSnackBar, showErrorToast, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { pages } from '@/ui/page-stack/pages'
 import type { BillEditPage } from '../edit/bill-edit-page'
@@ -18,6 +18,7 @@ import {
 } from './definitions'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
+  countMissingRows,
   findImportTargetTable,
   idUnder,
   loadImportNode,
@@ -55,7 +56,7 @@ export class BillImporter {
     }))
   }
 
-  /** Fills the bill from records that are known already. Answers whether such an import is set up. */
+  /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
   async runImportOfKind(kind: number, ids: readonly string[]) {
     const { bill, head } = this.page
     return this.importSelectedRows(new ImportWriter(head), async () => {
@@ -83,9 +84,10 @@ export class BillImporter {
         : pickSourceRows(scheme, detail))
       if (!source?.ids.length) return
       const writer = new ImportWriter(this.page.head, table === start ? parent : undefined)
-      await runJob(translateKey('common.importing'), ({ signal }) =>
+      const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importSelectedRows(writer, async () => ({ table, detail, source, signal })),
       )
+      if (missing) showWarningToast(translateKey('common.import_missing', missing))
       // The user goes on with what only he knows of each product: quantities and prices.
       const [{ table: filled, row } = {}] = writer.records
       if (isOfProducts && row && filled instanceof BillBlock)
@@ -97,25 +99,28 @@ export class BillImporter {
     }
   }
 
-  /** Nothing is written before everything has been loaded. Answers whether there was something to load. */
+  /**
+   * Nothing is written before everything has been loaded. Answers how many of the records there were not any more;
+   * undefined: no such import is set up.
+   */
   private async importSelectedRows(
     writer: ImportWriter,
     findRequest: () => Promise<ImportRequest | undefined>,
   ) {
     const { page } = this
-    const isDone = await page.engine?.calculateAfterImport(async (values) => {
+    const missing = await page.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
-      if (!request) return false
+      if (!request) return undefined
       const node = await loadImportNode(request)
-      if (request.signal?.aborted || page.closed) return true
+      if (request.signal?.aborted || page.closed) return 0
       page.rules?.takeUpImport(() => writer.write(node))
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
       await Promise.allSettled(writer.records.map((record) => this.completeRecord(record)))
-      return true
+      return countMissingRows(node, request.source)
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'))
-    return !!isDone
+    return missing
   }
 
   private async completeRecord({ table, row, source, detail }: ImportedRecord) {

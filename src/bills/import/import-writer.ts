@@ -59,13 +59,21 @@ export class ImportWriter {
     if (table instanceof Bill) {
       this.fillRecord(node, this.head, guids)
     } else if (['files', 'pictures'].includes(table.kind.look)) {
-      table.files.push(...node.rows.map((row) => parseDesktopAttachmentFile(row, table)))
+      this.addFiles(node.rows, table)
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []
       if (card) this.fillRecord(node, card, guids)
       else this.appendImportedRows(node, table, guids, owners)
     }
     for (const child of below) this.write(child, guids)
+  }
+
+  /** Whoever takes some more rows of the same record has its files already. */
+  private addFiles(rows: readonly JsonMap[], block: BillBlock) {
+    for (const row of rows) {
+      const file = parseDesktopAttachmentFile(row, block)
+      if (!block.filesOf().some(({ key }) => key === file.key)) block.files.push(file)
+    }
   }
 
   /** There is room for one row only. */

@@ -149,6 +149,36 @@ describe('a contract from a quotation', () => {
     await page.engine?.finishCalculation()
     expect(page.head.data.contractmoney).toBeCloseTo(sumOf(chosen, 'amount'), 2)
   })
+
+  test('has each file once: after a second import, and after a save without an answer', async () => {
+    const page = await open(fromQuotation)
+    const count = blockOf(page, 'attachment').filesOf().length
+    expect(count).toBeGreaterThan(1)
+    const [row] = await quotedGoods(longQuotationId)
+    const source = { ids: [`${longQuotationId}`], rowIds: [textOf(row?.id)] }
+    await runImport(page, 'head', '从报价单导入', source)
+    await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(41))
+    server.disturb('sale/save', { loseAnswer: true })
+    await page.save()
+    expect(overlay.content?.look).toBe('error')
+    server.disturb('sale/save')
+    await page.save()
+    expect(page.bill.id).toBeGreaterThan(0)
+    const place = { module_id: 1700, catalog_id: 1700, bill_id: page.bill.id }
+    const files = await load('customize/attachment', { ...place, file_type: 1, is_third: false })
+    expect(files).toHaveLength(count)
+  })
+
+  test('tells when something chosen is gone by now', async () => {
+    const gone = await open({ source: { importKind: 170002, ids: [999999] } }, 'failed')
+    expect(gone.loadError).toBe('common.import_missing')
+    const page = await open()
+    const [row] = await quotedGoods(longQuotationId)
+    const rowIds = [textOf(row?.id), '999999']
+    await runImport(page, 'head', '从报价单导入', { ids: [`${longQuotationId}`], rowIds })
+    await vi.waitFor(() => expect(overlay.content?.text).toBe('common.import_missing'))
+    expect(goodsOf(page)).toHaveLength(1)
+  })
 })
 
 test('goods of several quotations are added, and none of them twice', async () => {

@@ -78,6 +78,17 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
   return load(table, detail, query(detail, detail.bill_id_name, ids))
 }
 
+/** How many of the chosen records and rows the server has not given: they may be gone by now. */
+export function countMissingRows(node: ImportNode, { ids, rowIds = [] }: ImportSource) {
+  const main = node.below.find(({ detail }) => detail === getMainTableNode(node.detail))
+  return countMissing(node, ids) + (main ? countMissing(main, rowIds) : 0)
+}
+
+function countMissing({ detail, rows }: ImportNode, ids: readonly string[]) {
+  const found = new Set(rows.map((row) => idUnder(row, detail.bill_id_name)))
+  return ids.filter((id) => !found.has(id)).length
+}
+
 /** The table that an import fills: the one where it was begun, if that is possible. */
 export function findImportTargetTable(
   bill: Bill,

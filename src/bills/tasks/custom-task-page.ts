@@ -19,6 +19,7 @@ export class CustomTaskPage extends Page {
   /** The chosen bill; empty: none. */
   billId = ''
   productIds: readonly string[] = []
+  private lastTapped = ''
   private readonly session = currentSession()
   /** What was asked for once. */
   private readonly bills = new Map<string, Promise<TaskBill>>()
@@ -62,8 +63,11 @@ export class CustomTaskPage extends Page {
 
   /** Chooses a bill with all of its goods, in the place of any other. */
   async checkCustomTaskBill(row: JsonMap, isChecked: boolean) {
-    const bill = isChecked ? await this.loadCustomTaskBill(keyOf(row)) : undefined
-    this.choose(bill ? keyOf(row) : '', bill?.products.map(keyOf))
+    const id = isChecked ? keyOf(row) : ''
+    this.lastTapped = id
+    const bill = id ? await this.loadCustomTaskBill(id) : undefined
+    // The answers may come in another order than the taps.
+    if (this.lastTapped === id) this.choose(bill ? id : '', bill?.products.map(keyOf))
   }
 
   /** Shows what a bill holds, to choose among its goods. */

@@ -69,6 +69,11 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   server.disturb('purchase/task-product')
   await page.checkCustomTaskBill(second, true)
   expect([page.isChosen(first), page.isChosen(second)]).toEqual([false, true])
+
+  // The first one is known already, a third one has to be asked for.
+  const third = { ...second, id: first.id === 1 ? 2 : 1 }
+  await Promise.all([page.checkCustomTaskBill(third, true), page.checkCustomTaskBill(first, true)])
+  expect(page.isChosen(first)).toBe(true)
 })
 
 test('the add menu leads to the tasks of a module that has some', () => {

@@ -96,7 +96,8 @@ const parts =
         ...shape,
         data: data.map(({ name, value }, index) => ({ name, value: value ?? 0, ...shapes[index] })),
         itemStyle: { borderColor: background, borderWidth: 1 },
-        label: { color: text, formatter: showLabel ? tell : '{b}' },
+        // As much as a phone has beside the shape.
+        label: { color: text, width: 90, overflow: 'break', formatter: showLabel ? tell : '{b}' },
         labelLayout: { hideOverlap: true },
         tooltip: { formatter: tell },
       },

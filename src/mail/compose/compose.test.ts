@@ -30,8 +30,16 @@ it.each([
     { name: 'Boss <boss@company.example>', address: 'trap@b.example' },
   ],
   ['a> <b', { name: '', address: 'a> <b' }],
+  ['\u202Ennah <a@b.example>', { name: 'nnah', address: 'a@b.example' }],
 ])('reads %j', (text, entry) => {
   expect(parseNamedMailAddress(text)).toEqual(entry)
+})
+
+it('answers whom a sender is, not whom his name tells of', () => {
+  const sender =
+    '"Boss <boss@company.example>, Sales" <trap@b.example>;Li, Anna <a@b.example>\nc@d.example'
+  const addresses = splitEmailAddresses(sender).map(({ address }) => address)
+  expect(addresses).toEqual(['trap@b.example', 'a@b.example', 'c@d.example'])
 })
 
 it('writes recipients so that they can be read again, and names nobody twice', () => {

@@ -19,7 +19,11 @@ export function extractAngleBracketAddress(text: string): string {
 export function parseNamedMailAddress(text: string, defaultName = ''): MailAddress {
   const address = extractAngleBracketAddress(text)
   if (address === text) return { name: defaultName, address }
-  const name = text.slice(0, text.lastIndexOf('<')).trim()
+  // Signs that turn the writing round would turn the address behind the name, too.
+  const name = text
+    .slice(0, text.lastIndexOf('<'))
+    .replace(/\p{Bidi_Control}/gu, '')
+    .trim()
   return { name: name.replace(/^"|"$/g, '').trim() || defaultName, address: address.trim() }
 }
 

@@ -20,7 +20,9 @@ const fields = {
 export type MailAttachment = FieldValues<typeof fields>
 
 export function parseMailAttachment(map: JsonMap): MailAttachment {
-  return readFields(map, fields)
+  const attachment = readFields(map, fields)
+  // With signs that turn the writing round, a program passes for a document.
+  return { ...attachment, name: attachment.name?.replace(/\p{Bidi_Control}/gu, '') ?? null }
 }
 
 export function mailAttachmentToMap(attachment: MailAttachment): JsonMap {

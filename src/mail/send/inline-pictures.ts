@@ -1,8 +1,7 @@
-import { currentSession } from '@/core/session'
 import { logMessage } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import type { OutgoingFile } from '../mime/write-mail'
-import { fetchServerFile } from './server-files'
+import { fetchServerFile, isOnServer } from './server-files'
 
 type InlinePicture = OutgoingFile & { contentId: string }
 
@@ -35,10 +34,7 @@ export async function collectInlinePictures(html: string) {
 const pictureTag = /<img[^>]+src="(?<address>[^">]+)"/gi
 
 function isCarriedAlong(address: string) {
-  return (
-    isFromDevice(address) ||
-    address.toLowerCase().startsWith(currentSession().resolveServerUrl('/'))
-  )
+  return isFromDevice(address) || isOnServer(address)
 }
 
 function isFromDevice(address: string) {

@@ -164,6 +164,6 @@ const mergeRuleFields = {
   inner_op_code: 'text',
 } as const
 
-async function wantsToSendAgain() {
+export async function wantsToSendAgain() {
   return (await showConfirmDialog(translateKey('mail.send_again'))) === 'yes'
 }

@@ -10,6 +10,7 @@ import { readMail } from '../../../sample-server/mail/read-mail.ts'
 import type { SmtpAccount } from '../accounts/accounts'
 import { mailService, type MailService } from '../mail-service'
 import type { ComposedMail } from './save-mail'
+import { sendStoredMail } from './stored-mail'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -121,11 +122,28 @@ it('a mail that was sent stays sent, though the server could not be told', async
   await vi.waitUntil(async () => (await stateOf(later.mail, saved.mail.id)).group === -2)
 })
 
+it('asks before it sends what another device has sent', async () => {
+  const { mail, account } = await signIn()
+  const saved = await mail.sending.saveComposedMail(compose(account, { subject: 'once' }))
+  const listed = { ...saved.mail, op_code: 'demo' }
+  await mail.sending.sendMail(saved)
+  const count = (await mailServer.boxes.open('buyer@example.com', 'demo123'))?.length
+  const question = answer('no')
+  expect(await sendStoredMail(listed, { isChecked: true })).toBe(false)
+  expect(question).toHaveBeenCalledOnce()
+  expect(listed).toMatchObject({ group_id: -2, sent: '1' })
+  expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
+})
+
 it('a mail that must be approved waits, and a draft does not ask', async () => {
   const { mail, account } = await signIn()
   const composed = compose(account, { subject: '独家代理协议' })
   const saved = await mail.sending.saveComposedMail(composed)
   expect(saved).toMatchObject({ approver: '顾岚', mail: { approve_status: '1', group_id: -1 } })
+  for (const approve_status of ['1', '3', '2']) {
+    const listed = { ...saved.mail, op_code: 'demo', approve_status }
+    expect(await sendStoredMail(listed, { isChecked: true })).toBe(approve_status === '2')
+  }
   const draft = await mail.sending.saveComposedMail(composed, { skipApproval: true })
   expect(draft).toMatchObject({ approver: '', mail: { approve_status: '0', group_id: -3 } })
   const { id } = draft.mail

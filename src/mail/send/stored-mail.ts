@@ -1,11 +1,15 @@
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { isCurrentUserCode } from '../actions/mail-owner'
 import { mailService } from '../mail-service'
+import { fetchMailById } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
 import { runOperation } from '../run-operation'
 import { checkRecipientsFiled, recipientsOf } from './filing-check'
+import { wantsToSendAgain } from './mail-sending'
 
 const done = 'mail.sent_successfully'
 const failed = 'mail.failed_to_send'
@@ -23,6 +27,7 @@ export async function sendStoredMail(mail: MailRecord, { isChecked = false } = {
     showErrorToast(translateKey('mail.account_no_email'))
     return false
   }
+  if (await wasSentElsewhere(mail)) return false
   let message: Awaited<ReturnType<typeof sending.buildMailMessage>> | undefined
   await runOperation(
     async () => {
@@ -32,13 +37,23 @@ export async function sendStoredMail(mail: MailRecord, { isChecked = false } = {
   )
   if (!message) return false
   const ready = { mail, message, account }
-  const isNew = mail.approve_status === '0'
-  if (isNew && (await sending.findMatchingApprovalRule(mail, message))) {
+  const isApproved = mail.approve_status === '2'
+  if (!isApproved && (await sending.findMatchingApprovalRule(mail, message))) {
     const advice = translateKey('mail.please_send_for_approval')
     showWarningToast(`${translateKey('mail.approval_to_send')}!${advice}`)
     return false
   }
   return runOperation(() => sending.sendMail(ready), { waiting, done, failed })
+}
+
+/** Who approves a mail, or another device, may have sent it since it was listed here. */
+async function wasSentElsewhere(mail: MailRecord) {
+  const { id, sent } = mail
+  if (!id || sent === '1') return false
+  const now = await fetchMailById(currentSession(), id).catch(debugLog)
+  if (now?.sent !== '1' || (await wantsToSendAgain())) return false
+  Object.assign(mail, { group_id: now.group_id, sent: now.sent })
+  return true
 }
 
 /** The one that the mail names: of the user himself or, when he approves somebody's mail, of its writer. */

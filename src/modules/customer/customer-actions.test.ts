@@ -50,5 +50,8 @@ it('marks a customer, gives him away and claims him back', async () => {
   // Somebody was faster.
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.text).toContain('已被其他人领取')
+  server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: null }) })
+  await run(lost, 'customer.set_as_own_client')
+  expect(overlay.content?.look).toBe('error')
   expect(told).toEqual([])
 })

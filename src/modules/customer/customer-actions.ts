@@ -159,6 +159,10 @@ export class CustomerActions {
         showInfoToast(textOf(failed.log_info))
         return false
       }
+      if (!rowsOf(answer?.succeed).length) {
+        showErrorToast(translateKey('common.failed'))
+        return false
+      }
       this.listener.onRowsChanged([this.id], { removed: true })
       return true
     }, 'public.operation_success')

@@ -1,4 +1,5 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import { loadCached } from '@/forms/load-cached'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -28,7 +29,8 @@ export async function checkCustomerBeforeSave(bill: Bill, point = firstQuestion)
   if (question && (await showConfirmDialog(question)) === 'yes') {
     return checkCustomerBeforeSave(bill, answer)
   }
-  showErrorToast(message)
+  // Whoever gets no question must hear why nothing is saved.
+  showErrorToast(message || (question ? '' : translateKey('common.save_failed')))
   return false
 }
 

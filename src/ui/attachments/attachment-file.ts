@@ -1,5 +1,5 @@
 import { formatDateTimeText } from '@/core/dates'
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
@@ -43,6 +43,11 @@ export class AttachmentFile extends Model {
   ) {
     super()
     Object.assign(this, values)
+  }
+
+  /** Tells it apart from others. A copy gets a guid of its own only from the server. */
+  get key() {
+    return this.guid || textOf(this.source?.guid)
   }
 
   /** What an upload of its file says that it belongs to; also the "file_type" of a saved one. */

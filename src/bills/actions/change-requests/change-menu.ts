@@ -35,9 +35,9 @@ export function buildChangeMenu(
       { title, request: new ChangeRequest(module, record) },
       { height: '80%', closeOnOutsideTap: false },
     )
-    if (!isApplied) return
+    // Also without an answer: the server may have opened the record all the same.
     await tellCurrentState(model, record, listener)
-    await goOn()
+    if (isApplied) await goOn()
   }
   return [{ title, icon: 'published_with_changes', action: openChangeRequest }]
 }

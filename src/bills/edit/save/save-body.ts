@@ -13,10 +13,7 @@ const editModes = { unchanged: -1, added: 1, changed: 2, removed: 3 }
 /** All that a save sends: the record with what has changed in its parts. */
 export function buildSaveBody(bill: Bill): JsonMap {
   const data = buildEditPayload(bill)
-  const all = bill.blocks.flatMap((block) => [
-    block,
-    ...(block.origin === 'fixed' ? block.childBlocks : []),
-  ])
+  const all = withBlocksBelow(bill.blocks)
   for (const block of bill.blocks) {
     if (block.origin === 'fixed') Object.assign(data, buildBlockSavePayload(block))
   }
@@ -27,6 +24,9 @@ export function buildSaveBody(bill: Bill): JsonMap {
     .map((block) => buildCustomTablePayload(block))
   return { bill_id: bill.id, data }
 }
+
+const withBlocksBelow = (blocks: readonly BillBlock[]): BillBlock[] =>
+  blocks.flatMap((block) => [block, ...withBlocksBelow(block.childBlocks)])
 
 function buildEditPayload({ id, head, model }: Bill): JsonMap {
   const row_id = newDatedGuid()
@@ -130,7 +130,7 @@ function buildFilesPayload(block: BillBlock, parent?: JsonMap): JsonMap {
     catalogid: catalog_id,
   }
   const directory = block.directories
-    .filter((one) => isAsked(one) && one.editState !== 'unchanged')
+    .filter((one) => isAsked(one) && !['unchanged', 'dropped'].includes(one.editState))
     .map((one) => one.fileDirectoryToSavePayload(owner))
   if (parent && !data.length && !directory.length) return {}
   const file_id = origin === 'customForm' ? Number(entry.id) : catalog_id

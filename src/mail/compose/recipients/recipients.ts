@@ -7,7 +7,7 @@ import { pickDictionaryItems } from '@/dict/picker'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { openSelectionSheet } from '@/ui/sheets'
 import type { MailControlSet } from '../../accounts/control-set'
-import { parseNamedMailAddress, type MailAddress } from '../../mime/addresses'
+import { parseNamedMailAddress, splitMailAddressList, type MailAddress } from '../../mime/addresses'
 
 /** A contact of a customer, to be written to. */
 export interface PickedContact {
@@ -22,18 +22,17 @@ export function isPlausibleMailAddress(text: string) {
   return /^[^@].*@[^@]*\.[^.@]{2,}$/.test(text) && text.length >= 6
 }
 
-/** Cuts a text at "," and ";", as soon as what stands before holds an address. */
+const holdsAddress = (text: string) => text.includes('@') && text.includes('.')
+
+/** Cuts a text at "," and ";", as soon as what stands before holds an address. What a name in quotes says is none. */
 export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
-  const pieces = ['']
-  for (const character of text) {
-    const piece = pieces.at(-1) ?? ''
-    const isComplete = piece.includes('@') && piece.includes('.')
-    if (/[,;]/.test(character) && isComplete) pieces.push('')
-    else pieces[pieces.length - 1] = piece + character
+  const pieces: string[] = []
+  for (const item of splitMailAddressList(text)) {
+    const before = pieces.at(-1)
+    if (before === undefined || holdsAddress(before)) pieces.push(item)
+    else pieces[pieces.length - 1] = `${before}, ${item}`
   }
-  return pieces
-    .filter((piece) => piece.includes('@') && piece.includes('.'))
-    .map((piece) => parseNamedMailAddress(piece.trim(), name))
+  return pieces.filter(holdsAddress).map((piece) => parseNamedMailAddress(piece, name))
 }
 
 /** Adds those whose address isn't there yet. */

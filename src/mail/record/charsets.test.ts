@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import { encodeText } from '../../../sample-server/mail/odd-mails.ts'
+import { decodeMailText } from './charsets'
+
+const simple = '<p>各位客户：因原材料价格上涨，自下月起所有汤锅价格上调百分之五。</p>'
+const traditional = '<p>您好，請報價園藝手套五千雙，謝謝您的協助。我們希望下個月收到樣品。</p>'
+const german = '<p>Bitte prüfen Sie die Maße.</p>'
+
+it.each([
+  [encodeText(simple, 'gbk'), null, simple],
+  [encodeText(simple, 'gbk'), 'us-ascii', simple],
+  [encodeText(simple, 'gbk'), 'CP936', simple],
+  [encodeText(traditional, 'big5'), 'utf-8', traditional],
+  [encodeText(traditional, 'big5'), 'x-nobody', traditional],
+  [Buffer.from(german, 'latin1'), '', german],
+  [Buffer.from(simple), 'x-nobody', simple],
+  [Buffer.concat([Buffer.from(simple), Buffer.of(0xe4)]), 'utf-8', `${simple}\uFFFD`],
+])('reads a text whatever is said of it: %#', (bytes, charset, text) => {
+  expect(decodeMailText(new Uint8Array(bytes).buffer, charset)).toBe(text)
+})
