@@ -43,7 +43,7 @@ export class RowEditPage extends Page {
   }
 
   get isReadOnly() {
-    return this.args.page.isReadOnly
+    return this.args.page.isReadOnly || this.block.isReadOnly
   }
 
   get nextRow() {
