@@ -6,7 +6,9 @@ import { readMail } from '../sample-server/mail/read-mail.ts'
 import { expect, openApp, signIn, test } from './app.ts'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
-test.use({ ...phone, actionTimeout: 30_000 })
+/** A tap would miss what stands in a frame that still slides in. */
+const still = { reducedMotion: 'reduce' } as const
+test.use({ ...phone, contextOptions: still, actionTimeout: 30_000 })
 test.slow()
 
 const customer = customers(400).find(({ owner }) => owner === 'linyue')
@@ -79,7 +81,8 @@ async function operate(page: Page, mail: string, action: string) {
   await choose(page, action)
 }
 
-const newPage = async (browser: Browser) => (await browser.newContext(phone)).newPage()
+const newPage = async (browser: Browser) =>
+  (await browser.newContext({ ...phone, ...still })).newPage()
 
 test('a salesperson answers a customer, a colleague finds it, and the manager does his part', async ({
   page,
@@ -116,7 +119,7 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
 
   // The answer begins with what the company has prepared, and ends with what it answers.
   await tap(page, 'Reply')
-  const text = body(page).locator('#editor')
+  const text = body(page).getByRole('textbox')
   await expect(text).toContainText(`Dear ${buyer.name}`)
   await expect(text).toContainText('Joy Lin')
   await expect(text.locator('blockquote')).toContainText('3,000 pieces')
@@ -177,7 +180,7 @@ test('a mail that is being written outlives the app', async ({ page, address }) 
   await openMail(page, address, 'linyue')
   await tap(page, 'New email')
   await page.getByLabel('Subject').fill('Half a thought')
-  const text = body(page).locator('#editor')
+  const text = body(page).getByRole('textbox')
   await text.tap({ position: { x: 20, y: 12 } })
   await page.keyboard.type('It was going to be')
   await page.waitForTimeout(1500)

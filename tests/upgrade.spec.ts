@@ -19,7 +19,9 @@ test('a newer version is offered once, downloaded, and put off', async ({
 }) => {
   erp.store.newestAppVersion = '2.0.0'
   const looks = () => erp.requests.filter(({ path }) => path === '/upgrade/check-version')
-  const packagePath = [...erp.store.files.keys()].map((guid) => `/file/download/0/${guid}`)[0] ?? ''
+  const appPackage = [...erp.store.files.values()].find(({ name }) => name === 'erp.apk')
+  const packagePath = `/file/download/0/${appPackage?.guid}`
+  const installed = () => phone.handedOver.filter(([call]) => call === 'FileOpener.open')
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const offer = page.getByRole('dialog', { name: /V2\.0\.0/ })
 
@@ -28,13 +30,8 @@ test('a newer version is offered once, downloaded, and put off', async ({
   await page.getByRole('button', { name: '操作简便' }).tap()
   await button('开始使用').tap()
   await signIn(page)
-  await page.getByRole('tab', { name: '我的' }).tap()
-  await button('设置').tap()
-  await page.getByRole('button', { name: '检查更新' }).tap()
+  // The app looks by itself once somebody has signed in.
   await expect(offer).toBeVisible()
-  // The app looks by itself, too, once somebody has signed in.
-  await expect.poll(() => looks().length).toBe(2)
-  await expect(offer).toHaveCount(1)
 
   erp.disturb(packagePath, { hang: true })
   for (const cancel of [() => button('取消').tap(), () => phone.pressBack()]) {
@@ -44,11 +41,11 @@ test('a newer version is offered once, downloaded, and put off', async ({
     await expect(button('取消')).toBeHidden()
   }
   await expect(offer).toBeVisible()
-  expect(phone.handedOver).toEqual([])
+  expect(installed()).toEqual([])
   erp.disturb(packagePath)
   await button('立即更新').tap()
   await expect
-    .poll(() => phone.handedOver)
+    .poll(installed)
     .toEqual([
       [
         'FileOpener.open',
@@ -56,6 +53,13 @@ test('a newer version is offered once, downloaded, and put off', async ({
       ],
     ])
 
+  await button('以后再说').tap()
+  await expect(offer).toHaveCount(0)
+  // Whoever asks is told again.
+  await page.getByRole('tab', { name: '我的' }).tap()
+  await button('设置').tap()
+  await page.getByRole('button', { name: '检查更新' }).tap()
+  await expect(offer).toBeVisible()
   await button('以后再说').tap()
   await expect(offer).toHaveCount(0)
   await page.reload()

@@ -1,8 +1,9 @@
-import { isJsonMap, parseJsonMap } from '@/core/json'
+import { isJsonMap, parseJsonMap, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
 import { files } from '@/platform/files'
 import { mailRecordToMap, parseMailRecord } from '../record/mail-record'
+import { composeTypes } from '../send/save-mail'
 import type { MailComposeArgs } from './compose-args'
 
 /**
@@ -60,14 +61,31 @@ export class ComposeDrafts {
   private async load(id: string): Promise<MailComposeArgs | undefined> {
     const path = `${this.folder}/${id}`
     const text = await (await files.read('documents', `${path}/draft.json`)).text()
-    const { names, existing, ...args } = parseJsonMap(text) ?? {}
+    const draft = parseJsonMap(text) ?? {}
+    const { existing, type, mail_id, customer_id, contact_id } = draft
     const attachments: File[] = []
-    for (const place of Array.isArray(names) ? names.map(String) : []) {
+    for (const place of listOf(draft.names).map(textOf)) {
       const name = place.slice(place.lastIndexOf('/') + 1)
       attachments.push(new File([await files.read('documents', place)], name))
     }
-    const mail = isJsonMap(existing) ? parseMailRecord(existing) : undefined
-    return { ...(args as MailComposeArgs), files: attachments, existing: mail, draft: id }
+    return {
+      type: composeTypes.find((name) => name === type) ?? 'ctNew',
+      to: textOf(draft.to),
+      cc: textOf(draft.cc),
+      bcc: textOf(draft.bcc),
+      subject: textOf(draft.subject),
+      body: textOf(draft.body),
+      note: textOf(draft.note),
+      colleagues: listOf(draft.colleagues)
+        .filter(isJsonMap)
+        .map(({ key, text: name }) => ({ key: textOf(key), text: textOf(name) })),
+      files: attachments,
+      mail_id: Number(mail_id ?? 0),
+      customer_id: Number(customer_id ?? 0),
+      contact_id: Number(contact_id ?? 0),
+      existing: isJsonMap(existing) ? parseMailRecord(existing) : undefined,
+      draft: id,
+    }
   }
 
   private async keepFile(id: string, file: File) {
@@ -79,5 +97,7 @@ export class ComposeDrafts {
     return path
   }
 }
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value : [])
 
 export const composeDrafts = perSession((session) => new ComposeDrafts(session))

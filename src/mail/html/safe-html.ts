@@ -21,9 +21,9 @@ export function sanitizeMailHtml(html: string): string {
 }
 
 interface MailPageOptions {
-  /** Its content is the mail. */
+  /** The element that the mail is put into. */
   id: string
-  body: string
+  body?: string
   style?: string
   /** Pictures of other servers, too, which then know when the mail is read. */
   withForeignPictures?: boolean
@@ -34,7 +34,7 @@ interface MailPageOptions {
  * but pictures of the company's server. Its links ask for a new window, which the frame refuses: before anybody listens
  * to clicks, a link would show another page in the mail's place.
  */
-export function mailPage({ id, body, style = '', withForeignPictures }: MailPageOptions) {
+export function mailPage({ id, body = '', style = '', withForeignPictures }: MailPageOptions) {
   const pictures = withForeignPictures ? 'http: https:' : currentSession().resolveServerUrl('/')
   const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data: blob: ${pictures}`
   return `<!DOCTYPE html><html><head><meta http-equiv="Content-Security-Policy" content="${policy}">

@@ -11,7 +11,8 @@ import { collectInlinePictures } from './inline-pictures'
 import { ATTACHMENT_KIND, BODY_KIND } from './server-files'
 
 /** In the order of their numbers on the wire. */
-export type ComposeType = 'ctNew' | 'ctReply' | 'ctTransit' | 'ctEdit'
+export const composeTypes = ['ctNew', 'ctReply', 'ctTransit', 'ctEdit'] as const
+export type ComposeType = (typeof composeTypes)[number]
 
 /** What a user has written. */
 export interface ComposedMail {
