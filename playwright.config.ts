@@ -5,7 +5,7 @@ export default defineConfig({
   testMatch: '*.spec.ts',
   outputDir: '.cache/test-results',
   reporter: [['list'], ['json', { outputFile: '.cache/reports/end-to-end.json' }]],
-  timeout: 240_000,
+  timeout: 120_000,
   // A busy machine is no fault.
   expect: { timeout: 20_000 },
   workers: 4,

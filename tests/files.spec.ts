@@ -88,7 +88,7 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   await page.getByRole('searchbox').fill('林悦')
   await page.getByRole('dialog').getByText('林悦').last().tap()
   await button(page, '确定').tap()
-  await expect(page.getByText('操作成功')).toBeVisible()
+  await expect(page.getByText('操作成功').last()).toBeVisible()
   await expect(row(page, name)).toBeHidden()
 
   const colleague = await openElsewhere(browser, address, 'linyue', '收件箱')
