@@ -107,8 +107,9 @@ test('an upload and a download can be left, and leave nothing behind', async ({
 
   erp.disturb('/file/upload/1', { hang: true })
   await upload()
-  await button(page, 'Cancel').tap()
-  await expect(button(page, 'Cancel')).toBeHidden()
+  // The sheet below has one, too, until it is gone.
+  await button(page, 'Cancel').last().tap()
+  await expect(button(page, 'Cancel')).toHaveCount(0)
   await expect(page.getByRole('alert')).toBeHidden()
   await expect(tile).toHaveCount(0)
   erp.disturb('/file/upload/1')

@@ -39,6 +39,9 @@ async function openPart(page: Page, name: string) {
 }
 
 async function addFile(page: Page, source: string, name: string, buffer: Buffer) {
+  // Reaching for what still slides in would turn the tabs around it.
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await expect(addButton(page)).toBeInViewport({ ratio: 1 })
   const choosing = page.waitForEvent('filechooser')
   await addButton(page).tap()
   await page.getByRole('button', { name: source, exact: true }).tap()

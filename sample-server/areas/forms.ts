@@ -94,7 +94,12 @@ const definitionsOf = ({ fields }: { fields: Field[] }, user: User) =>
 function answerFieldList(forms: StoredForm[], wanted: unknown[], user: User) {
   return wanted.filter(isMap).flatMap(({ name, style }) => {
     const form = forms.find((other) => other.name === name && other.style === style)
-    return form ? { name, style, data: definitionsOf(form, user) } : []
+    if (!form) return []
+    const extra_data = form.presets?.map(({ kind, fields }) => ({
+      kind,
+      fields: fields.map(toDefinition),
+    }))
+    return { name, style, data: definitionsOf(form, user), ...(extra_data && { extra_data }) }
   })
 }
 

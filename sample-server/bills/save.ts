@@ -57,8 +57,10 @@ export class RecordSave {
   apply(data: EditRecord) {
     const { main, tables, head, records } = this
     const blocks = main.sub.map(({ name }) => name)
+    if (main.forms.some(({ presets }) => presets)) blocks.push('preset')
     checkKeys(data, [...recordKeys, 'customize_table', 'customize_form', ...blocks], 'data')
     if (data.edit_mode !== modes.unchanged) this.changeHead(data)
+    if (data.preset !== undefined) this.changePresets(data.preset)
     for (const group of main.sub) this.changeRows(group, data[group.name])
     for (const { table_id, data: entries } of listOf(data.customize_table, 'customize_table')) {
       this.changeCustomRows(customTable(table_id), entries)
@@ -115,6 +117,15 @@ export class RecordSave {
     Object.assign(head, values, { editno: Number(head.editno ?? 0) + 1 })
     issueNumber(this.records, head)
     checkRequired(fields, head, this.user)
+  }
+
+  private changePresets(preset: unknown) {
+    if (!isMap(preset) || !Number.isInteger(preset.kind)) {
+      throw malformedField('preset', { zh: '类型和字段', en: 'a kind and its fields' })
+    }
+    const { ____preset_attribute_data: before } = this.head
+    const values = readPairs(preset.fields, 'preset')
+    this.head.____preset_attribute_data = { ...(isMap(before) && before), ...values }
   }
 
   /** Carries out what is asked for a table, and for the tables below each of its rows. */

@@ -109,6 +109,13 @@ export interface Form {
   layout?: ListLayout
   /** The fields that always stay in sight, by their names. */
   overview?: string[]
+  /** Fields that only records of a kind have. */
+  presets?: PresetGroup[]
+}
+
+export interface PresetGroup {
+  kind: number
+  fields: Field[]
 }
 
 /** The fields that a list shows, by their names: the lines of a card, and the columns of a table. */
@@ -157,6 +164,7 @@ interface FormOptions {
   list?: ListLayout
   /** What pages always show of a record. */
   overview?: string[]
+  presets?: PresetGroup[]
 }
 
 /** The list and the edit form of a table with the same fields; without fields the group has no form. */
@@ -165,7 +173,7 @@ export const formGroup = (
   caption: Text,
   firstId: number,
   fields: Field[],
-  { styles = [0, 1], list, overview, ...more }: Partial<FormGroup> & FormOptions = {},
+  { styles = [0, 1], list, overview, presets, ...more }: Partial<FormGroup> & FormOptions = {},
 ): FormGroup => ({
   name,
   caption,
@@ -175,7 +183,7 @@ export const formGroup = (
         style,
         kind: 0,
         fields,
-        ...(style ? overview && { overview } : list && { layout: list }),
+        ...(style ? { overview, presets } : list && { layout: list }),
       }))
     : [],
   sub: [],

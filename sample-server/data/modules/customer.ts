@@ -97,6 +97,16 @@ export const customer: BillModule = {
     ],
     {
       overview: ['custname', 'custno', 'country'],
+      presets: [
+        {
+          kind: 1,
+          fields: [
+            field('text', 'importLicence', '进口许可证', 'Import licence', { is_custom: true }),
+            field('int', 'warehouses', '仓库数', 'Warehouses', { is_custom: true }),
+          ],
+        },
+        { kind: 2, fields: [field('int', 'shops', '门店数', 'Shops', { is_custom: true })] },
+      ],
       list: {
         card: [['custname'], ['custno', 'grouptype'], ['city', 'opcode'], ['telno']],
         columns: [

@@ -266,7 +266,10 @@ export class Bill extends Model implements FormulaHead {
     const { module, structure } = model
     this.forms = new TableForms(structure, session)
     this.table = makeTable(this.forms, module.fields.id, module.module_id)
-    this.blocks = buildBlocks(this, structure, module.blocks)
+    const ownBlocks = Object.entries(module.blocks)
+      .filter(([, kind]) => kind.takeFromRecord)
+      .map(([name, kind]) => new BillBlock(this, kind, { name, detail_visible: '0' }))
+    this.blocks = [...buildBlocks(this, structure, module.blocks), ...ownBlocks]
   }
 
   /** The record itself. */
@@ -327,6 +330,7 @@ export class Bill extends Model implements FormulaHead {
     const parts = this.blocks.filter(({ isShownInEdit }) => isShownInEdit)
     const record = this.id > 0 ? this.load() : this.table.getOrCreateRowModel(this.id)
     await Promise.all([record, ...parts.map((block) => block.load())])
+    await Promise.all(parts.map((block) => block.kind.takeFromRecord?.(block)))
   }
 }
 

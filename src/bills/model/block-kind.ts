@@ -66,6 +66,10 @@ export interface BlockKind {
   readonly rewrite?: (...value: [...Parameters<TextRewriter>, BillBlock]) => string | undefined
   /** Whether the company plans its costs, so that the part has a budget, too. */
   readonly hasBudget?: () => Promise<boolean>
+  /** Takes it out of the record itself, where the server doesn't tell of the part. Such parts come last. */
+  readonly takeFromRecord?: (block: BillBlock) => Promise<void>
+  /** What a save says of it, where that is no list of rows. */
+  readonly buildPayload?: (block: BillBlock) => JsonMap
   /** What belongs to each of its records. */
   readonly blocks?: Readonly<Record<string, BlockKind>>
   /** How its records tell to which record of the part above they belong: two fields that hold the same. */

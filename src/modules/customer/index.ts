@@ -9,6 +9,7 @@ import { checkCustomerBeforeSave } from './customer-check'
 import { contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
+import { defaultProperties } from './default-properties'
 import { importantFields } from './important-fields'
 
 /** What colleagues say to a contact record. */
@@ -65,5 +66,6 @@ export default defineModule({
       detailRoute: '/Spec/view',
       blocks: { comment: commentBlock },
     },
+    preset: defaultProperties,
   },
 })

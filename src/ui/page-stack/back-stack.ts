@@ -4,8 +4,6 @@ interface BackLayer {
   leave(): unknown
 }
 
-const LATEST_NEWS = 2000
-
 /**
  * The open layers, lowest first, and the browser's history kept at the same height, so that one step back there
  * closes one layer here. The lowest history entry stays below the root screen: reaching it means back on the root.
@@ -18,8 +16,6 @@ class BackStack {
   private layers: BackLayer[] = []
   private height = 0
   private syncing = false
-  /** The steps back that nobody but this class has asked for. A busy browser tells of them late. */
-  private readonly ownSteps: ReturnType<typeof setTimeout>[] = []
 
   start() {
     history.replaceState({ height: 0 }, '')
@@ -48,12 +44,10 @@ class BackStack {
   }
 
   private onPopState = () => {
-    const ownStep = this.ownSteps.shift()
-    clearTimeout(ownStep)
     if (this.syncing) return
     const steps = this.height - historyHeight()
     this.height = historyHeight()
-    if (steps > 0 && ownStep === undefined) this.back()
+    if (steps > 0) this.back()
     void this.syncHistory()
   }
 
@@ -68,28 +62,28 @@ class BackStack {
         this.height += 1
         history.pushState({ height: this.height }, '')
       } else {
-        await this.moveHistory(target - this.height)
+        await moveHistory(target - this.height)
         this.height = historyHeight()
       }
     }
     this.syncing = false
   }
-
-  /** A step that belongs to a web page within a page goes untold: nobody waits for it longer than a moment. */
-  private moveHistory(steps: number) {
-    const forget = () => this.ownSteps.splice(this.ownSteps.indexOf(step), 1)
-    const step = setTimeout(forget, LATEST_NEWS)
-    this.ownSteps.push(step)
-    return new Promise<void>((resolve) => {
-      window.addEventListener('popstate', () => resolve(), { once: true })
-      setTimeout(resolve, 300)
-      history.go(steps)
-    })
-  }
 }
 
 function historyHeight() {
   return (history.state as { height?: number } | null)?.height ?? 0
+}
+
+/**
+ * Waits until the browser has told of the step, which a busy one does late. Only a step that belongs to a web page within
+ * a page goes untold: then nobody waits for it longer than a moment.
+ */
+function moveHistory(steps: number) {
+  return new Promise<void>((resolve) => {
+    window.addEventListener('popstate', () => resolve(), { once: true })
+    setTimeout(resolve, document.querySelector('iframe') ? 300 : 5000)
+    history.go(steps)
+  })
 }
 
 export const backStack = new BackStack()

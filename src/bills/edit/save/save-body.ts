@@ -48,6 +48,7 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
 /** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
 export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
   const { table, name, keyField, kind, childBlocks } = block
+  if (kind.buildPayload) return kind.buildPayload(block)
   if (kind.look === 'product_pictures') return buildPicturesPayload(block, parent?.data)
   if (kind.look === 'files' || kind.look === 'pictures') {
     return buildFilesPayload(block, parent?.data)

@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { serverList } from '@/core/servers'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { buildSaveBody } from '@/bills/edit/save/save-body'
+import { Bill } from '@/bills/model/bill'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import customer from './index'
+
+let server: SampleServer
+beforeAll(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  server = await startSampleServer()
+  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
+  await startSignedInSession(await login('demo123', 'demo'))
+})
+afterAll(() => server.close())
+
+async function open(id: number) {
+  const bill = new Bill(await getOrCreateModuleModel(customer), id)
+  await bill.loadForEditing()
+  const block = bill.blocks.at(-1)
+  const properties = block?.openCard()
+  if (!bill.head || !properties) throw new Error('nothing to edit')
+  const namesOf = () => properties.fields.map(({ field_name }) => field_name)
+  return { bill, head: bill.head, block, properties, namesOf }
+}
+
+it('keeps the properties that belong to the type of a customer', async () => {
+  const { bill, head, block, properties, namesOf } = await open(1)
+  expect(block).toMatchObject({ name: 'preset', isShownInView: false, isShownInEdit: true })
+  head.findFormField('grouptype')?.setFormFieldValue('3')
+  expect(namesOf()).toEqual(['shops'])
+  expect(bill.isModified && buildSaveBody(bill).data).not.toHaveProperty('preset')
+
+  head.findFormField('grouptype')?.setFormFieldValue('2')
+  expect(namesOf()).toEqual(['importLicence', 'warehouses'])
+  properties.findFormField('warehouses')?.enterText('4')
+  const data = buildSaveBody(bill)
+  expect(data.data).toMatchObject({
+    preset: {
+      kind: 2,
+      fields: [
+        { name: 'importLicence', value: '' },
+        { name: 'warehouses', value: '4' },
+      ],
+    },
+  })
+  await currentSession().getPostData('customer/save', { data })
+
+  const again = await open(1)
+  expect(again.properties.findFormField('warehouses')?.value).toBe(4)
+  expect(again.bill.isModified).toBe(false)
+  again.head.findFormField('grouptype')?.setFormFieldValue('4')
+  expect(again.namesOf()).toEqual(['shops'])
+  again.head.findFormField('grouptype')?.setFormFieldValue('1')
+  expect(again.properties.findFormField('warehouses')?.value).toBe(4)
+})
+
+it('begins with the type that the form gives a new customer', async () => {
+  expect((await open(-1)).namesOf()).toEqual(['importLicence', 'warehouses'])
+})

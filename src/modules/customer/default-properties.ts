@@ -1,0 +1,63 @@
+import { isJsonMap, textOf } from '@/core/json'
+import { toCustomField } from '@/bills/edit/save/saved-value'
+import type { Bill, BillBlock } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { parseFieldDefinitions } from '@/forms/fields/definition'
+import { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { formDefinitions } from '@/forms/structures/form-definitions'
+
+const TYPE_FIELD = 'grouptype'
+
+/** What a customer has besides the fields of all customers. His type tells which properties these are. */
+export const defaultProperties: BlockKind = {
+  look: 'card',
+  caption: 'customer.default_properties',
+  takeFromRecord,
+  buildPayload({ name, bill, table }) {
+    const row = table.rows.get(bill.id)
+    if (!row?.isModified) return {}
+    const fields = row.fields.filter(({ definition }) => definition.is_custom).map(toCustomField)
+    return { [name]: { kind: Number(customerTypeOf(bill)), fields } }
+  },
+}
+
+async function takeFromRecord({ bill, table }: BillBlock) {
+  const { head, id, session, model } = bill
+  const dictionaries = dictionaryCache(session)
+  const types = await dictionaries.loadDictionary('DictCustType')
+  if (types) await dictionaries.loadFullDictionary(types)
+
+  const row = new RecordRowModel(id, 0)
+  const { module_id: moduleId } = model.module
+  const stored = head?.data.____preset_attribute_data
+  const data = isJsonMap(stored) ? stored : {}
+  row.rebuildFormFields({ definitions: propertiesOf(bill), data, moduleId })
+  table.rows.set(id, row)
+  head?.onFieldChange(({ field }) => {
+    if (field.definition.dataKey !== TYPE_FIELD) return
+    // What the user has put in stays, and is there again if he returns to the former type.
+    const { isModified } = row
+    row.rebuildFormFields({ definitions: propertiesOf(bill), data: row.data, moduleId })
+    row.isUnsaved = isModified
+    void row.loadRowDictionaries()
+  })
+}
+
+function propertiesOf(bill: Bill) {
+  const { session, forms } = bill
+  const type = customerTypeOf(bill)
+  const types = dictionaryCache(session).getCachedDictionary('DictCustType')
+  const kind = textOf(types?.items.find(({ key }) => key === type)?.extra?.typekind) || '0'
+  const groups = formDefinitions(session).findFormDefinition(forms.ids.edit)?.extra_data
+  return (Array.isArray(groups) ? groups.filter(isJsonMap) : [])
+    .filter((group) => textOf(group.kind) === kind)
+    .flatMap(({ fields }) => parseFieldDefinitions(fields))
+}
+
+/** A new customer begins with the type that the form gives him. */
+function customerTypeOf({ head }: Bill) {
+  const field = head?.findFormField(TYPE_FIELD)
+  const isUntouched = head?.isNew && !field?.assigned
+  return textOf(field?.value) || (isUntouched && field?.definition.default_value) || '0'
+}
