@@ -53,4 +53,11 @@ describe.skipIf(!identity)('encrypted', () => {
     expect(await text.catch((error: StreamError) => error.kind)).toBe(result)
     stream.close()
   })
+
+  test('ends when it is closed before the encryption stands', async () => {
+    const port = await listenForTest(net.createServer())
+    const stream = await nodeStreams()({ host: 'localhost', port, timeout: 60_000 })
+    setTimeout(() => stream.close(), 50)
+    await expect(stream.startTls('localhost')).rejects.toMatchObject({ kind: 'closed' })
+  })
 })

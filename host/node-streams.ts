@@ -81,5 +81,10 @@ function connected(socket: net.Socket, event: 'connect' | 'secureConnect', timeo
       const refused = socket instanceof tls.TLSSocket && socket.authorizationError
       reject(new StreamError(refused ? 'certificate' : 'unreachable', error.message))
     })
+    // Whoever gives up in the middle hears of no error.
+    socket.on('close', () => {
+      clearTimeout(timer)
+      reject(new StreamError('closed'))
+    })
   })
 }

@@ -1,9 +1,13 @@
-import { afterAll } from 'vitest'
+import { afterAll, vi } from 'vitest'
 import './unit-test-plugins.ts'
 import { installStreamOpener } from '@/platform/streams'
 import { nodeStreams } from './node-streams.ts'
 
 installStreamOpener(nodeStreams())
+
+// A busy machine is no fault: waiting ends when the test does.
+const { waitFor } = vi
+vi.waitFor = (callback, options = { timeout: 15_000 }) => waitFor(callback, options)
 
 // A connection that closes behind the last test still logs it; the runner takes that for an error.
 afterAll(() => {

@@ -57,6 +57,9 @@ test('two users talk to each other', async ({ page, browser, address }) => {
   await page.getByRole('button', { name: '表情' }).tap()
   await page.getByRole('button', { name: '😎' }).tap()
   await page.getByRole('button', { name: '👍' }).tap()
+  // Back closes the panel alone.
+  await page.goBack()
+  await expect(page.getByRole('button', { name: '👍' })).toHaveCount(0)
   await page.getByRole('button', { name: '发送' }).tap()
   await expect(message(other, '好😎👍的')).toBeVisible()
   await expect(page.getByText('正在发送...')).toHaveCount(0)

@@ -113,11 +113,11 @@ export default (store: Store): Area => {
   }
 
   for (const [table, path] of Object.entries(commonTables)) {
-    area[path] = call({ bill_id: 'integer', module_id: 'integer?' }, ({ body, account }) => {
+    area[path] = call(recordFields, ({ body, account }) => {
       const module = body.module_id
         ? findModule(body.module_id)
         : billModules.find(({ tables }) => table in tables)
-      return module ? rowsBelow(store.recordsOf(module), account.user, table, body.bill_id) : []
+      return module ? rowsBelow(store.recordsOf(module), account.user, table, requireId(body)) : []
     })
   }
 

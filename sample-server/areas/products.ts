@@ -68,6 +68,20 @@ export default (store: Store): Area => {
       ),
     ),
 
+    'product/code': call({ value: 'text', module_id: 'integer' }, ({ body, account }) => {
+      const isMeant = ({ barcode, specno, goodscode }: Row) =>
+        [barcode, specno, goodscode].includes(body.value)
+      const columns = { specno: '规格编号', goodscname: '中文品名', color: '颜色' }
+      return {
+        data: listed(account.user).flatMap(toSpecifications).filter(isMeant),
+        select_fields: Object.entries(columns).map(([field_name, field_caption]) => ({
+          query_kind: 0,
+          field_name,
+          field_caption,
+        })),
+      }
+    }),
+
     'product/image': call({ product_id: 'integer', is_third: 'integer' }, ({ body }) =>
       imagesOf(body.product_id, body.is_third ? 'image_spec' : 'image_info'),
     ),

@@ -1,6 +1,6 @@
 // Takes what an edit page sends: the edit record of a bill with those of the tables below it.
 import { isMap, malformedField, Refusal } from '../calls.ts'
-import type { FormGroup } from '../data/forms/form.ts'
+import type { Field, FormGroup } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import type { Row } from '../data/modules/module.ts'
 import { pictureOf, picturesOf } from '../data/modules/trade-bills.ts'
@@ -14,6 +14,9 @@ import type { ModuleRecords } from './records.ts'
 const modes = { unchanged: -1, add: 1, change: 2, remove: 3 }
 
 const recordKeys = ['edit_mode', 'id', 'row_id', 'fields', 'custom_fields', 'log_info']
+
+/** What a row may say although its form has no such field. */
+const besideTheForm = ['edit_mode', 'custid', 'opcode', 'opname']
 
 /** Only the server writes these. */
 const keptByServer = [
@@ -140,7 +143,7 @@ export class RecordSave {
       checkKeys(entry, keys, group.name)
       const id = this.changeRow(rows, entry, column, (values) => {
         // Pictures have no form: they are kept as they come.
-        const read = fields.length ? readFields(entry, fields, this.user) : values
+        const read = fields.length ? readFields(inForm(entry, fields), fields, this.user) : values
         const owner = { ...(group.parent && { [group.parent]: above }) }
         const picture = read.productid && { __product_image_url: pictureOf(Number(read.productid)) }
         return Object.assign(read, owner, picture)
@@ -163,7 +166,8 @@ export class RecordSave {
   ): number {
     const values = isMap(fields) ? { ...fields } : {}
     const id = Number(sentId ?? values[column] ?? 0)
-    if (edit_mode === modes.add) {
+    // A picture that was changed is put in once more.
+    if (edit_mode === modes.add && !rows.has(id)) {
       const newId =
         Math.max(Number(this.head[this.records.module.idField]) * 1000, ...rows.keys()) + 1
       rows.set(newId, { ...read(values), [column]: newId })
@@ -227,6 +231,14 @@ export class RecordSave {
     }
     this.tables.set(name, [...rows.values()])
   }
+}
+
+function inForm(entry: EditRecord, form: Field[]): EditRecord {
+  const names = new Set(form.map(({ name }) => name.toLowerCase()))
+  const isKept = ([name]: [string, unknown]) => !besideTheForm.includes(name) || names.has(name)
+  const { fields } = entry
+  if (!isMap(fields)) return entry
+  return { ...entry, fields: Object.fromEntries(Object.entries(fields).filter(isKept)) }
 }
 
 const fieldsOf = ({ forms }: FormGroup) => forms.find(({ style }) => style === 1)?.fields ?? []

@@ -89,6 +89,10 @@ export const makeDictionaries = (): Dictionary[] => [
     { code: '4', name: '连锁店', typekind: 2 },
     { code: '5', name: '网店', typekind: 0 },
   ]),
+  dictionary('ProductScheme', '产品方案', () => [
+    { code: '1', name: '通用', ispublic: '1' },
+    { code: '2', name: '纺织品', ispublic: '0' },
+  ]),
   list('DictProductImageType', '图片类型', { 1: '主图', 2: '细节图', 3: '包装图' }),
   list('DictBoxModel', '装箱方式', { 1: '整箱', 2: '拼箱' }),
   texts('DictPayMode', '付款方式', ['电汇', '信用证', '付款交单', '承兑交单']),

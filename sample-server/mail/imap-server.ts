@@ -34,7 +34,8 @@ export class ImapConversation implements Conversation {
     if (command === 'SELECT') {
       if (readWords(rest)[0]?.toUpperCase() !== 'INBOX') return 'no such mailbox'
       this.mails = [...this.box]
-      return [`* ${this.mails.length} EXISTS\r\n`, '* OK [UIDVALIDITY 1]\r\n']
+      const numbering = `* OK [UIDVALIDITY ${this.boxes.numbering}]\r\n`
+      return [`* ${this.mails.length} EXISTS\r\n`, numbering]
     }
     return command === 'UID FETCH' ? this.fetch(rest) : 'unknown command'
   }
@@ -43,14 +44,21 @@ export class ImapConversation implements Conversation {
     const [, first, last] = /^(\d+)(?::(\d+|\*))? /.exec(rest) ?? []
     const end = last === '*' ? Infinity : Number(last ?? first)
     const withContent = rest.includes('BODY')
-    return this.mails.flatMap(({ uid, content }, index) => {
+    return this.mails.flatMap(({ uid, content, arrived }, index) => {
       if (Number(uid) < Number(first) || Number(uid) > end) return []
-      const head = `* ${index + 1} FETCH (UID ${uid} RFC822.SIZE ${content.length}`
+      const date = formatArrival(arrived)
+      const head = `* ${index + 1} FETCH (UID ${uid} RFC822.SIZE ${content.length} INTERNALDATE "${date}"`
       return withContent
         ? [`${head} BODY[] {${content.length}}\r\n`, content, ')\r\n']
         : [`${head})\r\n`]
     })
   }
+}
+
+/** As "01-Feb-2026 08:30:00 +0000". */
+function formatArrival(arrived: Date) {
+  const [, day, month, year, time] = arrived.toUTCString().split(' ')
+  return `${day}-${month}-${year} ${time} +0000`
 }
 
 function readWords(text: string) {

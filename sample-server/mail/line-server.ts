@@ -14,7 +14,10 @@ export interface Conversation {
 
 /** A server that speaks in lines: each is answered before the next is looked at. */
 export function lineServer(start: () => Conversation): Server {
-  return createServer((socket) => void converse(socket, start()))
+  return createServer((socket) => {
+    // A client may hang up at any time.
+    converse(socket, start()).catch(() => socket.destroy())
+  })
 }
 
 async function converse(socket: Socket, conversation: Conversation) {

@@ -6,6 +6,7 @@ import { writeSampleMail } from './write-sample-mail.ts'
 export interface StoredMail {
   uid: string
   content: Buffer
+  arrived: Date
 }
 
 /** The box that all of the sales staff read. */
@@ -24,9 +25,15 @@ export function firstMailsOf(address: string): Promise<StoredMail[]> {
 async function writeMails(address: string) {
   const user = ownerOf(address)
   if (!user) return []
-  const contents = await Promise.all(mailsOf({ ...user, email: address }).map(writeSampleMail))
-  if (user.code === 'demo') contents.push(...Object.values(oddMails).map((write) => write(address)))
-  return contents.map((content, index) => ({ uid: `${index + 1}`, content }))
+  const mails = await Promise.all(
+    mailsOf({ ...user, email: address }).map(async (mail) => ({
+      content: await writeSampleMail(mail),
+      arrived: mail.date,
+    })),
+  )
+  const odd = user.code === 'demo' ? Object.values(oddMails) : []
+  for (const write of odd) mails.push({ content: write(address), arrived: new Date() })
+  return mails.map((mail, index) => ({ uid: `${index + 1}`, ...mail }))
 }
 
 function ownerOf(address: string): User | undefined {
@@ -35,6 +42,8 @@ function ownerOf(address: string): User | undefined {
 
 /** The company's mailboxes; they end with the server. */
 export class Mailboxes {
+  /** Another one tells that all mails have got new uids. */
+  numbering = 1
   private readonly boxes = new Map<string, Promise<StoredMail[]>>()
 
   /** Undefined: the password is wrong, or nobody has that address. */
@@ -48,7 +57,7 @@ export class Mailboxes {
 
   async deliver(address: string, content: Buffer) {
     const box = await this.boxOf(address)
-    box.push({ uid: `${Number(box.at(-1)?.uid ?? 0) + 1}`, content })
+    box.push({ uid: `${Number(box.at(-1)?.uid ?? 0) + 1}`, content, arrived: new Date() })
   }
 
   private boxOf(address: string) {

@@ -1,6 +1,5 @@
 import { markRaw } from 'vue'
 import { formatDateText, formatDateTimeText } from '@/core/dates'
-import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { pages } from '@/ui/page-stack/pages'
@@ -54,7 +53,7 @@ export class AgendaEntries extends Model {
     try {
       const answer = await this.session.loadDataList('agenda/get', { data, signal })
       if (signal.aborted) return
-      const found = answer.filter(isJsonMap).map(parseAgendaRecord)
+      const found = answer.map(parseAgendaRecord)
       const ids = new Set(found.map(({ id }) => id))
       const others = this.entries.filter(
         ({ id, start_time, end_time }) =>
@@ -78,15 +77,11 @@ export class AgendaEntries extends Model {
     this.loading.abort()
   }
 
-  open(entry: AgendaRecord) {
-    return this.edit(entry)
-  }
-
   add() {
-    return this.edit(newAgendaRecord())
+    return this.open(newAgendaRecord())
   }
 
-  private async edit(entry: AgendaRecord) {
+  async open(entry: AgendaRecord) {
     const isSaved = await pages.push('/agenda/edit', entry)
     const { range, selectedDay } = this
     if (!isSaved || !range) return

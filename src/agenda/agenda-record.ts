@@ -104,7 +104,7 @@ export function newAgendaRecord(): AgendaRecord {
   )
 }
 
-export type Times = Pick<AgendaRecord, 'start_time' | 'end_time'>
+type Times = Pick<AgendaRecord, 'start_time' | 'end_time'>
 
 /** The times of an entry that takes the whole day of a moment. */
 export function wholeDayOf(moment: string) {

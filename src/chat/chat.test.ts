@@ -7,7 +7,7 @@ import { Conversation } from './conversation/conversation'
 import { chatDirectory } from './directory/directory'
 import { recentConversations } from './recent/recent-conversations'
 import { messageSocket } from './socket/message-socket'
-import { times } from './times'
+import { pause, times } from './times'
 
 const server = await connectSampleServer()
 const { chat } = server.store
@@ -63,6 +63,13 @@ it('says and hears, shows every message once and tells what was read', async () 
   expect(unreadOf('buyer')).toBe(true)
   say('three')
   await vi.waitFor(() => expect(unreadOf('demo')).toBe(false))
+  conversation.setInSight(false)
+  say('four')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['four']))
+  await pause(10 * times.read)
+  expect(unreadOf('demo')).toBe(true)
+  conversation.setInSight(true)
+  await vi.waitFor(() => expect(unreadOf('demo')).toBe(false))
 
   // The history knows the messages by the same ids.
   for (let pages = 0; pages < 5; pages++) await conversation.list.loadMore()
@@ -99,6 +106,9 @@ it('has an own message once and in its place, though the receipt comes late and 
   const frame = { message_type: frameKinds.chat, from_user: 'buyer' }
   chat.tell('demo', { ...frame, payload: { messages: [record] } })
   await vi.waitFor(() => expect(shown(2)).toEqual(['answer', 'question']))
+  // A group may hear of the message before its sender has the receipt.
+  const own = { id: question.id, content: 'question', send_from: 'demo' }
+  chat.tell('demo', { ...frame, payload: { messages: [own] } })
   const receipt = { id: question.id, request_id: question.requestId }
   chat.tell('demo', { message_type: frameKinds.save, payload: receipt })
   await vi.waitFor(() => expect(shown(2)).toEqual(['question', 'answer']))
@@ -147,6 +157,24 @@ it('has all of a conversation that did not load at first', async () => {
   for (let pages = 0; pages < 20 && !list.allLoaded; pages++) await list.loadMore()
   const { messages } = chat.conversationWith('demo', { user_code: 'linyue' })
   expect(list.rows.map(({ id }) => id)).toEqual(messages.map(({ id }) => id).toReversed())
+})
+
+it('keeps what could not be sent at the end, also when the history comes later', async () => {
+  conversation.close()
+  server.disturb('chat/pull', { status: 503, body: '' })
+  await open('xuhan')
+  chat.silent = true
+  await send('lost')
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Failed'))
+  chat.conversationWith('xuhan', { user_code: 'demo' }).messages.pop()
+  server.disturb('chat/pull')
+  chat.silent = false
+  // The history comes by itself.
+  await vi.waitFor(() => expect(conversation.list.failed).toBeUndefined())
+  await vi.waitFor(() => expect(conversation.list.rows.length).toBeGreaterThan(10))
+  expect(shown(1)).toEqual(['lost'])
+  say('goes on', 'xuhan')
+  await vi.waitFor(() => expect(shown(2)).toEqual(['lost', 'goes on']))
 })
 
 it('connects with a new token when the old one has expired', async () => {

@@ -5,6 +5,8 @@ import { RequestError } from '@/core/requests'
 export const times = {
   /** From the end of a connection to the next attempt. */
   reconnect: 5000,
+  /** At most so long between two attempts to get what was missed. */
+  patience: 120_000,
   /** After so long without a receipt a message has failed. */
   receipt: 5000,
   /** After so long in the background the connection may be dead without knowing it. */
@@ -15,17 +17,18 @@ export const times = {
 
 export const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
 
-/** Runs until the server answers: the first requests after its restart may fail, too. */
+/** Runs until the server answers, ever less often: the first requests after its restart may fail, too. */
 export async function persist(operation: () => Promise<unknown>, isOver: () => boolean) {
-  while (!isOver()) {
+  for (let delay = times.reconnect; !isOver(); delay = Math.min(2 * delay, times.patience)) {
     try {
       await operation()
       return
     } catch (error) {
       debugLog(error)
+      if (!(error instanceof RequestError)) return
       // What the server refuses it would refuse again.
-      if (!(error instanceof RequestError) || !(error.status || error.cause)) return
-      await pause(times.reconnect)
+      if (error.status ? error.status < 500 : !error.cause) return
+      await pause(delay)
     }
   }
 }

@@ -5,6 +5,11 @@ export function isJsonMap(value: unknown): value is JsonMap {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** The objects of a list from outside; none where there is no list. */
+export function listMaps(value: unknown): JsonMap[] {
+  return Array.isArray(value) ? value.filter(isJsonMap) : []
+}
+
 /** The object that a text holds as JSON; nothing when it holds anything else. */
 export function parseJsonMap(text: string): JsonMap | undefined {
   try {

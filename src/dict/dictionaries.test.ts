@@ -1,11 +1,10 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { computed } from 'vue'
 import { deleteLocalDatabaseFile } from '@/core/database'
-import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
-import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import { backgroundWrites } from './background-writes'
-import { DictionaryDefinition, type DictionaryItem } from './dictionary'
+import { DictionaryDefinition, withoutCodes, type DictionaryItem } from './dictionary'
 import { dictionaryCache } from './dictionary-cache'
 import { DictionaryPicker } from './picker/dictionary-picker'
 import { readModuleParameter, readSystemOption } from './system-options'
@@ -15,14 +14,7 @@ import {
   type OrganizationNode,
 } from './users/member-picker'
 
-let server: SampleServer
-
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
 
 async function signIn(userName = 'demo') {
   await startSignedInSession(await login('demo123', userName))
@@ -271,6 +263,14 @@ describe('what a record keeps of a choice', () => {
     const found = kept.findSelectedItems(text, keys)
     expect(found.map(({ key, value }) => `${key} ${value}`)).toEqual(items)
   })
+})
+
+it.each([
+  ['DictCountry', 'FR|法国', '法国'],
+  ['dicthaven', 'DEHAM|汉堡;NLRTM|鹿特丹;其他', '汉堡;鹿特丹;其他'],
+  ['DictNumUnt', 'a|b', 'a|b'],
+])('of %s, %s reads %s', (name, captions, text) => {
+  expect(withoutCodes(name, captions)).toBe(text)
 })
 
 describe('the picker of users', () => {

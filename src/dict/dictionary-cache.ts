@@ -100,7 +100,7 @@ class DictionaryCache {
 
   /** Loads the whole rows of the entries. */
   async loadFullDictionary(definition: DictionaryDefinition) {
-    if (definition.isFull || definition.usesSystemNumbers) return
+    if (definition.isFull) return
     const data = { dict_name: definition.dict_name }
     const answer = await this.session.getPostData('dictionary/get-full', { data })
     if (!Array.isArray(answer?.data)) return
@@ -135,9 +135,12 @@ class DictionaryCache {
     const path = 'dictionary/fetch-data'
     const rows = await this.session.loadDataList(path, { data, pageCounts, signal })
     const [key, value] = searchColumns[definition.dict_name.toLowerCase()] ?? ['id', 'name']
-    return rows
-      .filter(isJsonMap)
-      .map((row) => ({ key: textOf(row[key]), value: textOf(row[value]), filter: '', extra: row }))
+    return rows.map((row) => ({
+      key: textOf(row[key]),
+      value: textOf(row[value]),
+      filter: '',
+      extra: row,
+    }))
   }
 
   private startLoad(names: string[]) {
@@ -160,7 +163,7 @@ class DictionaryCache {
       const rows = await this.session.loadDataList('dictionary/list', { data })
       const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
       const changed: ListedDictionary[] = []
-      const reads = rows.filter(isJsonMap).map(async (row) => {
+      const reads = rows.map(async (row) => {
         const definition = new DictionaryDefinition(row)
         const key = definition.dict_name.toLowerCase()
         unknown.delete(key)
@@ -192,7 +195,7 @@ class DictionaryCache {
       this.definitions.set(definition.dict_name.toLowerCase(), definition)
       // What the server has not told is asked for again after the next sign-in.
       if (!Array.isArray(rows)) continue
-      definition.setItems(rows.filter(isJsonMap).map(parseItem))
+      definition.setItems(rows.map(parseItem))
       writeInBackground(() => this.store.storeDictionary(row, definition.items))
     }
   }

@@ -28,8 +28,8 @@ export class DictionaryDefinition {
   readonly usesSystemNumbers: boolean
   /** Replaced as a whole; never made reactive itself, for it may be long. */
   items: readonly DictionaryItem[] = []
-  /** Whether the items carry their whole rows. */
-  isFull = false
+  /** Whether the items carry their whole rows. Those that the server searches always do. */
+  isFull: boolean
 
   constructor(row: JsonMap) {
     this.dict_name = textOf(row.dict_name)
@@ -41,6 +41,7 @@ export class DictionaryDefinition {
     // Brands are few enough to be held, whatever their definition says.
     this.usesSystemNumbers =
       textOf(row.use_sysNo) === '1' && !equalsIgnoringCase(this.dict_name, 'DictTradeMark')
+    this.isFull = this.usesSystemNumbers
     return shallowReactive(this)
   }
 
@@ -103,6 +104,14 @@ export class DictionaryDefinition {
       this.items.filter(({ filter }) => filter.toLowerCase() === part),
     )
   }
+}
+
+/** Countries and ports are captioned with their codes: "CN|China". */
+export const hasCodes = (dictionaryName: string) => /^dict(country|haven)$/i.test(dictionaryName)
+
+/** What a user reads of one or several captions. */
+export function withoutCodes(dictionaryName: string, captions: string) {
+  return hasCodes(dictionaryName) ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1') : captions
 }
 
 /** The parts of a text that holds several keys or values. */

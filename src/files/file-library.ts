@@ -7,7 +7,13 @@ import { getFileExtension } from '@/core/transfers/files'
 import { translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
-import { showErrorToast, showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
+import {
+  showErrorToast,
+  showFailure,
+  showInfoToast,
+  showSuccessToast,
+  showWarningToast,
+} from '@/ui/overlay'
 import { runJob, type Job } from '@/ui/overlay/job'
 import { pickTargetDirectory } from './directories'
 import {
@@ -60,7 +66,9 @@ export class FileLibraryService {
   }
 
   async deleteLibraryFile(file: LibraryFile) {
-    return (await this.confirmFileDelete()) && this.requestFileDelete(file)
+    const isDone = (await this.confirmFileDelete()) && (await this.requestFileDelete(file))
+    if (isDone) showSuccessToast(translateKey('customer.successfully_deleted'))
+    return isDone
   }
 
   async confirmFileDelete() {
@@ -201,7 +209,7 @@ export class FileLibraryService {
       return await work()
     } catch (error) {
       debugLog('file library: ', error)
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
       return undefined
     }
   }

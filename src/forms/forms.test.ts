@@ -1,12 +1,11 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { currentSession, login, signInSteps, signOut, startSignedInSession } from '@/core/session'
 import { backgroundWrites } from '@/dict/background-writes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { screenSize } from '@/ui/theme/screen-size'
-import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import { AutoNumberField } from './auto-numbers/auto-number-field'
 import { formatFieldValueForDisplay } from './display/field-value'
 import { editorKindOf } from './editors/editor-kind'
@@ -18,15 +17,11 @@ import { loadDefinitions } from './sign-in'
 import { formDefinitions } from './structures/form-definitions'
 import { collectFormLayoutRequests, ModuleForms } from './structures/module-forms'
 
-let server: SampleServer
+const server = await connectSampleServer()
 
 beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
   signInSteps.push(loadDefinitions)
 })
-afterAll(() => server.close())
 
 async function signIn(userName = 'demo') {
   await startSignedInSession(await login('demo123', userName))

@@ -1,5 +1,4 @@
 import { markRaw, toRaw } from 'vue'
-import { isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -48,7 +47,7 @@ export class FormulaEngine {
   async loadFormulas() {
     const data = { module_id: this.moduleId, kind_id: this.kindId }
     const list = await currentSession().loadDataList('formula/get', { data })
-    await this.start(list.filter(isJsonMap).map(parseFormulaDefinition))
+    await this.start(list.map(parseFormulaDefinition))
   }
 
   async start(definitions: readonly FormulaDefinition[]) {

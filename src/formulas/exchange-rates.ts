@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
 import { readNumber } from './language/values'
@@ -39,7 +39,7 @@ class CurrencyRateStore {
   private async fetchRates() {
     try {
       const list = await this.session.loadDataList('common/change-rate')
-      this.rates = list.filter(isJsonMap).map(parseCurrencyRate)
+      this.rates = list.map(parseCurrencyRate)
       this.failure = undefined
     } catch (error) {
       this.failure = error

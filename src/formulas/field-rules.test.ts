@@ -1,15 +1,14 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { overlay } from '@/ui/overlay'
-import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import { FieldRuleRunner, type FieldRules, type RunImport } from './field-rules'
 import { setUpFields } from './field-setups'
 
-let server: SampleServer
+const server = await connectSampleServer()
 let contract: RecordRowModel
 let line: RecordRowModel
 
@@ -27,9 +26,6 @@ const headRules: FieldRules = {
 }
 
 beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
   await startSignedInSession(await login('demo123', 'demo'))
   const forms = ['main', 'product'].map((name, index) => ({
     form_id: 170012 + index * 10,
@@ -38,7 +34,6 @@ beforeAll(async () => {
   }))
   await formDefinitions().preloadFormDefinitions(forms, 'sale/field-list')
 })
-afterAll(() => server.close())
 
 beforeEach(() => {
   contract = openRecord(170012)

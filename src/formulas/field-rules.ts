@@ -4,7 +4,7 @@ import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/fields/form-field'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FieldChange, RecordRowModel } from '@/forms/record-row/record-row-model'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
 
 /** Fields by what they take: a column of an entry, or a currency. */
@@ -97,8 +97,10 @@ export class FieldRuleRunner {
       this.fillFields(rule.fill, item, field)
       this.filled = undefined
     }
-    if (rule.rates) this.fillExchangeRates(rule.rates, field).catch(tellError)
-    if (rule.importScheme && !this.imported) void this.importChosen(change)
+    if (rule.rates) {
+      this.row.saveAfter(this.fillExchangeRates(rule.rates, field).catch(tellError))
+    }
+    if (rule.importScheme && !this.imported) this.row.saveAfter(this.importChosen(change))
     rule.run?.(change)
   }
 
@@ -179,5 +181,5 @@ export async function findEntriesOf(dictionaryName: string, ownerKey: string) {
 }
 
 function tellError(error: unknown) {
-  showErrorToast(error instanceof Error ? error.message : String(error))
+  showFailure(error)
 }

@@ -1,5 +1,6 @@
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { FieldValue } from '@/forms/fields/types'
+import type { FieldValidator } from '@/forms/fields/validation'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 
 type Given = FieldValue | ((row: RecordRowModel) => FieldValue)
@@ -12,6 +13,8 @@ export interface FieldSetup {
   definition?: Partial<FieldDefinition>
   /** The only texts that the field can have. */
   options?: readonly string[]
+  /** What else must be right in it. */
+  validators?: readonly FieldValidator[]
   /** The field that takes the key of what is chosen in this one. */
   linkedField?: string
   /** The import that a choice is for: the server offers only what that one can take. */
@@ -35,18 +38,20 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
       hidden,
       definition,
       options,
+      validators,
       linkedField,
       importDetailId,
       value,
       valueIfEmpty,
     } = setup
-    if (readOnly) field.is_readonly = true
+    if (readOnly !== undefined) field.is_readonly = readOnly
     if (hidden) field.is_visible = false
     if (definition) field.redefine(definition)
     if (options) {
       field.redefine({ editorType: 'etSelectValue' })
       field.options = options.map((text) => ({ key: text, text }))
     }
+    if (validators) field.validators = validators
     if (linkedField) field.linkedField = row.findFormField(linkedField)
     if (importDetailId) field.importDetailId = importDetailId
     const given = value ?? (field.value === undefined ? valueIfEmpty : undefined)

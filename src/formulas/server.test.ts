@@ -1,24 +1,19 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { overlay } from '@/ui/overlay'
-import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import { FormulaEngine } from './engine'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
 import { defineFormulas, fieldsOfType, TestBlock } from './test-bill'
 
-let server: SampleServer
+const server = await connectSampleServer()
 
 beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
   await signIn()
 })
-afterAll(() => server.close())
 
 async function signIn() {
   await startSignedInSession(await login('demo123', 'demo'))

@@ -1,6 +1,10 @@
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { pickDictionaryItems } from '@/dict/picker'
+import { showErrorToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 
 export interface NewContact {
@@ -10,6 +14,18 @@ export interface NewContact {
 
 /** Where contacts are put on file: at a known customer, or at a new one with that name. */
 export type CustomerFiling = { customerId: number } | { customerName: string }
+
+/** Lets the user choose a customer; undefined when he did not. */
+export async function pickCustomerId() {
+  if (!(await dictionaryCache().loadDictionary('DictCustFast'))) {
+    showErrorToast(translateKey('mail.selection_dictionary_fail'))
+    return undefined
+  }
+  const title = translateKey('mail.select_customer')
+  const customers = await pickDictionaryItems('DictCustFast', { title })
+  const id = Number(customers?.[0]?.key)
+  return id > 0 ? id : undefined
+}
 
 /**
  * Opens a customer with new contacts, for the user to look over and to save. Answers the customer's id, -1 for a new one

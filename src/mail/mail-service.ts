@@ -12,7 +12,6 @@
 //   const saved = await mail.sending.saveComposedMail({ composeType, account, to, subject, body, files })
 //   if (!saved.approver) await mail.sending.sendMail(saved, colleagues)
 //   const message = await mail.sending.buildMailMessage(record, account)        // of a stored mail
-import { isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'
@@ -55,7 +54,7 @@ export class MailService extends Model {
     if (isKnown && this.receiveAccounts.length && !force) return this.receiveAccounts
     const data = { op_code: operatorCode }
     const rows = await this.session.loadDataList('mail/get-pop3', { data })
-    this.receiveAccounts = rows.filter(isJsonMap).map(parseReceiveAccount)
+    this.receiveAccounts = rows.map(parseReceiveAccount)
     this.receiveAccountsOf = operatorCode
     return this.receiveAccounts
   }
@@ -76,7 +75,7 @@ export class MailService extends Model {
   async fetchSmtpAccounts(operatorCode: string): Promise<readonly SmtpAccount[]> {
     const data = { op_code: operatorCode }
     const rows = await this.session.loadDataList('mail/get-smtp', { data })
-    return rows.filter(isJsonMap).map(parseSmtpAccount)
+    return rows.map(parseSmtpAccount)
   }
 
   async findDefaultSmtpAccount() {
@@ -98,9 +97,10 @@ export class MailService extends Model {
         exists_cust_check_type,
       },
     })
-    return rows
-      .filter(isJsonMap)
-      .map(({ email, check_type }) => ({ email: `${email ?? ''}`, check_type: Number(check_type) }))
+    return rows.map(({ email, check_type }) => ({
+      email: `${email ?? ''}`,
+      check_type: Number(check_type),
+    }))
   }
 }
 

@@ -1,4 +1,4 @@
-import { isJsonMap, parseJsonMap, type JsonMap } from '@/core/json'
+import { listMaps, parseJsonMap, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { preferences } from '@/platform/preferences'
 
@@ -11,7 +11,7 @@ export class StoredList {
 
   async load(): Promise<JsonMap[]> {
     const list = parseJsonMap(this.unsaved ?? (await preferences.get(this.key)) ?? '')?.list
-    return Array.isArray(list) ? list.filter(isJsonMap) : []
+    return listMaps(list)
   }
 
   /** A full device is no reason to give up what one keeps the list for. */

@@ -1,10 +1,10 @@
-import { isJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { AreaQuery } from '@/bills/search/area-search-page'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showInfoToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import {
   markMessages,
@@ -47,7 +47,7 @@ export class MessageRows {
       ...(!query.withoutLastId && { last_id: rows.length ? last_id : 0 }),
     }
     const answer = await this.session.loadDataList(query.path, { data, ...options })
-    return answer.filter(isJsonMap).map(parseSystemMessage)
+    return answer.map(parseSystemMessage)
   }
 
   private async openSystemMessage(message: SystemMessage) {
@@ -73,7 +73,7 @@ export class MessageRows {
 
   private async deleteSystemMessage(message: SystemMessage, removeSwipeRow: () => Promise<void>) {
     const data = { messages: [toMessageKey(message)] }
-    if (!(await this.send(() => this.session.postForResult('message/delete', data)))) return
+    if (!(await runOperation(() => this.session.postForResult('message/delete', data)))) return
     await removeSwipeRow()
     this.list.removeRows([this.list.rowKey(message)])
     if (this.list.rows.length < FEW) await this.list.loadMore()
@@ -87,21 +87,11 @@ export class MessageRows {
   }
 
   private async markRead(messages: readonly SystemMessage[], is_read: boolean) {
-    if (!(await this.send(() => markMessages(this.session, messages, is_read)))) return false
+    if (!(await runOperation(() => markMessages(this.session, messages, is_read)))) return false
     for (const message of messages) {
       // The list may have been filtered anew meanwhile.
       if (this.list.findRow(this.list.rowKey(message))) this.list.putRow({ ...message, is_read })
     }
     return true
-  }
-
-  private async send(request: () => Promise<boolean>) {
-    try {
-      return await request()
-    } catch (error) {
-      const text = error instanceof Error ? error.message : String(error)
-      if (text) showErrorToast(text)
-      return false
-    }
   }
 }

@@ -114,7 +114,7 @@ describe('a push message', () => {
     await vi.waitFor(() =>
       expect(server.store.messages.find('demo', Number(id))?.isRead).toBe(true),
     )
-    await openPushExtras({ module_id: 900, type: 1002 })
+    await openPushExtras({ 'cn.jpush.android.EXTRA': '{"module_id": 900, "type": 1002}' })
     expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true })
     openPage.mockClear()
     await openPushExtras({ id: 4 })

@@ -39,7 +39,7 @@ export function parseSystemMessage(map: JsonMap): SystemMessage {
   }
 }
 
-export function messageTypeCode(type: MessageType) {
+function messageTypeCode(type: MessageType) {
   return type === 'unknown' ? 0 : messageTypes[type]
 }
 

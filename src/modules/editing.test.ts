@@ -1,40 +1,38 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { textOf } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import type { DetailRows } from '@/bills/edit/row-sections/detail-rows'
-import type { BillBlock } from '@/bills/model/bill'
+import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
+import type { Bill, BillBlock } from '@/bills/model/bill'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { makeRoot } from '@/dict/product-types/product-type'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import { showConfirmDialog } from '@/ui/dialogs'
+import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { startSampleServer, type SampleServer } from '../../sample-server/server.ts'
+import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import customer from './customer'
 import { ContactRows, contactTags } from './customer/contact-rows'
 import product from './product'
+import { fileNewProduct } from './product/product-head'
 import { SpecificationRows } from './product/specification-rows'
 import quotation from './quotation'
 
-vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'no') }))
+vi.mock('@/ui/dialogs', () => ({
+  showConfirmDialog: vi.fn(async () => 'no'),
+  showTextInputSheet: vi.fn(),
+}))
 vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 
-async function open(module: BillModule, id = -1) {
+async function open(module: BillModule, id = -1, options?: BillEditRouteArgs['options']) {
   const leave = vi.fn()
-  const page = new BillEditPage(module, new BillEditRouteArgs(id), leave)
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, undefined, options), leave)
   await page.start()
   expect(page.loadError).toBe('')
   return { page, leave }
@@ -55,6 +53,12 @@ async function choose(row: RecordRowModel, name: string, key: string) {
   const item = items?.find((entry) => !key || entry.key === key)
   if (!item) throw new Error(`${name} has no ${key}`)
   field.applyDictionarySelection([item])
+}
+
+function partOf({ blocks }: BillEditPage, wanted: string) {
+  const part = blocks.find(({ name }) => name === wanted)
+  if (!part) throw new Error(`no ${wanted}`)
+  return part
 }
 
 /** What the list of a part does with one of its rows. */
@@ -105,8 +109,12 @@ test('a quotation takes up its customer and the rate of its currency', async () 
 
 test('one specification of a product stays its default', async () => {
   const { page } = await open(product)
-  const spec = page.blocks.find(({ name }) => name === 'spec')
-  if (!spec) throw new Error('no specifications')
+  const spec = partOf(page, 'spec')
+  fieldOf(page.head, 'goodscode').enterText('N1')
+  fieldOf(page.head, 'goodscname').enterText('铸铁锅')
+  await choose(page.head, 'goodsunit', '')
+  await page.save()
+  expect(overlay.content?.text).toBe('product.cannot_be_empty!')
   const addSpecification = async () => {
     const row = spec.table.putRowFromMap({}, { isNew: true })
     if (!row) throw new Error('no row')
@@ -116,7 +124,11 @@ test('one specification of a product stays its default', async () => {
   const [first, second] = [await addSpecification(), await addSpecification()]
   expect([first.value, second.value]).toEqual([true, false])
 
-  const { list, remove } = editRows(page, spec, SpecificationRows)
+  const { list, remove, run } = editRows(page, spec, SpecificationRows)
+  await run(first.row, 'common.copy')
+  const copy = [...spec.table.rows.values()].at(-1)
+  expect(copy?.data.isdefault).toBe(false)
+  if (copy) await remove(copy)
   await remove(first.row)
   await vi.waitFor(() => expect(second.value).toBe(true))
   await remove(second.row)
@@ -124,15 +136,86 @@ test('one specification of a product stays its default', async () => {
   expect(list.rows).toEqual([second.row.data])
 })
 
+test('a new product begins in the folder in front, with the fields of that one', async () => {
+  const folder = { ...makeRoot('tkCompany', ''), productTypeId: 2, schemeId: 2 }
+  const fill = ({ head }: Bill) => head && fileNewProduct(head, folder)
+  const { head } = (await open(product, -1, { fill })).page
+  const added = head.fields.filter(({ definition }) => definition.is_custom)
+  expect(head.data.typeid).toBe('2')
+  expect(added.map(({ field_name, is_visible }) => [field_name, is_visible])).toEqual([
+    ['certificate', true],
+    ['fabric', true],
+  ])
+})
+
 test('a contact who has left is taken out of use, and back', async () => {
   const { page } = await open(customer, 5)
-  const contacts = page.blocks.find(({ name }) => name === 'contact')
-  const [contact] = contacts?.table.rows.values() ?? []
-  if (!contacts || !contact) throw new Error('no contact')
+  const contacts = partOf(page, 'contact')
+  const [contact] = contacts.table.rows.values()
+  if (!contact) throw new Error('no contact')
   const { run } = editRows(page, contacts, ContactRows)
   await run(contact, 'customer.disable')
   expect(contactTags(contact.data)).toHaveLength(1)
   expect(page.isModified).toBe(true)
   await run(contact, 'customer.cancel_deactivation')
   expect(contactTags(contact.data)).toEqual([])
+})
+
+test('a new contact record begins with who talks to whom, and when', async () => {
+  const { page } = await open(customer, 5)
+  const records = partOf(page, 'contact_info')
+  const row = records.addRecord()
+  if (!row) throw new Error('no row')
+  await page.prepareRow(records, row)
+  const [contact] = partOf(page, 'contact').recordsOf()
+  expect(row.data).toMatchObject({
+    linker: contact?.linkname,
+    opname: currentSession().personal_name,
+    contacttime: expect.stringMatching(/^\d{4}-\d\d-\d\d /),
+  })
+})
+
+test('colleagues comment on a contact record, also where nothing else of it changes', async () => {
+  const { page } = await open(customer, 6)
+  const records = partOf(page, 'contact_info')
+  const [record] = records.table.rows.values()
+  const [comments] = records.childBlocks
+  if (!record || !comments) throw new Error('no contact record')
+  const scope = effectScope()
+  const rows = scope.run(() => new (comments.kind.editedRows ?? DetailRows)(page, comments, record))
+  if (!rows) throw new Error('no rows')
+  await rows.list.restart()
+  const before = rows.list.rows.length
+  vi.mocked(showTextInputSheet).mockResolvedValueOnce('Call again in May')
+  rows.additions.at(-1)?.action?.()
+  await vi.waitFor(() => expect(rows.list.rows).toHaveLength(before + 1))
+  await page.save()
+  expect(overlay.content?.text).toBe('common.save_success')
+  scope.stop()
+
+  const data = { bill_id: record.recordId, module_id: 100 }
+  const stored = await currentSession().loadDataList('customer/get-contact-info-comment', { data })
+  expect(stored).toContainEqual(
+    expect.objectContaining({ comments: 'Call again in May', custcontactid: record.recordId }),
+  )
+})
+
+test('a new customer is stored once with his contact record, also when the answer got lost', async () => {
+  const { page, leave } = await open(customer)
+  fieldOf(page.head, 'custname').enterText('Lost & Found Ltd')
+  await choose(page.head, 'country', 'CN')
+  const row = partOf(page, 'contact_info').addRecord()
+  if (!row) throw new Error('no row')
+  await page.prepareRow(partOf(page, 'contact_info'), row)
+  fieldOf(row, 'content').enterText('Prices for spring')
+  server.disturb('customer/save', { loseAnswer: true })
+  await page.save()
+  server.disturb('customer/save')
+  vi.mocked(showConfirmDialog).mockClear()
+  await page.save()
+  // He is no duplicate of himself.
+  expect(showConfirmDialog).not.toHaveBeenCalled()
+  expect(leave).toHaveBeenCalledOnce()
+  const stored = await open(customer, page.bill.id)
+  expect(partOf(stored.page, 'contact_info').table.rows.size).toBe(1)
 })

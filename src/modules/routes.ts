@@ -1,6 +1,11 @@
 import type { BillModule, ModuleRoutes } from '@/bills/model/module'
-import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
+import {
+  BillEditRouteArgs,
+  BillViewRouteArgs,
+  ProductSelectRouteArgs,
+} from '@/bills/model/route-args'
 import type { PageRoute, PageRoutes } from '@/ui/page-stack/pages'
+import './product/module-handler'
 import { billModuleEntry } from './registry/catalogue'
 import { modulePage } from './registry/module-pages'
 
@@ -27,6 +32,10 @@ const modulePages: readonly (PageRoute & { kind: keyof ModuleRoutes })[] = [
 export const routes: PageRoutes = {
   '/customer/check_repeat': {
     page: modulePage(searchPage, () => import('./customer/duplicates')),
+  },
+  '/product/Select': {
+    page: () => import('./product/ProductSelectPage.vue'),
+    args: ProductSelectRouteArgs,
   },
 }
 for (const [moduleId, loadModule] of Object.entries(modules)) {

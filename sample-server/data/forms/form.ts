@@ -198,6 +198,8 @@ export interface ModuleForms {
   /** The module's part of the paths. */
   module: string
   main: FormGroup
+  /** Forms that the module's structure doesn't tell of. */
+  others?: FormGroup[]
 }
 
 export function toDefinition({ name, caption, definition }: Field): FieldDefinition {

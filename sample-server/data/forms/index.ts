@@ -19,8 +19,8 @@ const shortSaleFields = ['custname', 'contractno', 'signdate', 'contractmoney']
 
 /** Made anew for each server. */
 export function makeForms(): StoredForm[] {
-  const forms = modules.flatMap(({ moduleId, main }) =>
-    groupsOf(main).flatMap((group) =>
+  const forms = modules.flatMap(({ moduleId, main, others = [] }) =>
+    [main, ...others].flatMap(groupsOf).flatMap((group) =>
       [...group.forms, ...customFormsOf(group)].map((form): StoredForm => ({
         name: group.name,
         ...form,

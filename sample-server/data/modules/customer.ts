@@ -199,5 +199,20 @@ export const customer: BillModule = {
           content: index ? '寄送样品，对方确认收到。' : '讨论下一季的新品和价格。',
           opname: head.opname,
         })),
+    comment: (head) =>
+      contactsOf(Number(head.id))
+        .slice(0, 1)
+        .map(({ id }) => ({
+          id: Number(id),
+          customerid: head.id,
+          custcontactid: Number(id),
+          opcode: 'boss',
+          opname: '顾岚',
+          createtime: dateAfter(Date.now(), -10),
+          edittime: dateAfter(Date.now(), -10),
+          comments:
+            '下次联系时请一并确认包装要求、唛头和交货期，并把去年同期的销量发给对方参考；如果对方提出降价，先报给我，不要当场答应。',
+          status: '0',
+        })),
   },
 }

@@ -46,8 +46,10 @@ const supply = [
 ]
 
 const parts = [
-  ...hidden('int', 'id', 'productid'),
-  ...hidden('text', 'recguid'),
+  ...hidden('int', 'id', 'productid', 'partsspecid'),
+  ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
+  field('text', 'goodscode', '产品编号', 'Product no.', { length: 50 }),
+  field('text', 'specno', '规格编号', 'Spec no.', { length: 50 }),
   field('text', 'partsname', '配件名称', 'Part', { required: true, length: 200 }),
   field('decimal', 'partsnum', '数量', 'Quantity'),
   choice('partsunit', '单位', 'Unit', 'DictNumUnt'),
@@ -119,6 +121,8 @@ export const product: BillModule = {
       field('dateTime', 'createtime', '建档时间', 'Created on', { is_readonly: true }),
       ...hidden('int', 'productid', 'productspecid', 'schemeid', 'editno'),
       ...hidden('text', 'status', 'approvestatus', 'specapprovestatus', 'productactive', 'recguid'),
+      field('text', 'certificate', '认证', 'Certificates', { is_custom: true, scheme_id: 1 }),
+      field('text', 'fabric', '面料', 'Fabric', { is_custom: true, scheme_id: 2 }),
       field('memo', 'remark', '备注', 'Remarks'),
     ],
     {
@@ -195,6 +199,30 @@ export const product: BillModule = {
       ],
     },
   ),
+  others: [
+    formGroup(
+      'select',
+      { zh: '选择产品', en: 'Choose products' },
+      501101,
+      [
+        ...hidden('int', 'productspecid', 'productid'),
+        ...hidden('text', 'recguid'),
+        field('text', 'goodscname', '中文品名', 'Chinese name'),
+        field('text', 'goodscode', '产品编号', 'Product no.'),
+        field('text', 'specno', '规格编号', 'Spec no.'),
+        field('text', 'goodsspec', '规格', 'Specification'),
+        field('text', 'color', '颜色', 'Colour', { dict_name: 'DictColor', control_string: '1' }),
+        field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4 }),
+      ],
+      {
+        styles: [0],
+        list: {
+          card: [['goodscname'], ['specno', 'fobprice'], ['goodsspec', 'color']],
+          columns: ['specno', 'goodscname', 'goodsspec', 'color', 'fobprice'],
+        },
+      },
+    ),
+  ],
   boxes: [],
   searchFields: ['goodscode', 'goodscname', 'goodsename', 'typeid', 'fobprice', 'createtime'],
   searchTables: { spec: ['specno', 'barcode', 'isdefault'] },

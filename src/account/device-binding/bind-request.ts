@@ -8,7 +8,7 @@ import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 
-const mobileNumber = /^(13\d|14[57]|15[^4]|166|17[0-8]|18\d|19[89])\d{8}$/
+const mobileNumber = /^1([3789]\d|4[5-9]|5[0-35-9]|6[2567])\d{8}$/
 
 const required = (key: string) => (text: string) => (text.trim() ? undefined : translateKey(key))
 

@@ -1,10 +1,10 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { readFields, type FieldValues } from '@/core/record-fields'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showErrorToast, showFailure, showInfoToast } from '@/ui/overlay'
 
 const fields = {
   id: 'integer',
@@ -31,7 +31,7 @@ export class DeviceBindings {
   /** They all come at once. */
   private async loadDeviceBindings(signal: AbortSignal) {
     const rows = await this.session.loadDataList('bind/list', { data: {}, signal })
-    return rows.filter(isJsonMap).map((row) => readFields(row, fields))
+    return rows.map((row) => readFields(row, fields))
   }
 
   private actionsOf(binding: DeviceBinding): SwipeAction[] {
@@ -77,8 +77,7 @@ export class DeviceBindings {
       else showInfoToast(translateKey('common.bind_result_success'))
       return !refusal
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
-      showErrorToast(`${translateKey('common.bind_result_error')}:\n${reason}`)
+      showFailure(error, `${translateKey('common.bind_result_error')}:\n`)
       return false
     }
   }

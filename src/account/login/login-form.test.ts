@@ -1,17 +1,9 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { serverList } from '@/core/servers'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { expect, test } from 'vitest'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { signInHolder } from '../sign-in'
 import { currentLoginForm } from './login-form'
 
-let server: SampleServer
-
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
 
 const logins = () => server.requests.filter(({ path }) => path === 'login')
 

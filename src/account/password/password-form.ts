@@ -2,7 +2,7 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
-import { dismissLoading, showErrorToast, showLoading, showSuccessToast } from '@/ui/overlay'
+import { dismissLoading, showFailure, showLoading, showSuccessToast } from '@/ui/overlay'
 
 const required = (key: string) => (text: string) => (text ? undefined : translateKey(key))
 
@@ -41,7 +41,7 @@ export class PasswordForm extends Model {
       if (isDone) showSuccessToast(translateKey('common.modify_success'))
       return isDone
     } catch (error) {
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
       return false
     } finally {
       this.saving = false

@@ -10,7 +10,7 @@ import {
   type UserSession,
 } from '@/core/session'
 import { loadTranslationPacks, locale } from '@/core/translations'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 
 /** Whether somebody is signed in, for the whole run of the app. */
 class SignInHolder extends Model {
@@ -52,7 +52,7 @@ class SignInHolder extends Model {
     try {
       outcome = await work()
     } catch (error) {
-      void showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
     }
     this.state = outcome
   }

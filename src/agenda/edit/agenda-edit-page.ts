@@ -8,7 +8,13 @@ import { fieldTypes, type FieldType } from '@/forms/fields/types'
 import { checkForm } from '@/forms/form-view/reveal-field'
 import { RecordRowModel, type FieldChange } from '@/forms/record-row/record-row-model'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
-import { dismissLoading, showErrorToast, showLoading, showSuccessToast } from '@/ui/overlay'
+import {
+  dismissLoading,
+  showErrorToast,
+  showFailure,
+  showLoading,
+  showSuccessToast,
+} from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import {
   agendaRecordToMap,
@@ -129,11 +135,14 @@ export class AgendaEditPage extends Page {
     }
   }
 
-  private followChange({ field: { field_name, value } }: FieldChange) {
+  private followChange({ field }: FieldChange) {
+    const { field_name, value } = field
     const { data } = this.row
     const isTime = field_name === 'start_time' || field_name === 'end_time'
     if (field_name === 'all_day' && value === true) this.takeWholeDay(textOf(data.start_time))
     else if (isTime) this.row.findFormField('all_day')?.setFieldValue(isAllDayAgenda(this.times))
+    // Without a unit its number says nothing.
+    else if (field_name === 'reminder_unit' && value === undefined) field.setFieldValue(0)
     else this.showDependents()
   }
 
@@ -173,7 +182,7 @@ export class AgendaEditPage extends Page {
       showSuccessToast(translateKey('agenda.successfully_saved'))
       this.finish()
     } catch (error) {
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
     } finally {
       this.saving = false
       dismissLoading({ kind: 'custom' })

@@ -2,12 +2,11 @@ import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { PicturesPart } from '@/bills/product-images/pictures-part'
 import { currentSession } from '@/core/session'
-import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { pickProductType } from '@/dict/product-types'
-import type { ProductType } from '@/dict/product-types/product-type'
 import { FILES } from '@/files/boxes'
 import { fileLibrary } from '@/files/file-library'
+import { fileNewProduct } from '@/modules/product/product-head'
 import { billModuleEntry } from '@/modules/registry/catalogue'
 import { hasModuleRight, openModulePage } from '@/modules/registry/module-handlers'
 import { showInfoToast } from '@/ui/overlay'
@@ -54,19 +53,11 @@ async function saveAsProduct(files: readonly File[]) {
   const type = await pickProductType({ mode: 'smOrdinary' })
   const { edit } = billModuleEntry(PRODUCTS).routes
   if (!type || !edit) return false
-  const fill = (bill: Bill) => {
-    fileProduct(bill, type)
-    const pictures = bill.blocks.find(({ kind }) => kind.look === 'product_pictures')
+  const fill = ({ head, blocks }: Bill) => {
+    if (head) fileNewProduct(head, type)
+    const pictures = blocks.find(({ kind }) => kind.look === 'product_pictures')
     if (pictures) void new PicturesPart(pictures).addInOrder(files)
   }
   await openModulePage(edit, new BillEditRouteArgs(NEW, undefined, { fill }))
   return true
-}
-
-/** The form tells which of its fields holds the folder. */
-function fileProduct({ head }: Bill, { productTypeId, typeName, parentId }: ProductType) {
-  const item = { key: `${productTypeId}`, value: typeName, filter: `${parentId}` }
-  head?.fields
-    .find(({ dict_name }) => equalsIgnoringCase(dict_name, 'DictProductDir'))
-    ?.applyDictionarySelection([item])
 }

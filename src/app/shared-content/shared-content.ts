@@ -1,7 +1,7 @@
 import { debugLog } from '@/core/log'
 import { readNamedFile } from '@/platform/open-file'
 import { onSharedContent, type SharedContent } from '@/platform/shared-content'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { whenSignedIn } from '../start/signed-in'
 
@@ -18,6 +18,6 @@ async function openSharedContent({ paths, text }: SharedContent) {
     const files = await Promise.all(paths.map((path) => readNamedFile('storage', path)))
     await pages.push('/shared', files)
   } catch (error) {
-    showErrorToast(error instanceof Error ? error.message : String(error))
+    showFailure(error)
   }
 }

@@ -1,6 +1,5 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
 import customer from '@/modules/customer'
 import quotation from '@/modules/quotation'
@@ -8,7 +7,7 @@ import sale from '@/modules/sale'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { pages } from '@/ui/page-stack/pages'
 import { createBillRows } from '../list/bill-rows'
@@ -25,19 +24,15 @@ vi.mock('@/ui/dialogs/panels', () => ({
   panels: { show: async ({ props }: { props: JsonMap }) => answers.shift()?.(props) },
 }))
 
-let server: SampleServer
+const server = await connectSampleServer()
 const systemOptions: Record<string, string> = {}
 
 beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
   const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
   if (options) {
     options.rows = () => Object.entries(systemOptions).map(([code, name]) => ({ code, name }))
   }
 })
-afterAll(() => server.close())
 beforeEach(() => void answers.splice(0))
 
 async function signIn(user: string, options: Record<string, string> = {}) {
@@ -102,6 +97,8 @@ test('nobody passes his own, unless the server lets him', async () => {
   await signIn('demo', { 407: '1' })
   server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result: { b: true } }) })
   expect((await open(record)).titles).toContain(pass)
+  await signIn('demo', { 407: '1', 10006: '2' })
+  expect((await open(record, customer)).titles).not.toContain(pass)
   server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result: { b: false } }) })
   expect((await open(record)).titles).not.toContain(pass)
   server.disturb('review/check')
@@ -269,10 +266,15 @@ describe('reports', () => {
     expect(report.file.name).toBe('三月_四月.xls')
   })
 
-  test('a report that cannot be made is not waited for', async () => {
+  test('a report that never comes is not waited for without end', async () => {
     server.disturb('/file/report-check/1', { status: 500, body: '' })
     const report = new PrintedReport('1', 'x')
-    await report.start()
+    const later = vi.spyOn(Date, 'now')
+    const loading = report.start()
+    expect(report.loadState).toBe('loading')
+    later.mockReturnValue(Date.now() + 400_000)
+    await loading
+    later.mockRestore()
     expect(report.loadState).toBe('failed')
   })
 })

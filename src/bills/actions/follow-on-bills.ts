@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
@@ -6,10 +6,10 @@ import { loadCached } from '@/forms/load-cached'
 import { billModuleEntry } from '@/modules/registry/catalogue'
 import { openModulePage } from '@/modules/registry/module-handlers'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
-import { prepareOperation } from './run-operation'
 
 /** A bill of another module that carries on what one bill has begun. */
 export interface FollowOnBill {
@@ -57,14 +57,12 @@ async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
   const events = await loadCached('common/import-event', () =>
     currentSession().loadDataList('common/import-event'),
   )
-  const event = events
-    ?.filter(isJsonMap)
-    .find(
-      ({ moduleid, sourcemoduleid, modulefunc }) =>
-        Number(moduleid) === bill.module_id &&
-        Number(sourcemoduleid) === module_id &&
-        equalsIgnoringCase(textOf(modulefunc), caption),
-    )
+  const event = events.find(
+    ({ moduleid, sourcemoduleid, modulefunc }) =>
+      Number(moduleid) === bill.module_id &&
+      Number(sourcemoduleid) === module_id &&
+      equalsIgnoringCase(textOf(modulefunc), caption),
+  )
   return Number(event?.importkind ?? bill.importKind)
 }
 

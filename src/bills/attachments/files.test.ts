@@ -1,10 +1,9 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { buildSaveBody } from '../edit/save/save-body'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
@@ -16,14 +15,8 @@ import { FilesPart } from './files-part'
 const answers: string[] = []
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => answers.shift() } }))
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 beforeEach(() => void answers.splice(0))
 
 async function openBill(id: number, module: BillModule = sale) {
@@ -174,9 +167,24 @@ describe('pictures', () => {
     const { image_info } = buildSaveBody(bill).data as { image_info: { edit_mode: number }[] }
     expect(image_info.map(({ edit_mode }) => edit_mode)).toEqual([1, 1, 3])
     await save(bill)
-    await part.refresh()
-    const later = new PicturesPart(blockOf(await openBill(7, product), 'image_info'))
-    await later.start()
-    expect(later.pictures).toHaveLength(3)
+
+    const openPictures = async () => {
+      const opened = await openBill(7, product)
+      const pictures = new PicturesPart(blockOf(opened, 'image_info'))
+      await pictures.start()
+      return { opened, pictures }
+    }
+    const { opened, pictures } = await openPictures()
+    expect(pictures.pictures).toHaveLength(3)
+    const [, second] = pictures.slots
+    const [, choice] = second ? pictures.optionsFor(second) : []
+    expect(choice?.text).toBe('common.set_default')
+    choice?.action?.()
+    expect(opened.head?.data.__product_image_url).toBe(second?.picture?.url)
+    await save(opened)
+    const { opened: again, pictures: later } = await openPictures()
+    expect(later.slots.map(({ picture }) => picture?.isdefault)).toEqual(['0', '1', '0'])
+    later.slots[1]?.picture?.markAttachmentRemoved()
+    expect(again.head?.data.__product_image_url).toBe('')
   })
 })

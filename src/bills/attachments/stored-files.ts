@@ -28,8 +28,8 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
       ? bill.session.loadDataList('customize/directory', { data: { ...data, rec_guid } })
       : Promise.resolve([]),
   ])
-  takeUp(files, storedFiles.filter(isJsonMap).map(parseAttachmentFile), rec_guid)
-  takeUp(directories, storedDirectories.filter(isJsonMap).map(parseFileDirectory), rec_guid)
+  takeUp(files, storedFiles.map(parseAttachmentFile), rec_guid)
+  takeUp(directories, storedDirectories.map(parseFileDirectory), rec_guid)
 }
 
 interface Kept {

@@ -44,7 +44,7 @@ export async function uploadFiles(block: BillBlock, uploads: readonly Upload[]) 
       else if (!job.signal.aborted) failed.push(upload)
     }
   })
-  if (!failed.length) return
+  if (!failed.length || block.bill.session.ended) return
   const names = failed.map(({ file }) => file.name).join(', ')
   const question = translateKey('common.upload_failed_again', names)
   if ((await showConfirmDialog(question)) === 'yes') await uploadFiles(block, failed)

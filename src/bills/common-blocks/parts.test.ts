@@ -1,7 +1,6 @@
 import { effectScope, nextTick } from 'vue'
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { textOf } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -9,7 +8,7 @@ import { RowModels } from '@/forms/record-row/row-models'
 import { FieldRuleRunner } from '@/formulas/field-rules'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { DetailRows } from '../edit/row-sections/detail-rows'
 import { buildSaveBody } from '../edit/save/save-body'
@@ -23,14 +22,8 @@ import { buildSummaryRows } from './declaration-summary/summary-rows'
 
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 
 let page: BillEditPage
 const runners: FieldRuleRunner[] = []
@@ -137,6 +130,11 @@ describe('what the company has added', () => {
     await list.loadMore()
     expect(list.rows.length).toBeGreaterThan(5)
     expect(list.rows.map(({ contractno }) => contractno)).toContain(page.head.data.contractno)
+    expect(contracts.recordsOf()).toMatchObject(list.rows)
+    // Pulling one of them down takes nothing from the user who edits the bill.
+    page.head.findFormField('remark')?.enterText('mine')
+    await contracts.reload()
+    expect(page.head.data.remark).toBe('mine')
     const { body } = server.requests.findLast(({ path }) => path === 'customize/link-load') ?? {}
     expect(body).toMatchObject({
       id: 1,
@@ -212,6 +210,29 @@ test('what customers call a specification stands below it', async () => {
   expect(names?.caption).toBe('product.specifications_customer')
   expect(names?.recordsOf(first)).toMatchObject([{ custgoodsno: 'IG-4007' }])
   expect(names?.recordsOf(second)).toEqual([])
+})
+
+test('a part of a product is a product itself', async () => {
+  const edit = new BillEditPage(product, new BillEditRouteArgs(7), () => {})
+  await edit.start()
+  const specifications = blockOf(edit.bill, 'spec')
+  const [owner] = specifications.table.rows.values()
+  const parts = specifications.childBlocks.find(({ name }) => name === 'parts')
+  const part = parts?.addRecord({}, owner)
+  if (!parts || !part) throw new Error('no part')
+  await edit.prepareRow(parts, part)
+  runners.push(new FieldRuleRunner(part, parts.kind.rows?.rules ?? {}))
+  const code = part.findFormField('goodscode')
+  const chosen = {
+    key: '9',
+    value: 'K9',
+    filter: '',
+    extra: { productspecid: 901, specno: 'K9-1' },
+  }
+  code?.applyDictionarySelection([chosen])
+  expect(part.data).toMatchObject({ goodscode: 'K9', specno: 'K9-1', partsspecid: 901 })
+  expect(part.data.recguid).toBe(owner?.data.recguid)
+  edit.close()
 })
 
 test('the shipping documents name whom one chooses', async () => {

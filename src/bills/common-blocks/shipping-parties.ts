@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import type { DictionaryDefinition } from '@/dict/dictionary'
@@ -147,7 +147,7 @@ class ShippingParties {
     const bill_id = Number.parseInt(customerId, 10) || 0
     if (!bill_id) return []
     const { session } = this.block.bill
-    return (await session.loadDataList('customer/child', { data: { bill_id } })).filter(isJsonMap)
+    return session.loadDataList('customer/child', { data: { bill_id } })
   }
 
   private async loadChildCustomerById(customerId: string) {

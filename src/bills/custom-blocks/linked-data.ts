@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { BillBlock } from '../model/bill'
 import type { BlockKind } from '../model/block-kind'
@@ -10,7 +10,7 @@ const PLACE = '__place'
 
 export const linkKinds: Readonly<Record<string, BlockKind>> = {
   links: { look: 'group' },
-  link: { look: 'rows', loadPage: loadLinkedData },
+  link: { look: 'rows', loadPage: loadLinkedData, detailRoute: '/Spec/view' },
 }
 
 /**
@@ -18,15 +18,19 @@ export const linkKinds: Readonly<Record<string, BlockKind>> = {
  * links, or a part for each of them.
  */
 export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
-  const links = Array.isArray(form.link_list) ? form.link_list.filter(isJsonMap) : []
-  const parts = links.map((link) => ({
-    ...link,
-    module_id,
-    customize_form: 'link',
-    id_field_name: PLACE,
-    caption: textOf(link.caption) || textOf(link.link_caption),
-  }))
-  if (textOf(form.combine_to_parent) !== '0') return parts
+  const links = listMaps(form.link_list)
+  const isGroup = textOf(form.combine_to_parent) === '0'
+  const parts = links.map((link) => {
+    const [caption, other] = [textOf(link.caption), textOf(link.link_caption)]
+    return {
+      ...link,
+      module_id,
+      customize_form: 'link',
+      id_field_name: PLACE,
+      caption: isGroup ? other || caption : caption || other,
+    }
+  })
+  if (!isGroup) return parts
   const isShown = (key: 'edit_visible' | 'detail_visible') =>
     textOf(form[key]) === '1' && links.some((link) => ['', '1'].includes(textOf(link[key])))
   return [
@@ -59,7 +63,10 @@ async function loadLinkedData(block: BillBlock, page_index: number, parent?: Jso
   }
   const rows = await bill.session.loadDataList('customize/link-load', { data })
   const first = (page_index - 1) * LINKED_PAGE_SIZE + 1
-  return rows.filter(isJsonMap).map((row, index) => ({ ...row, [PLACE]: first + index }))
+  const records = rows.map((row, index) => ({ ...row, [PLACE]: first + index }))
+  if (page_index === 1) block.table.loadRows([])
+  for (const record of records) block.table.putRowFromMap(record)
+  return records
 }
 
 const textTypes = ['ftString', 'ftMemo', 'ftText']

@@ -11,7 +11,7 @@ import { showSaveConfirmDialog } from '@/ui/dialogs'
 import {
   dismissLoading,
   showErrorSnackBar,
-  showErrorToast,
+  showFailure,
   showInfoToast,
   showLoading,
   showSuccessToast,
@@ -97,6 +97,7 @@ export class BillEditPage extends Page {
 
   get title() {
     const { billId, options } = this.args
+    if (this.loadState === 'failed') return translateKey('common.error')
     if (options.attachmentsOnly) return translateKey('sale.modify_attachments')
     const isNew = billId <= 0 || options.copy
     const mode = isNew ? 'common.add' : this.isReadOnly ? 'common.browse' : 'common.edit'
@@ -106,11 +107,16 @@ export class BillEditPage extends Page {
   /** The parts that have a tab, in the server's order. */
   get blocks() {
     const { attachmentsOnly } = this.args.options
-    return this.bill.blocks.filter(({ isShownInEdit, kind, origin }) =>
+    return this.bill.blocks.filter(({ isShownInEdit, isOfProductPictures, kind, origin }) =>
       attachmentsOnly
         ? kind.look === 'files' && origin === 'fixed'
-        : isShownInEdit && kind.look !== 'layout',
+        : isShownInEdit && !isOfProductPictures && kind.look !== 'layout',
     )
+  }
+
+  /** Those of the record itself, where it is a product. */
+  get pictures() {
+    return this.bill.blocks.find((block) => block.isShownInEdit && block.isOfProductPictures)
   }
 
   get isModified() {
@@ -172,23 +178,32 @@ export class BillEditPage extends Page {
   async save() {
     // A second tap comes before the first one has shown anything.
     if (this.saving) return
-    if (!this.isModified) return showInfoToast(translateKey('common.save_no_data'))
+    const { attachmentsOnly } = this.args.options
+    if (!this.isModified && !attachmentsOnly) {
+      return showInfoToast(translateKey('common.save_no_data'))
+    }
     this.saving = true
-    const showSaving = () =>
-      showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
-    showSaving()
     try {
-      if (!(await this.validateBillBeforeSave())) return
-      showSaving()
-      const id = await this.saver.saveBillWithCustomTables()
+      const id = await this.saveRecord()
       if (id) await this.finish(id)
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      if (!this.closed) showErrorToast(`${translateKey('common.save_failed')}\n${message}`)
+      if (!this.closed) showFailure(error, `${translateKey('common.save_failed')}\n`)
     } finally {
       this.saving = false
       dismissLoading({ kind: 'custom' })
     }
+  }
+
+  /** Answers the id of the saved record; 0: the user knows what keeps it from being saved. */
+  private async saveRecord() {
+    const showSaving = () =>
+      showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
+    showSaving()
+    const savedId = await this.saver.findSavedRecord()
+    if (savedId) return savedId
+    if (!(await this.validateBillBeforeSave())) return 0
+    showSaving()
+    return this.saver.saveBillWithCustomTables()
   }
 
   /**
@@ -210,6 +225,8 @@ export class BillEditPage extends Page {
     for (const row of [head, ...bill.blocks.flatMap(({ modifiedRows }) => modifiedRows)]) {
       if (!(await row.runBeforeSaveHooks())) return false
     }
+    // They have waited for what follows from the last choices.
+    await this.engine?.finishCalculation()
     // What follows may ask the user.
     dismissLoading({ kind: 'custom' })
     const mistake = findMistake(bill)

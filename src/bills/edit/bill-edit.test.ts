@@ -1,6 +1,5 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -10,7 +9,7 @@ import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { uploadFiles } from '../attachments/uploads'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
@@ -25,17 +24,11 @@ const answers: string[] = []
 const questions = vi.hoisted(() => vi.fn())
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: questions } }))
 
-let server: SampleServer
+const server = await connectSampleServer()
 const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 const opened: BillEditPage[] = []
 
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+await startSignedInSession(await login('demo123', 'demo'))
 beforeEach(() => void questions.mockReset().mockImplementation(async () => answers.shift()))
 afterEach(() => {
   for (const page of opened.splice(0)) page.close()
@@ -130,11 +123,8 @@ describe('a new contract', () => {
 
   test('follows its customer and its goods, and is saved field by field', async () => {
     const { page, onRecordSaved, leave } = await open()
-    const { head } = page
     await fillContract(page)
-    await vi.waitFor(() => expect(fieldOf(head, 'linkemail').value).toContain('@'))
-    await vi.waitFor(() => expect(fieldOf(head, 'usdrate').value).toBe(1))
-    expect(fieldOf(head, 'contractmoney').value).toBe(7.5)
+    // The contact, the rate and the sums are still on their way.
     await page.save()
     expect(overlay.content?.look).toBe('success')
     expect(leave).toHaveBeenCalledOnce()
@@ -148,6 +138,8 @@ describe('a new contract', () => {
         fields: {
           contractno: expect.stringMatching(/^SC\d{4}\*{4}$/),
           custid: expect.any(Number),
+          linkemail: expect.stringContaining('@'),
+          usdrate: 1,
           opcode: 'demo',
           contractmoney: 7.5,
           deliverydate: null,

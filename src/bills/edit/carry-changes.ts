@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
 import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { loadFiles } from '../attachments/stored-files'
@@ -59,7 +60,7 @@ function carryRows(block: BillBlock, { table: target }: BillBlock, isBelow: bool
 
 /** Whether the server has a new row by now. `isOwned`: it belongs to a record of the part above. */
 function isStoredAs(
-  { table, keyField, isCard, link }: BillBlock,
+  { table, keyField, isCard, link, kind }: BillBlock,
   row: RecordRowModel,
   other: RecordRowModel,
   isOwned: boolean,
@@ -68,10 +69,11 @@ function isStoredAs(
   if (!row.isNew || (isOwned && link && !isAlike(link.field))) return false
   if (isCard) return true
   if (table.rows.has(other.recordId)) return false
-  if (!link) return !!row.data.recguid && isAlike('recguid')
+  if (!link && row.findFormField('recguid')) return isAlike('recguid')
   // These have no guid of their own.
+  const keys = [keyField, kind.masterKey]
   return row.fields.every(({ definition: { dataKey }, value }) => {
-    return value === undefined || dataKey === keyField || isAlike(dataKey)
+    return value === undefined || keys.includes(dataKey) || isAlike(dataKey)
   })
 }
 
@@ -105,6 +107,8 @@ function isNumbering({ field_name, autoNumber, row }: FormField) {
 }
 
 const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status|editno)$/
+/** Some tables know their rows by these besides. */
+const otherGuid = /^(supply|part)guid$/
 
 /** Makes a new record with all that another one holds, but for what only one can have. */
 export async function copyBill(from: Bill, to: Bill) {
@@ -168,8 +172,8 @@ async function copyBlocks(
 
 export function withoutOwn(data: JsonMap, names: readonly string[]) {
   return Object.fromEntries(
-    Object.entries(data).filter(
-      ([name]) => !ownOfEachRecord.test(name) && !names.includes(name.replace(/^_+/, '')),
-    ),
+    Object.entries(data)
+      .filter(([name]) => !ownOfEachRecord.test(name) && !names.includes(name.replace(/^_+/, '')))
+      .map(([name, value]) => [name, otherGuid.test(name) ? newDatedGuid() : value]),
   )
 }

@@ -11,7 +11,11 @@ export const operatorFields: FieldSetups = {
     readOnly: true,
     valueIfEmpty: () => currentSession().userName,
   },
-  opname: { readOnly: true, valueIfEmpty: () => currentSession().personal_name },
+  opname: {
+    definition: { dict_name: '' },
+    readOnly: true,
+    valueIfEmpty: () => currentSession().personal_name,
+  },
 }
 
 /** One may choose, or type what the dictionary lacks. */

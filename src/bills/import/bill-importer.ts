@@ -1,29 +1,20 @@
 import { shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
-import { pickDictionaryItems } from '@/dict/picker'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showErrorSnackBar, showErrorToast, showWarningToast } from '@/ui/overlay'
+import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { pages } from '@/ui/page-stack/pages'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import { BillBlock } from '../model/bill'
-import { ImportSourceRouteArgs } from '../model/route-args'
-import {
-  loadImportInterface,
-  loadImportSchemes,
-  type ImportDetail,
-  type ImportScheme,
-} from './definitions'
+import { chooseProducts, chooseSourceRows, scanProduct, type ChooseSource } from './choose-source'
+import { loadImportInterface, loadImportSchemes, type ImportScheme } from './definitions'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   countMissingRows,
   findImportTargetTable,
-  idUnder,
   loadImportNode,
   type ImportRequest,
-  type ImportSource,
   type ImportTable,
 } from './source-rows'
 
@@ -39,9 +30,12 @@ export class BillImporter {
   constructor(private readonly page: BillEditPage) {}
 
   /** Asks what a table can be filled with. Nobody is kept from filling it by hand. */
-  async loadSchemes({ catalog_id }: ImportTable) {
+  async loadSchemes(table: ImportTable) {
+    const { withoutImports = [] } = this.rulesOf(table)
     try {
-      this.schemes.set(catalog_id, await loadImportSchemes(catalog_id))
+      const schemes = await loadImportSchemes(table.catalog_id)
+      const offered = schemes.filter(({ import_kind }) => !withoutImports.includes(import_kind))
+      this.schemes.set(table.catalog_id, offered)
     } catch (error) {
       debugLog('loadImportSchemes: ', error)
     }
@@ -49,11 +43,20 @@ export class BillImporter {
 
   /** As far as the ways to fill a table are known by now. */
   buildImportMenuItems(table: ImportTable, parent?: RecordRowModel): ActionMenuEntry[] {
-    return (this.schemes.get(table.catalog_id) ?? []).map((scheme) => ({
+    const entry = (scheme: ImportScheme, choose: ChooseSource): ActionMenuEntry => ({
       title: scheme.caption,
-      icon: scheme.import_type === 'normal' ? 'description' : 'inventory_2',
-      action: () => void this.runImportSelection(scheme, table, parent),
-    }))
+      action: () => void this.runImportSelection({ scheme, choose }, table, parent),
+    })
+    return (this.schemes.get(table.catalog_id) ?? []).flatMap((scheme) => {
+      if (scheme.import_type === 'normal') {
+        return { ...entry(scheme, chooseSourceRows), icon: 'description' }
+      }
+      const scan = { ...entry(scheme, scanProduct), title: translateKey('common.scan') }
+      return [
+        { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
+        ...(scheme.import_type === 'product' ? [{ ...scan, image: 'scan' }] : []),
+      ]
+    })
   }
 
   /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
@@ -68,7 +71,7 @@ export class BillImporter {
 
   /** Lets the user choose the records first. */
   private async runImportSelection(
-    scheme: ImportScheme,
+    { scheme, choose }: { scheme: ImportScheme; choose: ChooseSource },
     start: ImportTable,
     parent?: RecordRowModel,
   ) {
@@ -78,10 +81,7 @@ export class BillImporter {
       const detail = await loadImportInterface(scheme.import_kind)
       const table = detail && findImportTargetTable(this.page.bill, detail, start)
       if (!table) return showErrorToast(translateKey('common.no_import_main'))
-      const isOfProducts = scheme.import_type !== 'normal'
-      const source = await (isOfProducts
-        ? pickProducts(scheme, detail)
-        : pickSourceRows(scheme, detail))
+      const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
       const writer = new ImportWriter(this.page.head, table === start ? parent : undefined)
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
@@ -90,10 +90,10 @@ export class BillImporter {
       if (missing) showWarningToast(translateKey('common.import_missing', missing))
       // The user goes on with what only he knows of each product: quantities and prices.
       const [{ table: filled, row } = {}] = writer.records
-      if (isOfProducts && row && filled instanceof BillBlock)
+      if (choose === chooseProducts && row && filled instanceof BillBlock)
         void this.page.openRow(filled, row.recordId)
     } catch (error) {
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
     } finally {
       this.isChoosing = false
     }
@@ -119,28 +119,18 @@ export class BillImporter {
       await Promise.allSettled(writer.records.map((record) => this.completeRecord(record)))
       return countMissingRows(node, request.source)
     })
-    showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'))
+    showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
     return missing
   }
 
   private async completeRecord({ table, row, source, detail }: ImportedRecord) {
     const isPart = table instanceof BillBlock
     if (isPart) await this.page.prepareRow(table, row)
-    const { imported } = (isPart ? table.kind.rows : this.page.module.head) ?? {}
-    const complete = imported?.[detail.import_detail_id]
-    await complete?.(source, (kind, key) => this.runImportOfKind(kind, [key]))
+    const complete = this.rulesOf(table).imported?.[detail.import_detail_id]
+    await complete?.(source, (kind, key) => this.runImportOfKind(kind, [key]), row)
   }
-}
 
-function pickSourceRows(scheme: ImportScheme, detail: ImportDetail) {
-  return pages.push<ImportSource>('/import/select', new ImportSourceRouteArgs(scheme, detail))
-}
-
-async function pickProducts({ caption }: ImportScheme, detail: ImportDetail) {
-  const { import_detail_id: importDetailId, bill_id_name } = detail
-  const options = { title: caption, multiple: true, importDetailId }
-  const chosen = await pickDictionaryItems('DictInputProduct', options)
-  return (
-    chosen && { ids: chosen.map(({ extra = {} }) => idUnder(extra, bill_id_name)).filter(Boolean) }
-  )
+  private rulesOf(table: ImportTable) {
+    return (table instanceof BillBlock ? table.kind.rows : this.page.module.head) ?? {}
+  }
 }

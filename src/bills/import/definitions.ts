@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { loadCached } from '@/forms/load-cached'
@@ -76,8 +76,6 @@ export async function loadImportFields({ import_detail_id, import_event_kind }: 
 export function loadDefinition(path: string, data: JsonMap) {
   return loadCached(path + JSON.stringify(data), () => currentSession().getPostData(path, { data }))
 }
-
-export const listMaps = (list: unknown) => (Array.isArray(list) ? list.filter(isJsonMap) : [])
 
 const isSet = (value: unknown) => textOf(value) === '1'
 

@@ -1,8 +1,10 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { shallowReactive } from 'vue'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { ImportSourceRouteArgs } from '../model/route-args'
 import { askForConditions } from '../search/condition-panel'
@@ -14,6 +16,9 @@ import SourceRowsSheet from './SourceRowsSheet.vue'
 /** The records that an import can take. The user chooses whole ones, or rows of a single one. */
 export class ImportSourcePage extends Page {
   readonly list: PagedRows<JsonMap>
+  /** By their keys, the rows that are taken of each; none as long as these are on their way. */
+  private readonly chosen = shallowReactive(new Map<string, readonly string[] | undefined>())
+  private readonly details = new Map<string, Promise<JsonMap[]>>()
   private loaded: SourceSelection | undefined
   private scheme: QueryScheme | undefined
   private readonly session = currentSession()
@@ -62,42 +67,93 @@ export class ImportSourcePage extends Page {
       await this.list.restart()
   }
 
-  finishWithChosen() {
-    const ids = this.list.selection.getSelectedKeys().map(String)
-    if (ids.length) this.finish({ ids })
+  get chosenCount() {
+    return this.chosen.size
+  }
+
+  isChosen(record: JsonMap) {
+    return this.chosen.has(this.idOf(record))
+  }
+
+  /** How many of its rows are taken. */
+  countChosenRows(record: JsonMap) {
+    return this.chosen.get(this.idOf(record))?.length ?? 0
+  }
+
+  /** Takes a record with all its rows, or takes it back. */
+  async toggleRecord(record: JsonMap) {
+    const id = this.idOf(record)
+    if (this.chosen.delete(id)) return
+    this.choose(id)
+    try {
+      const rows = await this.loadImportQueryDetailData(id)
+      if (this.chosen.has(id)) this.chosen.set(id, rows.map(this.rowKey))
+    } catch (error) {
+      this.chosen.delete(id)
+      showFailure(error)
+    }
+  }
+
+  async finishWithChosen() {
+    const ids = [...this.chosen.keys()]
+    if (!ids.length) return
+    const rowIds = ids.map(
+      async (id) =>
+        this.chosen.get(id) ?? (await this.loadImportQueryDetailData(id)).map(this.rowKey),
+    )
+    // Whoever has chosen a record hears why its rows don't come.
+    const found = await Promise.all(rowIds).catch(() => undefined)
+    if (found) this.finish({ ids, rowIds: found.flat() })
+  }
+
+  /** Nobody takes what he doesn't see any more. */
+  private forgetChosen() {
+    this.chosen.clear()
+    this.details.clear()
+  }
+
+  private choose(id: string, rowIds?: readonly string[]) {
+    if (this.selection.isByRow) this.chosen.clear()
+    this.chosen.set(id, rowIds)
   }
 
   /** Shows the rows of a record, to choose among them where the import takes single ones. */
   private async selectImportMasterRow(record: JsonMap) {
-    const { list, selection } = this
-    const id = String(list.rowKey(record))
-    const rowDetail = getMainTableNode(this.args.detail)
-    if (!rowDetail) return this.chooseRecord(id)
-
+    if (!this.rowDetail) return this.toggleRecord(record)
+    const { selection } = this
+    const id = this.idOf(record)
     const rows = new PagedRows<JsonMap>({
-      rowKey: (row) => keyOf(row, rowDetail.bill_id_name),
+      rowKey: this.rowKey,
       pageSize: Infinity,
       query: async () => {
-        const found = await this.loadImportQueryDetailData(id, rowDetail.import_detail_id)
+        const found = await this.loadImportQueryDetailData(id)
         // Most users want all of them, or nearly so.
-        for (const row of found) rows.selection.toggleRow(rows.rowKey(row))
+        for (const key of this.chosen.get(id) ?? found.map(this.rowKey))
+          rows.selection.toggleRow(key)
         return found
       },
     })
     const props = { title: this.title, selection, record, list: rows }
     const options = { height: '90%' }
     const rowIds = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, options)
-    if (rowIds?.length) this.chooseRecord(id, rowIds)
+    if (!rowIds?.length) return
+    this.choose(id, rowIds)
+    // There is no other one to choose besides.
+    if (selection.isByRow) await this.finishWithChosen()
   }
 
-  /** Of several records there may be more to come. */
-  private chooseRecord(id: string, rowIds?: string[]) {
-    const { selection } = this.list
-    if (this.selection.isByRow) this.finish({ ids: [id], rowIds })
-    else if (!rowIds || !selection.isSelected(id)) selection.toggleRow(id)
+  private idOf(record: JsonMap) {
+    return String(this.list.rowKey(record))
   }
+
+  private get rowDetail() {
+    return getMainTableNode(this.args.detail)
+  }
+
+  private readonly rowKey = (row: JsonMap) => keyOf(row, this.rowDetail?.bill_id_name ?? '')
 
   private async loadImportQueryPage({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
+    if (index === 1) this.forgetChosen()
     const { select_kind, query_kind } = this.selection
     const { fields = [], sub_detail = [] } = this.scheme?.buildQuery() ?? {}
     const data = {
@@ -109,15 +165,25 @@ export class ImportSourcePage extends Page {
       page_size: size,
       page_index: index,
     }
-    const rows = await this.session.loadDataList('import/query-data', { data, signal, pageCounts })
-    return rows.filter(isJsonMap)
+    return this.session.loadDataList('import/query-data', { data, signal, pageCounts })
   }
 
-  private async loadImportQueryDetailData(bill_id: string, import_detail_id: number) {
+  /** The rows of a record; the server is asked once. */
+  private loadImportQueryDetailData(id: string) {
+    const known = this.details.get(id)
+    if (known) return known
+    const loading = this.fetchDetailRows(id)
+    this.details.set(id, loading)
+    loading.catch(() => this.details.delete(id))
+    return loading
+  }
+
+  private async fetchDetailRows(bill_id: string) {
+    if (!this.rowDetail) return []
     const { select_kind, query_kind } = this.selection
+    const { import_detail_id } = this.rowDetail
     const data = { select_kind, query_kind, import_detail_id, bill_id, level: 1 }
-    const rows = await this.session.loadDataList('import/query-detail-data', { data })
-    return rows.filter(isJsonMap)
+    return this.session.loadDataList('import/query-detail-data', { data })
   }
 }
 

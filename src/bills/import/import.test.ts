@@ -1,31 +1,31 @@
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { pickDictionaryItems } from '@/dict/picker'
+import { ProductSelectPage } from '@/modules/product/product-select-page'
 import sale from '@/modules/sale'
+import { scanCodeText } from '@/scan/open'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
-import { BillEditRouteArgs } from '../model/route-args'
+import {
+  BillEditRouteArgs,
+  ImportSourceRouteArgs,
+  ProductSelectRouteArgs,
+} from '../model/route-args'
+import { loadImportInterface, type ImportDetail } from './definitions'
+import { ImportSourcePage } from './import-source-page'
 import type { ImportSource } from './source-rows'
 
-vi.mock('@/dict/picker', () => ({ pickDictionaryItems: vi.fn() }))
+vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
 
-let server: SampleServer
+const server = await connectSampleServer()
 const openPage = vi.spyOn(pages, 'push')
 const opened: BillEditPage[] = []
 
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+await startSignedInSession(await login('demo123', 'demo'))
 afterEach(() => {
   for (const page of opened.splice(0)) page.close()
   for (const path of ['import/data', 'import/field']) server.disturb(path)
@@ -68,7 +68,7 @@ async function runImport(
   page: BillEditPage,
   name: 'head' | 'product',
   title: string,
-  source: ImportSource,
+  source?: ImportSource | JsonMap[],
 ) {
   openPage.mockResolvedValueOnce(source)
   const table = name === 'head' ? page.bill : blockOf(page, name)
@@ -192,18 +192,70 @@ test('goods of several quotations are added, and none of them twice', async () =
   expect(goodsOf(page)).toHaveLength(quoted.length)
 })
 
-test('chosen products come with all that is known of them', async () => {
-  const page = await open()
-  const dictionary = await dictionaryCache().loadDictionary('DictInputProduct')
-  if (!dictionary) throw new Error('no products')
-  const items = await dictionaryCache().fetchDictionaryPage(dictionary, { search: 'K1001' })
-  vi.mocked(pickDictionaryItems).mockResolvedValue(items.slice(0, 1))
-  await runImport(page, 'product', 'common.import_product', { ids: [] })
-  await vi.waitFor(() =>
-    expect(goodsOf(page)).toMatchObject([{ goodscode: 'K1001', goodsunit: 'PC' }]),
-  )
-  expect(goodsOf(page)[0]?.cdhsno).toBeTruthy()
-  expect(openPage).toHaveBeenLastCalledWith('/row/edit', expect.objectContaining({ rowId: -1 }))
+describe('products', () => {
+  test('chosen from their folders come with all that is known of them', async () => {
+    const choice = new ProductSelectPage(new ProductSelectRouteArgs(0, false))
+    await choice.start()
+    await choice.list.loadMore()
+    const [product = {}] = choice.list.rows
+    choice.selection.toggle(product)
+    await choice.list.restart()
+    const page = await open()
+    await runImport(page, 'product', 'common.import_product', choice.selection.chosenItems)
+    await vi.waitFor(() =>
+      expect(goodsOf(page)).toMatchObject([
+        { goodscode: product.goodscode, specno: product.specno },
+      ]),
+    )
+    expect(goodsOf(page)[0]?.cdhsno).toBeTruthy()
+    expect(openPage).toHaveBeenLastCalledWith('/row/edit', expect.objectContaining({ rowId: -1 }))
+  })
+
+  test('are taken by their codes', async () => {
+    const page = await open()
+    vi.mocked(scanCodeText).mockResolvedValueOnce('nothing has it')
+    await runImport(page, 'product', 'common.scan')
+    await vi.waitFor(() => expect(overlay.content?.text).toBe('public.no_such_product'))
+    vi.mocked(scanCodeText).mockResolvedValueOnce('K1001-2')
+    await runImport(page, 'product', 'common.scan')
+    await vi.waitFor(() => expect(goodsOf(page)).toMatchObject([{ specno: 'K1001-2' }]))
+  })
+})
+
+describe('choosing records', () => {
+  async function openSources(select_kind: number, detail: ImportDetail | undefined) {
+    if (!detail) throw new Error('no such import')
+    const scheme = { import_kind: 0, import_type: 'normal' as const, select_kind, caption: '' }
+    const finish = vi.fn()
+    const page = new ImportSourcePage(new ImportSourceRouteArgs(scheme, detail), finish)
+    await page.start()
+    await page.list.loadMore()
+    const record = (id: number) => page.list.findRow(`${id}`) ?? {}
+    return { page, finish, record }
+  }
+
+  test('takes one with all its rows, and no second one where rows are chosen singly', async () => {
+    const { page, finish, record } = await openSources(170002, await loadImportInterface(170002))
+    await page.toggleRecord(record(580))
+    expect(page.countChosenRows(record(580))).toBeGreaterThan(0)
+    server.disturb('import/query-detail-data', { status: 502 })
+    await page.toggleRecord(record(579))
+    expect([580, 579].map((id) => page.isChosen(record(id)))).toEqual([false, false])
+    server.disturb('import/query-detail-data', { delay: 50 })
+    // OK comes before the rows do.
+    void page.toggleRecord(record(longQuotationId))
+    await page.finishWithChosen()
+    server.disturb('import/query-detail-data')
+    const rowIds = (await quotedGoods(longQuotationId)).map(({ id }) => `${textOf(id)}`)
+    expect(finish.mock.calls).toEqual([[{ ids: [`${longQuotationId}`], rowIds }]])
+  })
+
+  test('takes several as they are', async () => {
+    const { page, finish, record } = await openSources(170004, await loadImportInterface(170004))
+    for (const id of [580, 579]) await page.toggleRecord(record(id))
+    await page.finishWithChosen()
+    expect(finish.mock.calls).toEqual([[{ ids: ['580', '579'], rowIds: [] }]])
+  })
 })
 
 test('a chosen customer brings his terms, but for what the user has chosen meanwhile', async () => {

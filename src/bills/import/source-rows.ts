@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { Bill, type BillBlock } from '../model/bill'
 import { loadImportFields, type ImportDetail, type ImportFieldMapping } from './definitions'
 
@@ -51,7 +51,7 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
   ) {
     if (!data.length) return []
     const options = { data: { import_detail_id, condition: { field_name, data } }, signal }
-    return (await session.loadDataList('import/data', options)).filter(isJsonMap)
+    return session.loadDataList('import/data', options)
   }
 
   async function load(

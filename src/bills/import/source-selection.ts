@@ -1,8 +1,8 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { FieldDefinition } from '@/forms/fields/definition'
 import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
-import { listMaps, loadDefinition } from './definitions'
+import { loadDefinition } from './definitions'
 
 /** How the server calls a date without a time of day; for other types it means nothing. */
 const DAY = 31

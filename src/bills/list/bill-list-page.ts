@@ -1,5 +1,5 @@
 import type { Component } from 'vue'
-import { isJsonMap, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { deviceNumber } from '@/forms/layouts/form-layout'
@@ -12,7 +12,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { loadListBoxes } from '../model/list-boxes'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
-import { BillEditRouteArgs, type BillListRouteArgs } from '../model/route-args'
+import { BillEditRouteArgs, BillSearchRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
 import { buildTaskMenu } from '../tasks/task-menu'
 import { createBillRows, type BillRows } from './bill-rows'
@@ -84,9 +84,10 @@ export class BillListPage extends Page {
     this.filters = filters
   }
 
-  /** Whether a record stays here that an operation has changed. */
+  /** Whether a record stays here that an operation has changed. Only a box may be no longer the one for it. */
   protected get keepsChanged() {
-    return this.boxes?.current?.box_type === 'bmOperator'
+    const { box_type = 'bmOperator' } = this.boxes?.current ?? {}
+    return box_type === 'bmOperator'
   }
 
   protected createRows(...options: Parameters<typeof createBillRows>): Promise<BillRows> {
@@ -117,15 +118,22 @@ export class BillListPage extends Page {
   /** Where a list asks that was opened for a warning. */
   protected readonly warningPath: string = 'workspace/get-warning'
 
-  protected async queryBillList(
-    { index, size, signal, pageCounts }: Query,
+  protected queryBillList(
+    request: Query,
     query = this.isWarning ? { id: this.options.warning?.id } : this.buildListQuery(),
-  ) {
+  ): Promise<JsonMap[]> {
     const { module } = this
     const path = this.isWarning ? this.warningPath : `${module.module_name}/${module.listPath}`
+    return this.loadRows(path, query, request)
+  }
+
+  protected async loadRows(
+    path: string,
+    query: JsonMap,
+    { index, size, signal, pageCounts }: Query,
+  ) {
     const data = { ...query, page_size: size, page_index: index }
-    const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
-    return rows.filter(isJsonMap)
+    return this.session.loadDataList(path, { data, signal, pageCounts })
   }
 
   /** After another choice of what to show. */
@@ -140,7 +148,10 @@ export class BillListPage extends Page {
   }
 
   openQuickSearch() {
-    return pages.push(this.module.routes.quick_search)
+    return pages.push(
+      this.module.routes.quick_search,
+      new BillSearchRouteArgs({ origin: this.rows }),
+    )
   }
 
   /** Whether the user may make new records here. */
@@ -175,9 +186,10 @@ export class BillListPage extends Page {
     const { list } = this.rows
     if (!list.rows.length) return showInfoToast(translateKey('common.clear_no_data'))
     if ((await showConfirmDialog(translateKey('common.clear_confirm'))) !== 'yes') return
-    await this.rows.deleteForGood(
-      () => this.listAllIds(),
+    await this.rows.runDelete(
+      async () => this.rows.deleteForGood(await this.listAllIds()),
       () => void this.reload(),
+      translateKey('common.clear_garbage'),
     )
   }
 

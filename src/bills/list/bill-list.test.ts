@@ -1,6 +1,5 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
 import { FieldDefinition } from '@/forms/fields/definition'
 import { preferences } from '@/platform/preferences'
@@ -8,10 +7,11 @@ import type { OptionMenu } from '@/ui/filter-bar/option-menu'
 import customer from '@/modules/customer'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { parseListBox } from '../model/list-boxes'
 import type { BillModule } from '../model/module'
 import type { BillListRouteArgs } from '../model/route-args'
+import { BillSearchPage } from '../search/bill-search-page'
 import { BillListPage } from './bill-list-page'
 import { BoxMenu } from './box-menu'
 import { BoxFilter, DateRangeFilter } from './list-filter'
@@ -24,14 +24,7 @@ vi.mock('@/ui/dialogs', async (original) => ({
   showConfirmDialog: async () => 'yes',
 }))
 
-let server: SampleServer
-
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
 
 const signIn = async (user = 'demo') => startSignedInSession(await login('demo123', user))
 
@@ -167,6 +160,8 @@ describe('the list of contracts', () => {
     await chooseBox(page, '草稿箱')
     await rows.deleteListRow(second)
     expect(columnOf(page, 'id')).not.toContain(second.id)
+    rows.onRecordSaved(Number(second.id), { remark: 'new' })
+    expect(columnOf(page, 'id')).not.toContain(second.id)
 
     await chooseBox(page, '垃圾箱')
     expect(columnOf(page, 'id')).toEqual(expect.arrayContaining([first.id, second.id]))
@@ -174,6 +169,27 @@ describe('the list of contracts', () => {
     expect(columnOf(page, 'id')).not.toContain(first.id)
     // Somebody else was faster.
     expect(await rows.batchDeleteRowById(trashed)).toBe(false)
+  })
+
+  test('what a search changes shows in the list that it began in', async () => {
+    const page = await openList()
+    const [listed = {}] = page.rows.list.rows
+    const search = new BillSearchPage(sale, { origin: page.rows })
+    await search.start()
+    search.searchByText([{ text: 'SC' }])
+    await vi.waitFor(() => expect(search.rows.list.rows).toHaveLength(50))
+    const found = search.rows.list.rows.find(({ id }) => !page.rows.list.findRow(Number(id))) ?? {}
+    const [listedId, foundId] = [Number(listed.id), Number(found.id)]
+    search.rows.list.putRow(listed)
+
+    for (const id of [listedId, foundId, 99_999]) search.rows.onRecordSaved(id, { remark: 'new' })
+    expect(page.rows.list.findRow(listedId)).toEqual({ ...listed, remark: 'new' })
+    expect(page.rows.list.findRow(foundId)).toBeUndefined()
+    expect(page.rows.list.findRow(99_999)).toMatchObject({ remark: 'new' })
+    const pending = [listedId, foundId].map((id) => ({ id, approvestatus: '1' }))
+    search.rows.onRowsChanged([listedId, foundId], { rows: pending })
+    expect(page.rows.list.findRow(listedId)).toMatchObject({ approvestatus: '1', remark: 'new' })
+    expect(page.rows.list.findRow(foundId)).toBeUndefined()
   })
 
   test('the trash is emptied, whatever the user looks at meanwhile', async () => {
@@ -269,8 +285,8 @@ test('a list is sorted by what people read, and filtered by any date', () => {
     { field_name: 'memo', sys_type: '', data_type: 6 },
     { field_name: 'note', sys_type: 'varchar', length: 257 },
     { field_name: 'chgno', sys_type: 'int', is_visible: false },
-    { field_name: 'finish_date', sys_type: 'datetime' },
-  ].map((field) => new FieldDefinition({ ...field, field_caption: field.field_name }))
+    { field_name: 'finish_date', sys_type: 'datetime', is_visible: false, field_caption: 'end' },
+  ].map((field) => new FieldDefinition({ field_caption: field.field_name, ...field }))
   const menu = new SortFilterMenu({
     listKey: 'payment',
     idField: 'paymentreqid',
@@ -278,7 +294,7 @@ test('a list is sorted by what people read, and filtered by any date', () => {
     fields: () => fields,
   })
   const [dates, order] = menu.sections.map(({ rows }) => rows.map(({ caption }) => caption))
-  expect(dates).toEqual(['createtime', 'finish_date'])
+  expect(dates).toEqual(['createtime', 'end'])
   expect(order).toEqual(['common.sort_default', 'contractno', 'createtime', 'totalprice', 'memo'])
   expect(menu.dateSection.rows.map(({ isChosen }) => isChosen)).toEqual([true, false])
 })

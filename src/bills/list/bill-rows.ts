@@ -3,18 +3,19 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
+import type { TextRewriter } from '@/forms/display/shown-field'
 import { PagedRows, type PagedRowsOptions } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showErrorToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
 import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildReportMenu } from '../actions/reports/report-menu'
-import { prepareOperation } from '../actions/run-operation'
 import { buildCopyMenu } from '../edit/copy-menu'
 import type { ModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
@@ -33,13 +34,19 @@ interface BillRowsOptions {
   listener?: RecordListener
   /** Who opened that page, such as the records of a list. */
   opener?: RecordListener | undefined
+  /** The module's list, for what a search finds that began there. */
+  origin?: BillRows | undefined
 }
 
 /** Records of a module as its list and its searches show them, and what can be done with each. */
 export class BillRows extends Model implements RecordListener {
   readonly list: PagedRows<JsonMap>
   readonly picture: RecordPictureOptions = { initials: true, counted: true }
+  /** A deleted record stays where changed ones do, and shows that it is deleted. */
+  protected readonly keepsDeleted: boolean = true
   protected readonly session = currentSession()
+  /** Those that no longer belong here. */
+  private readonly gone = new Set<number>()
 
   constructor(
     readonly model: ModuleModel,
@@ -62,6 +69,15 @@ export class BillRows extends Model implements RecordListener {
     const { module, approver } = this.model
     return approver === 'nobody' ? [] : buildStatusTags(module, row)
   }
+
+  /** By what cards and tables draw them. */
+  get drawing() {
+    const { model, picture, rewrite } = this
+    const { definitions: fields, layout } = model.listForm
+    return { fields, layout, picture, rewrite, pairedFields: model.module.amounts }
+  }
+
+  private readonly rewrite: TextRewriter = (...value) => this.rewriteText(...value)
 
   /** Changes what is shown of a value, to hide a part of it for example. */
   rewriteText(text: string, _fieldName: string, _row: JsonMap): string | undefined {
@@ -155,40 +171,49 @@ export class BillRows extends Model implements RecordListener {
     }
     const id = this.idOf(row)
     const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
-    const rows = [{ ...row, status: IN_TRASH }]
+    const change = this.keepsDeleted ? { rows: [{ ...row, status: IN_TRASH }] } : { removed: true }
     return this.runDelete(
       () => this.session.postForResult(`${module_name}/save`, data),
-      () => this.onRowsChanged([id], { rows }),
+      () => this.onRowsChanged([id], change),
     )
   }
 
   /** Deletes for good what lies in the trash. */
   async batchDeleteRowById(row: JsonMap) {
     const id = this.idOf(row)
-    return this.deleteForGood(
-      () => [id],
+    return this.runDelete(
+      () => this.deleteForGood([id]),
       () => this.onRowsChanged([id], { removed: true }),
     )
   }
 
-  deleteForGood(findIds: () => number[] | Promise<number[]>, onDone: () => unknown) {
-    const path = `${this.model.module.module_name}/batch-clear`
-    return this.runDelete(
-      async () => this.session.postForResult(path, { data: await findIds() }),
-      onDone,
-    )
+  deleteForGood(ids: readonly number[]) {
+    return this.session.postForResult(`${this.model.module.module_name}/batch-clear`, { data: ids })
   }
 
   onRowsChanged(ids: readonly number[], change: RowsChange) {
-    this.options.listener?.onRowsChanged(ids, change)
+    const { listener, origin, keepsChanged } = this.options
+    listener?.onRowsChanged(ids, change)
+    origin?.onRowsChanged(ids, change)
     const { rows = [], removed = false } = change
-    if (removed || this.options.keepsChanged?.() === false) return this.list.removeRows(ids)
-    for (const row of rows) this.putValues(this.idOf(row), row)
+    if (removed || keepsChanged?.() === false) {
+      for (const id of ids) this.gone.add(id)
+      return this.list.removeRows(ids)
+    }
+    for (const row of rows) if (this.has(this.idOf(row))) this.putValues(this.idOf(row), row)
   }
 
   onRecordSaved(id: number, values: JsonMap) {
-    this.options.listener?.onRecordSaved(id, values)
-    this.putValues(id, values)
+    const { listener, origin } = this.options
+    listener?.onRecordSaved(id, values)
+    // A new record belongs into both, an older one only where it was.
+    if (origin && (origin.has(id) || !this.has(id))) origin.onRecordSaved(id, values)
+    // Whoever goes on with a record that has left doesn't bring it back.
+    if (this.has(id) || !this.gone.has(id)) this.putValues(id, values)
+  }
+
+  private has(id: number) {
+    return this.list.findRow(id) !== undefined
   }
 
   private putValues(id: number, values: JsonMap) {
@@ -197,20 +222,17 @@ export class BillRows extends Model implements RecordListener {
   }
 
   /** Tells how it ended; answers whether the server did it. */
-  protected async runDelete(send: () => Promise<boolean>, onDone: () => unknown) {
-    try {
-      const isDone = await send()
-      if (isDone) {
-        onDone()
-        showInfoToast(translateKey('common.delete_success'))
-      }
-      return isDone
-    } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      // Nobody waits any more for what ended with the sign-out.
-      if (message) showErrorToast(translateKey('common.delete_failed') + message)
-      return false
+  runDelete(send: () => Promise<boolean>, onDone: () => unknown, waiting?: string) {
+    const texts = {
+      waiting,
+      done: translateKey('common.delete_success'),
+      failed: translateKey('common.delete_failed'),
     }
+    return runOperation(async () => {
+      const isDone = await send()
+      if (isDone) onDone()
+      return isDone
+    }, texts)
   }
 
   protected idOf(row: JsonMap) {

@@ -1,4 +1,4 @@
-import { h, type VNode } from 'vue'
+import { h, type FunctionalComponent, type VNode } from 'vue'
 import { computeRelativeDateRange } from '@/core/dates/relative-ranges'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
@@ -19,6 +19,13 @@ export interface ListFilter {
   /** In which the user chooses; `done` is called once he has. */
   panel(done: () => void): VNode
 }
+
+/** What drops down below a tab. */
+export const ListFilterPanel: FunctionalComponent<{
+  filter: ListFilter | undefined
+  done: () => void
+}> = ({ filter, done }) => filter?.panel(done)
+ListFilterPanel.props = ['filter', 'done']
 
 /** When the records were made, or what other date the list goes by. */
 export class DateRangeFilter implements ListFilter {

@@ -125,8 +125,13 @@ export class SortFilterMenu extends Model {
     })
   }
 
+  /** Also those that the list hides, such as the date of creation, unless only the system knows them: they have no caption. */
   private get fields() {
-    return this.options.fields().filter(({ is_visible }) => is_visible)
+    return this.options
+      .fields()
+      .filter(
+        ({ is_visible, field_caption, field_name }) => is_visible || field_caption !== field_name,
+      )
   }
 }
 

@@ -1,9 +1,10 @@
 import { markRaw, shallowReactive } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
+import type { TextRewriter } from '@/forms/display/shown-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { nextDetailRowId, RowModels } from '@/forms/record-row/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
@@ -28,6 +29,8 @@ export class BillBlock extends Model implements FormulaBlock {
   /** Those of its records, where these are goods. They stand beside the fields of a record, and have no tab. */
   readonly pictures: BillBlock | undefined
   readonly table: RowModels
+  /** Fields that don't show, in lower case. */
+  hiddenFields: readonly string[]
   /** What was loaded and added, in a part that consists of files; and what the next save removes. */
   readonly files: AttachmentFile[] = shallowReactive([])
   readonly directories: FileDirectory[] = shallowReactive([])
@@ -50,6 +53,7 @@ export class BillBlock extends Model implements FormulaBlock {
       textOf(id_field_name).toLowerCase() || (origin === 'customTable' ? 'propertyid' : 'id')
     this.catalog_id = Number(entry.catalog_id ?? 0)
     this.forms = new TableForms(entry, bill.session, origin)
+    this.hiddenFields = kind.hiddenFields ?? []
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
     this.isShownInEdit = ['', '1'].includes(textOf(edit_visible))
     this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id)
@@ -90,6 +94,14 @@ export class BillBlock extends Model implements FormulaBlock {
     return this.kind.link
   }
 
+  /** Shows what the numbers of some fields stand for, and changes other texts as its kind says. */
+  readonly rewrite: TextRewriter = (text, fieldName, data) => {
+    const { choices, rewrite } = this.kind
+    const captions = choices?.[fieldName]
+    if (captions) return translateKey(captions[Number(data[fieldName])] ?? '')
+    return rewrite ? rewrite(text, fieldName, data, this) : text
+  }
+
   /** Whether it is only shown, also where the record is edited. */
   get isReadOnly() {
     return textOf(this.entry.is_readonly) === '1'
@@ -107,6 +119,11 @@ export class BillBlock extends Model implements FormulaBlock {
   /** Whether it holds one record and no list of them. */
   get isCard() {
     return this.kind.look === 'card' || this.kind.look === 'cost'
+  }
+
+  /** Such a part stands beside the fields of a record that is edited, and has no tab. */
+  get isOfProductPictures() {
+    return this.kind.look === 'product_pictures'
   }
 
   /** Whether there is something to save. */
@@ -208,10 +225,10 @@ export class BillBlock extends Model implements FormulaBlock {
     return load
   }
 
-  /** Gets its records anew, and with them the record itself, which sums them up. */
+  /** Gets its records anew, and with them the record itself, which sums them up: unless somebody writes in it. */
   async reload(parent?: JsonMap) {
     this.loads.clear()
-    await Promise.all([this.load(parent), this.bill.load()])
+    await Promise.all([this.load(parent), this.bill.isEdited || this.bill.load()])
   }
 
   private isGranted(button: 'add' | 'delete') {
@@ -233,7 +250,7 @@ export class BillBlock extends Model implements FormulaBlock {
       bill.id > 0 ? bill.session.loadDataList(path, { data }) : undefined,
       this.forms.load(),
     ])
-    const records = answer?.filter(isJsonMap) ?? []
+    const records = answer ?? []
     // What the user has put in meanwhile stays, and so does what belongs to other records.
     const isAddition = this.loads.size > 1 || table.isModified
     if (isAddition) for (const record of records) table.putRowFromMap(record)
@@ -255,12 +272,15 @@ export class Bill extends Model implements FormulaHead {
   readonly forms: TableForms
   /** The server no longer has it. */
   isGone = false
+  isEdited = false
 
   constructor(
     readonly model: ModuleModel,
     /** Below 1 for a new one. */
     public id: number,
     readonly session: UserSession = currentSession(),
+    /** What a request for it says besides. */
+    private readonly query: JsonMap = {},
   ) {
     super()
     const { module, structure } = model
@@ -321,12 +341,13 @@ export class Bill extends Model implements FormulaHead {
   /** The record as the server has it now. */
   async fetchRecord() {
     const { module_name, recordQuery } = this.model.module
-    const data = recordQuery?.(this.id) ?? { bill_id: this.id }
+    const data = { ...(recordQuery?.(this.id) ?? { bill_id: this.id }), ...this.query }
     return this.session.getPostData(`${module_name}/get`, { data })
   }
 
   /** Gets the record with the rows of all the parts that can be edited; a new one begins without any. */
   async loadForEditing() {
+    this.isEdited = true
     const parts = this.blocks.filter(({ isShownInEdit }) => isShownInEdit)
     const record = this.id > 0 ? this.load() : this.table.getOrCreateRowModel(this.id)
     await Promise.all([record, ...parts.map((block) => block.load())])
@@ -345,7 +366,6 @@ function makeTable(forms: TableForms, keyField: string, moduleId: number) {
 
 /** The parts below a form, in the server's order: those that it has itself, then those that the company has added. */
 function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, BlockKind>> = {}) {
-  const { fix_form, customize_table, customize_form } = isJsonMap(form.sub) ? form.sub : {}
   const build = (entry: JsonMap, origin: TableOrigin, kind: BlockKind | undefined) =>
     kind ? [new BillBlock(bill, kind, entry, origin)] : []
   const buildCustomForm = (entry: JsonMap): BillBlock[] => {
@@ -356,13 +376,13 @@ function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, B
     const link = linkKinds[name]
     return link ? build(entry, 'link', link) : build(entry, 'customForm', customFormBlocks[name])
   }
+  const buildCustomTable = (entry: JsonMap) => build(entry, 'customTable', customTableBlock(entry))
+  const { fix_form, ...added } = isJsonMap(form.sub) ? form.sub : {}
   return [
-    ...listOf(fix_form).flatMap((entry) => build(entry, 'fixed', kinds[textOf(entry.name)])),
-    ...listOf(customize_table).flatMap((entry) =>
-      build(entry, 'customTable', customTableBlock(entry)),
-    ),
-    ...listOf(customize_form).flatMap(buildCustomForm),
+    ...listMaps(fix_form).flatMap((entry) => build(entry, 'fixed', kinds[textOf(entry.name)])),
+    ...Object.entries(added).flatMap(([key, entries]) => {
+      if (key === 'customize_table') return listMaps(entries).flatMap(buildCustomTable)
+      return key === 'customize_form' ? listMaps(entries).flatMap(buildCustomForm) : []
+    }),
   ]
 }
-
-const listOf = (entries: unknown) => (Array.isArray(entries) ? entries.filter(isJsonMap) : [])

@@ -1,6 +1,8 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
 import { readSystemOption } from '@/dict/system-options'
 import type { TextRewriter } from '@/forms/display/shown-field'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { commissionRules } from '../common-blocks/commission'
 import { packingTotalRules } from '../common-blocks/packing-totals'
 import { shippingPartyRules } from '../common-blocks/shipping-parties'
@@ -40,6 +42,8 @@ export interface BlockKind {
   readonly detailRoute?: string
   /** Its rows are products: by what the server knows their pictures. */
   readonly productImageKind?: number
+  /** Where its rows say how many there are of the product, and in which unit; otherwise as in all bills. */
+  readonly quantityFields?: { unit: string; quantity: string }
   /** Its rows are products, but nobody looks them up from there. */
   readonly hidesProducts?: boolean
   /** The pictures are those of the row's product, to which a bill can only add some of its own. */
@@ -68,8 +72,10 @@ export interface BlockKind {
   readonly hasBudget?: () => Promise<boolean>
   /** Takes it out of the record itself, where the server doesn't tell of the part. Such parts come last. */
   readonly takeFromRecord?: (block: BillBlock) => Promise<void>
-  /** What a save says of it, where that is no list of rows. */
-  readonly buildPayload?: (block: BillBlock) => JsonMap
+  /** What a save says of it, where that is no list of rows. `parent`: only what belongs to this row of the part above. */
+  readonly buildPayload?: (block: BillBlock, parent?: RecordRowModel) => JsonMap
+  /** What a save says of one of its records beside the fields. */
+  readonly savedWith?: (row: RecordRowModel, block: BillBlock) => JsonMap
   /** What belongs to each of its records. */
   readonly blocks?: Readonly<Record<string, BlockKind>>
   /** How its records tell to which record of the part above they belong: two fields that hold the same. */
@@ -136,6 +142,8 @@ export function costBlocks(costKey: string, feeKey: string) {
       path: 'common/fee',
       masterKey: 'mainid',
       formulaKey: feeKey,
+      // 0: entered here, and not taken from another bill.
+      rewrite: (text, name) => (name === 'srctype' && text === '0' ? '' : text),
       additions: { dictionary: 'DictPaymentType', keyStart: '3', field: 'chargetype' },
     },
     income: { look: 'layout' },
@@ -146,6 +154,7 @@ export const headInfoBlock: BlockKind = {
   look: 'card',
   path: 'common/head-info-data',
   rows: shippingPartyRules,
+  rewrite: (text, fieldName, data) => (textOf(data[fieldName]) === '0' ? '' : text),
   choices: {
     tidanheadpeoplekind: [
       '',
@@ -181,6 +190,7 @@ export const freightBlock = (path: string, field: string): BlockKind => ({
 export const billSumBlock: BlockKind = {
   look: 'card',
   path: 'common/bill-sum-data',
+  formulaKey: '{FrmBill_InfoSum.FTTable1}',
   hiddenFields: ['moduleid', 'billid'],
   rows: packingTotalRules,
 }
@@ -196,18 +206,32 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     masterKey: 'mainid',
     formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
     isSummary: true,
+    savedWith: ({ isNew, data }) => ({
+      product_rec_guid: isNew && Array.isArray(data.product_rec_guid) ? data.product_rec_guid : [],
+    }),
   },
   bank_info: {
     look: 'rows',
     path: 'common/bank-info-data',
     masterKey: 'mainid',
     formulaKey: '{FrmBankInfo.fttblBank}',
+    rows: {
+      presets: {
+        accountname: { valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value },
+      },
+    },
   },
   cust_spec: {
     look: 'rows',
     caption: 'product.specifications_customer',
     path: 'product/spec-cust',
+    query: ({ bill }) => ({ product_id: bill.id }),
     masterKey: 'productid',
+    detailRoute: '/Spec/view',
+    formulaKey: '{frmSpecCust.ftblCustInfo}',
+    rows: {
+      rules: { custname: { fill: { custid: 'id', custno: 'code', shortname: 'shortname' } } },
+    },
     link: { field: 'masterguid', parentField: 'recguid' },
   },
   product_parts: {
@@ -215,19 +239,25 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     path: 'common/product-parts-data',
     masterKey: 'mainid',
     productImageKind: 50118,
+    detailRoute: '/Spec/view',
+    formulaKey: '{frmProductPartsEx.FTTblParts}',
+    quantityFields: { unit: 'partsunit', quantity: 'partsnum' },
+    rows: { presets: { partguid: { valueIfEmpty: newDatedGuid } } },
     link: { field: 'recguid', parentField: 'recguid' },
   },
 }
 
 /** A table that a company has added: rows, or one card. */
-export function customTableBlock({ show_mode }: JsonMap): BlockKind {
+export function customTableBlock({ show_mode, customize_table }: JsonMap): BlockKind {
   return {
     look: Number(show_mode) === 1 ? 'rows' : 'card',
     path: 'customize/data',
+    formulaKey: `{.${textOf(customize_table)}}`,
     detailRoute: '/Spec/view',
     link: { field: '_guid', parentField: 'recguid' },
     query: ({ bill, entry }) => ({
       module_id: bill.model.module.module_id,
+      track_id: 0,
       bill_id: bill.id,
       id: Number(entry.id),
     }),

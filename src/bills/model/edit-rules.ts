@@ -21,5 +21,9 @@ export interface EditRules {
   /** What no value can tell. It is done once, before the user edits. `block`: the part that the record is in. */
   prepare?: (row: RecordRowModel, block?: BillBlock) => void | Promise<void>
   /** What an import lacks that has filled the record from a row, by the number of its part. */
-  imported?: Readonly<Record<number, (source: JsonMap, runImport: RunImport) => Promise<unknown>>>
+  imported?: Readonly<
+    Record<number, (source: JsonMap, runImport: RunImport, row: RecordRowModel) => unknown>
+  >
+  /** Imports that the server knows for the table and nobody is offered here. */
+  withoutImports?: readonly number[]
 }

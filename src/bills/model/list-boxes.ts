@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 
 /** In the order of the server's numbers. */
@@ -46,7 +46,7 @@ export interface ListBox {
 export async function loadListBoxes(session: UserSession, moduleId: number, parentId?: number) {
   const data = { module_id: moduleId, ...(parentId !== undefined && { parent_id: parentId }) }
   const rows = await session.loadDataList('box/get', { data })
-  return rows.filter(isJsonMap).map(parseListBox)
+  return rows.map(parseListBox)
 }
 
 export function parseListBox(map: JsonMap): ListBox {

@@ -141,6 +141,8 @@ export interface BillModule {
    * the user has been told why.
    */
   checkBeforeSave?: (bill: Bill) => boolean | Promise<boolean>
+  /** What else the page offers where a record is edited. */
+  editActions?: (bill: Bill) => readonly ActionMenuEntry[]
   /**
    * Companies set up work lists for it. `actionsFor`: the bills that can be made from one of theirs; `route`: the page
    * with those that wait for the user.

@@ -2,6 +2,7 @@ import type { JsonMap } from '@/core/json'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import type { ImportDetail, ImportScheme } from '../import/definitions'
+import type { BillRows } from '../list/bill-rows'
 import type { QueryScheme } from '../search/query-scheme'
 import type { CustomTask } from '../tasks/custom-task'
 import type { Bill, BillBlock } from './bill'
@@ -77,6 +78,8 @@ export class BlockRowRouteArgs {
   constructor(
     readonly block: BillBlock,
     readonly rowId: number,
+    /** The record of the part above that it belongs to. */
+    readonly parent?: JsonMap,
   ) {}
 }
 
@@ -105,8 +108,15 @@ export class BillListRouteArgs {
 
 /** Opens a module's search with what it is to look for. */
 export class BillSearchRouteArgs {
-  /** `fieldName`: the field that the text stands in; otherwise any. */
-  constructor(readonly search: { text?: string; fieldName?: string; scheme?: QueryScheme }) {}
+  /** `fieldName`: the field that the text stands in; otherwise any. `origin`: the list below, which hears of changes. */
+  constructor(
+    readonly search: {
+      text?: string
+      fieldName?: string
+      scheme?: QueryScheme
+      origin?: BillRows
+    },
+  ) {}
 }
 
 /** Opens the choice of the records that an import takes. */
@@ -114,6 +124,15 @@ export class ImportSourceRouteArgs {
   constructor(
     readonly scheme: ImportScheme,
     readonly detail: ImportDetail,
+  ) {}
+}
+
+/** Opens the choice of products that a bill takes over. */
+export class ProductSelectRouteArgs {
+  constructor(
+    readonly importDetailId: number,
+    /** Only from the folders. */
+    readonly isOfParts: boolean,
   ) {}
 }
 

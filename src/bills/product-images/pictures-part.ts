@@ -1,9 +1,11 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
+import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
+import type { SheetOption } from '@/ui/sheets'
 import { takeUp } from '../attachments/stored-files'
 import { chooseFiles, uploadFiles } from '../attachments/uploads'
 import type { BillBlock } from '../model/bill'
@@ -56,14 +58,24 @@ export class PicturesPart extends Page {
     await this.refresh()
   }
 
-  async add(place: Place) {
-    await chooseFiles(this.block, () => this.createPicture(place), { single: true })
+  async add(place: Place, former?: ProductPicture) {
+    await chooseFiles(this.block, () => this.createPicture(place, former), { single: true })
   }
 
-  /** The former one stays until the new one is there: the user can still change his mind. */
-  async replace({ picture, place }: PictureSlot) {
-    if (!place) return
-    await chooseFiles(this.block, () => this.createPicture(place, picture), { single: true })
+  /** What can be done with a picture besides taking it away. */
+  optionsFor({ picture, place }: PictureSlot): SheetOption[] {
+    if (!picture || !place) return []
+    const isDefault = picture.isdefault === '1'
+    const replacement = {
+      text: translateKey('common.replace'),
+      // The former one stays until the new one is there: the user can still change his mind.
+      action: () => void this.add(place, picture),
+    }
+    const choice = {
+      text: translateKey(isDefault ? 'common.unset_default' : 'common.set_default'),
+      action: () => this.chooseDefault(isDefault ? undefined : picture),
+    }
+    return this.block.kind.isOfGoods ? [replacement] : [replacement, choice]
   }
 
   /** Puts in one picture of each type, in their order. */
@@ -87,6 +99,7 @@ export class PicturesPart extends Page {
       readSystemOption(SPECIFICATION_PICTURES_OPTION),
       loadPictures(this.block, this.parent),
     ])
+    for (const picture of this.pictures) picture.onRemoved = this.onRemoved
     this.types = (dictionary?.items ?? []).map(({ key, value }) => ({
       id: Number(key) || 0,
       caption: value,
@@ -133,19 +146,33 @@ export class PicturesPart extends Page {
     }))
   }
 
-  /** The first one stands for the goods wherever they are listed. */
   private createPicture(place: Place, former?: ProductPicture) {
     const isFirst = !this.pictures.some((one) => one !== former && one.isdefault === '1')
-    const owner = this.parent ?? this.block.bill.head?.data
     return new ProductPicture({
       ...place,
       rec_guid: this.guid,
       isdefault: isFirst ? '1' : '0',
-      onUploaded({ url }) {
+      onUploaded: (picture) => {
         former?.markAttachmentRemoved()
-        if (isFirst && owner) owner.__product_image_url = url
+        if (isFirst) this.showDefault(picture)
       },
+      onRemoved: this.onRemoved,
     })
+  }
+
+  private chooseDefault(chosen: ProductPicture | undefined) {
+    for (const picture of this.pictures) picture.setDefault(picture === chosen)
+    this.showDefault(chosen)
+  }
+
+  private readonly onRemoved = (picture: AttachmentFile) => {
+    if (picture instanceof ProductPicture && picture.isdefault === '1') this.showDefault()
+  }
+
+  /** The default picture stands for the goods wherever they are listed. */
+  private showDefault(picture?: AttachmentFile) {
+    const owner = this.parent ?? this.block.bill.head?.data
+    if (owner) owner.__product_image_url = picture?.url ?? ''
   }
 }
 
@@ -158,7 +185,6 @@ export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   if (!kind.path || !isKnown) return
   const answer = await bill.session.loadDataList(kind.path, { data })
   const pictures = answer
-    .filter(isJsonMap)
     .map(productImageFromMap)
     .filter(({ recguid }) => kind.isOfGoods || recguid === guid)
   for (const picture of pictures) picture.rec_guid = guid

@@ -27,6 +27,13 @@ export class ProductPicture extends AttachmentFile {
     return PRODUCT_MODULE
   }
 
+  setDefault(isDefault: boolean) {
+    const isdefault = isDefault ? '1' : '0'
+    if (isdefault === this.isdefault) return
+    this.isdefault = isdefault
+    if (this.editState === 'unchanged') this.editState = 'changed'
+  }
+
   /** The server knows a picture by its guid, also one that it is to delete. */
   override markAttachmentRemoved() {
     const { guid } = this

@@ -7,21 +7,23 @@ export function buildPicturesPayload(block: BillBlock, row?: JsonMap): JsonMap {
   const pictures = block.files
     .filter((file) => file instanceof ProductPicture)
     .filter(({ rec_guid }) => !row || rec_guid === row.recguid)
-  const changed = ['added', 'removed'].flatMap((state) =>
-    pictures.filter(({ editState }) => editState === state),
-  )
-  const toEntry = block.kind.isOfGoods ? toGoodsEntry : toProductEntry
-  return changed.length || !row ? { [block.name]: changed.map(toEntry) } : {}
+  const removed = pictures.filter(({ editState }) => editState === 'removed')
+  const put = pictures.filter(({ editState }) => editState === 'added' || editState === 'changed')
+  const entries = block.kind.isOfGoods
+    ? [...removed.map(toGoodsRemoval), ...put.map(toGoodsEntry)]
+    : [...put.map((picture) => toEntry(picture, 1)), ...removed.map((one) => toEntry(one, 3))]
+  return entries.length || !row ? { [block.name]: entries } : {}
 }
 
-function toProductEntry(picture: ProductPicture) {
-  const edit_mode = picture.editState === 'removed' ? 3 : 1
-  return { edit_mode, fields: picture.productImageToMap() }
-}
+const toEntry = (picture: ProductPicture, edit_mode: number) => ({
+  edit_mode,
+  fields: picture.productImageToMap(),
+})
 
 /** A bill only asks for changes of what belongs to its goods. */
-function toGoodsEntry(picture: ProductPicture) {
-  const fields = picture.productImageToMap()
-  if (picture.editState !== 'removed') return { edit_mode: picture.productid > 0 ? 6 : 1, fields }
-  return { edit_mode: 5, fields: { ...fields, productimageid: 0, productid: 0 } }
+const toGoodsEntry = (picture: ProductPicture) => toEntry(picture, picture.productid > 0 ? 6 : 1)
+
+function toGoodsRemoval(picture: ProductPicture) {
+  const { edit_mode, fields } = toEntry(picture, 5)
+  return { edit_mode, fields: { ...fields, productimageid: 0, productid: 0 } }
 }

@@ -15,7 +15,7 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
   const { detailRoute, loadPage } = block.kind
   const idOf = (row: JsonMap) => Number(row[block.keyField] ?? 0)
   const open = (row: JsonMap) =>
-    detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row)))
+    detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row), parent))
   const showProduct = (row: JsonMap) => ({
     title: translateKey('common.show_product'),
     action: () => openRowProduct(row),

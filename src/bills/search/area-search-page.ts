@@ -1,5 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
+import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -7,6 +6,7 @@ import { Page } from '@/ui/page'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
 import { askForConditions } from './condition-panel'
 import { QueryScheme } from './query-scheme'
+import { buildTextQuery, loadQuickSearchFields } from './text-search'
 
 /** What a list asks, beside its page. */
 export interface AreaQuery {
@@ -42,30 +42,16 @@ export abstract class AreaSearchPage extends Page {
 
   protected abstract restart(): Promise<void>
 
-  /** A text can be searched without them. */
   protected override async load() {
     const { module_id, query_kind } = this.area
-    const data = { module_id, query_kind }
-    const rows = await this.session.loadDataList('query/quick-fields', { data }).catch(debugLog)
-    this.fields = (rows ?? []).filter(isJsonMap).map((row) => ({
-      id: Number(row.id ?? 0),
-      name: textOf(row.field_name),
-      caption: textOf(row.field_caption),
-    }))
+    this.fields = await loadQuickSearchFields(this.session, { module_id, query_kind })
   }
 
   searchByText(chips: readonly SearchChip[]) {
-    const { module_id, query_kind, name } = this.area
-    const data = chips.map(({ field, text: value }) => ({ id: field?.id ?? null, value }))
-    const isByField = chips.some(({ field }) => field)
+    const { name, ...search } = this.area
+    const data = buildTextQuery(search, chips)
     this.conditions = []
-    this.run(
-      chips[0] && {
-        path: `${name}/quick-query`,
-        data: { module_id, query_kind, ...(isByField ? { data } : { value: chips[0].text }) },
-        withoutLastId: true,
-      },
-    )
+    this.run(chips[0] && { path: `${name}/quick-query`, data, withoutLastId: true })
   }
 
   protected askForConditions(query_kind: number, title: string) {

@@ -1,14 +1,15 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
+import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
 import { BillListPage } from '../list/bill-list-page'
+import type { createBillRows } from '../list/bill-rows'
 import type { BillModule } from '../model/module'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { askForConditions } from './condition-panel'
 import { QueryScheme } from './query-scheme'
+import { buildTextQuery, loadQuickSearchFields } from './text-search'
 
 /** What a page of results asks the server. */
 export interface BillSearch {
@@ -73,25 +74,22 @@ export class BillSearchPage extends BillListPage {
     return []
   }
 
+  protected override createRows(...[model, options]: Parameters<typeof createBillRows>) {
+    return super.createRows(model, { ...options, origin: this.opening.origin })
+  }
+
   protected override get keepsChanged() {
     return true
   }
 
-  /** A text can be searched without them. */
-  protected async loadQuickSearchFields(): Promise<QuickSearchField[]> {
+  protected loadQuickSearchFields(): Promise<QuickSearchField[]> {
+    return loadQuickSearchFields(this.session, this.searchForm)
+  }
+
+  /** By what the server knows the searches of the module. */
+  private get searchForm() {
     const { module_id, quick_search_kind: query_kind } = this.module
-    const data = { module_id, query_kind }
-    try {
-      const rows = await this.session.loadDataList('query/quick-fields', { data })
-      return rows.filter(isJsonMap).map((row) => ({
-        id: Number(row.id ?? 0),
-        name: textOf(row.field_name),
-        caption: textOf(row.field_caption),
-      }))
-    } catch (error) {
-      debugLog('loadQuickSearchFields: ', error)
-      return []
-    }
+    return { module_id, query_kind }
   }
 
   searchByText(chips: readonly SearchChip[]) {
@@ -99,15 +97,9 @@ export class BillSearchPage extends BillListPage {
     this.run(chips[0] && this.buildTextSearch(chips, chips[0].text))
   }
 
-  protected buildTextSearch(chips: readonly SearchChip[], text: string): BillSearch {
-    const { module_name, module_id, quick_search_kind: query_kind } = this.module
-    const data = chips.map(({ field, text: value }) => ({ id: field?.id ?? null, value }))
-    const isByField = chips.some(({ field }) => field)
-    return {
-      path: `${module_name}/quick-query`,
-      query: { module_id, query_kind, ...(isByField ? { data } : { value: text }) },
-      firstPage: 0,
-    }
+  protected buildTextSearch(chips: readonly SearchChip[], _text: string): BillSearch {
+    const path = `${this.module.module_name}/quick-query`
+    return { path, query: buildTextQuery(this.searchForm, chips), firstPage: 0 }
   }
 
   /** The form keeps what was entered, for the next time. */
@@ -117,8 +109,7 @@ export class BillSearchPage extends BillListPage {
   }
 
   private async loadScheme() {
-    const { module_id, quick_search_kind: query_kind } = this.module
-    this.scheme ??= await QueryScheme.load(this.session, { module_id, query_kind })
+    this.scheme ??= await QueryScheme.load(this.session, this.searchForm)
     return this.scheme
   }
 
@@ -136,16 +127,9 @@ export class BillSearchPage extends BillListPage {
     void this.reload()
   }
 
-  protected override async queryBillList({
-    index,
-    size,
-    signal,
-    pageCounts,
-  }: PageRequest<JsonMap>) {
+  protected override async queryBillList(request: PageRequest<JsonMap>) {
     if (!this.search) return []
     const { path, query, firstPage = 1 } = this.search
-    const data = { ...query, page_size: size, page_index: index - 1 + firstPage }
-    const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
-    return rows.filter(isJsonMap)
+    return this.loadRows(path, query, { ...request, index: request.index - 1 + firstPage })
   }
 }

@@ -1,9 +1,10 @@
 import { formatNumberText } from '@/core/decimals'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { withoutCodes } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { FieldDefinition } from '@/forms/fields/definition'
 import type { FormField } from '@/forms/fields/form-field'
@@ -92,7 +93,11 @@ export class QueryScheme extends Model {
     return this.all.flatMap(({ row }) =>
       row.fields
         .filter((field) => field.is_visible && toSentText(field))
-        .map((field) => (field.value === true ? field.label : `${field.label}: ${field.text}`)),
+        .map((field) =>
+          field.value === true
+            ? field.label
+            : `${field.label}: ${withoutCodes(field.dict_name, field.text)}`,
+        ),
     )
   }
 
@@ -187,8 +192,4 @@ function toSentText({ value, definition }: FormField) {
   if (value === true) return '1'
   if (value instanceof Uint8Array || value === undefined) return ''
   return typeof value === 'number' ? formatNumberText(value) : value
-}
-
-function listMaps(value: unknown) {
-  return Array.isArray(value) ? value.filter(isJsonMap) : []
 }

@@ -1,9 +1,9 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { localizeServerText } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows } from '@/ui/lists/paged-rows'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
 import type { CustomTaskRouteArgs } from '../model/route-args'
@@ -29,6 +29,8 @@ export class CustomTaskPage extends Page {
     this.list = new PagedRows<JsonMap>({
       rowKey: keyOf,
       query: async ({ index, size, signal, pageCounts }) => {
+        // The chosen bill may not come again.
+        if (index === 1) this.choose((this.lastTapped = ''))
         const data = {
           ...this.place,
           date_field: 'createtime',
@@ -37,8 +39,7 @@ export class CustomTaskPage extends Page {
           page_index: index,
         }
         const path = `${this.task.module_name}/task-batch`
-        const rows = await this.session.loadDataList(path, { data, signal, pageCounts })
-        return rows.filter(isJsonMap)
+        return this.session.loadDataList(path, { data, signal, pageCounts })
       },
       open: (row) => this.openCustomTaskBill(row),
     })
@@ -103,8 +104,7 @@ export class CustomTaskPage extends Page {
       return await load
     } catch (error) {
       this.bills.delete(id)
-      const message = error instanceof Error ? error.message : String(error)
-      if (message && !this.closed) showErrorToast(message)
+      if (!this.closed) showFailure(error)
       return undefined
     }
   }
@@ -118,7 +118,7 @@ export class CustomTaskPage extends Page {
         ? this.session.loadDataList(`${module_name}/task-product`, { data })
         : Promise.resolve([]),
     ])
-    return { head: head ?? {}, products: products.filter(isJsonMap) }
+    return { head: head ?? {}, products }
   }
 
   private get place() {

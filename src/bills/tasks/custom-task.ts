@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { parseFieldDefinitions, type FieldDefinition } from '@/forms/fields/definition'
 
@@ -24,7 +24,7 @@ export interface CustomTask {
 
 export async function loadCustomTasks(session: UserSession, module_name: string) {
   const answer = await session.getPostData(`${module_name}/task-structure`)
-  return listOf(answer?.custom_task).map((task) => parseTaskStructure(task, module_name))
+  return listMaps(answer?.custom_task).map((task) => parseTaskStructure(task, module_name))
 }
 
 function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
@@ -32,7 +32,7 @@ function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
   const [fields = [], productFields = []] = Object.values(
     isJsonMap(task.task_field) ? task.task_field : {},
   ).map(parseShownFields)
-  const hasProducts = isJsonMap(task.sub) && listOf(task.sub.fix_form).length > 0
+  const hasProducts = isJsonMap(task.sub) && listMaps(task.sub.fix_form).length > 0
   return {
     task_type: Number(task_type),
     task_id: Number(task_id),
@@ -48,6 +48,4 @@ function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
 
 /** A task names only what it shows. */
 const parseShownFields = (fields: unknown) =>
-  parseFieldDefinitions(listOf(fields).map((field) => ({ ...field, is_visible: true })))
-
-const listOf = (entries: unknown) => (Array.isArray(entries) ? entries.filter(isJsonMap) : [])
+  parseFieldDefinitions(listMaps(fields).map((field) => ({ ...field, is_visible: true })))

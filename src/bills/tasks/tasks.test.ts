@@ -1,13 +1,12 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import type { PagedRows } from '@/ui/lists/paged-rows'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import sale from '@/modules/sale'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { CustomTaskRouteArgs } from '../model/route-args'
-import { loadCustomTasks, type CustomTask } from './custom-task'
+import { loadCustomTasks } from './custom-task'
 import { CustomTaskPage } from './custom-task-page'
 import { buildTaskMenu } from './task-menu'
 
@@ -18,16 +17,9 @@ interface Sheet {
 const showSheet = vi.hoisted(() => vi.fn<(panel: Sheet) => Promise<string[] | undefined>>())
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: showSheet } }))
 
-let server: SampleServer
-let tasks: CustomTask[]
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-  tasks = await loadCustomTasks(currentSession(), 'purchase')
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+const tasks = await loadCustomTasks(currentSession(), 'purchase')
 
 const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
 
@@ -74,6 +66,8 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   const third = { ...second, id: first.id === 1 ? 2 : 1 }
   await Promise.all([page.checkCustomTaskBill(third, true), page.checkCustomTaskBill(first, true)])
   expect(page.isChosen(first)).toBe(true)
+  await page.list.refresh()
+  expect(page.actions).toEqual([])
 })
 
 test('the add menu leads to the tasks of a module that has some', () => {

@@ -50,6 +50,14 @@ export class BillViewPage extends Page implements RecordListener {
   /** Changes what is shown of the record's own values. */
   readonly rewrite: TextRewriter = (...value) => this.rows.rewriteText(...value)
 
+  /** Fields of its own that don't show, in lower case. */
+  readonly hiddenFields: readonly string[] = []
+
+  /** What the request for the record says besides. */
+  protected get recordQuery(): JsonMap {
+    return {}
+  }
+
   /** What the module calls one of its records. */
   get caption() {
     const { caption, caption_detail } = this.shown?.bill.model.structure ?? {}
@@ -106,7 +114,7 @@ export class BillViewPage extends Page implements RecordListener {
     this.turns += 1
     const turn = this.turns
     const model = await getOrCreateModuleModel(this.module, this.session)
-    const bill = new Bill(model, this.args.billId, this.session)
+    const bill = new Bill(model, this.args.billId, this.session, this.recordQuery)
     const query = async () => [this.record]
     const [rows] = await Promise.all([
       createBillRows(model, { query, listener: this, opener: this.args.opener }),

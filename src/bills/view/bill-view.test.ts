@@ -1,6 +1,5 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
 import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
 import customer from '@/modules/customer'
@@ -11,7 +10,7 @@ import {
   longContractId,
   sale as contractsOfServer,
 } from '../../../sample-server/data/modules/sale.ts'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import type { BillBlock } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
@@ -19,14 +18,7 @@ import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
 import { listBlockRows } from '../row-sections/block-rows'
 import { BillViewPage } from './bill-view-page'
 
-let server: SampleServer
-
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
 
 const signIn = async (user: string) => startSignedInSession(await login('demo123', user))
 
@@ -183,8 +175,9 @@ describe('changes', () => {
 test('what can be done with a product depends on where it lies', async () => {
   await signIn('demo')
   const model = await getOrCreateModuleModel(product)
-  const titles = async (row: JsonMap, typeKind?: TypeKind) => {
+  const titles = async (row: JsonMap, typeKind?: TypeKind, isFound = false) => {
     const rows = new ProductRows(model, { query: async () => [] })
+    rows.isFound = isFound
     if (typeKind) rows.folder = () => makeRoot(typeKind, '')
     const [buttons, sheet] = [rows.rowActions(row), await rows.buildRowMoreActions(row)]
     return [buttons, sheet].map((entries) => entries.map(({ title }) => title))
@@ -195,8 +188,10 @@ test('what can be done with a product depends on where it lies', async () => {
   expect((await titles(live, 'tkShop'))[0]).toEqual(['common.delete', 'common.operator'])
   expect(await titles({ productid: 1, status: '1' }, 'tkGarbage')).toEqual([
     ['common.operator'],
-    ['file.reduction'],
+    ['file.reduction', 'product.generate_reports'],
   ])
+  expect((await titles(live))[1]).not.toContain('product.disable_product')
+  expect((await titles(live, undefined, true))[1]).toContain('product.disable_product')
 })
 
 test('what belongs to a row shows with that row only', async () => {

@@ -16,18 +16,18 @@ const linesOf = (book: AddressBook) =>
     (row) => '  '.repeat(row.depth) + ('node' in row ? row.node.organize_name : row.user.name),
   )
 
-it('opens department by department, and shows all that a search finds', () => {
+it('opens a company with all its departments, and shows all that a search finds', () => {
   const book = new AddressBook(chatDirectory())
-  expect(linesOf(book).slice(0, 3)).toEqual(['宁波岚栩进出口有限公司', '  总经办', '  业务中心'])
-  const row = book.rows[2]
-  if (row && 'node' in row) book.toggle(row.node)
-  expect(linesOf(book).slice(2, 7)).toEqual([
-    '  业务中心',
-    '    业务一部（欧洲）',
-    '    业务二部（美洲）',
-    '    业务三部（亚非）',
-    '    沈嘉宁',
-  ])
+  const tap = (line: number) => {
+    const row = book.rows[line]
+    if (row && 'node' in row) book.toggle(row.node)
+  }
+  expect(linesOf(book)).toEqual(['宁波岚栩进出口有限公司'])
+  tap(0)
+  const all = linesOf(book)
+  expect(all).toContain('    业务一部（欧洲）')
+  tap(all.indexOf('  业务中心'))
+  expect(linesOf(book)).not.toContain('    业务一部（欧洲）')
   book.searchText = ' ZHAOGANG '
   expect(linesOf(book)).toEqual([
     '宁波岚栩进出口有限公司',
@@ -35,6 +35,8 @@ it('opens department by department, and shows all that a search finds', () => {
     '    仓库',
     '      赵刚',
   ])
+  tap(0)
+  expect(linesOf(book)).toEqual(['宁波岚栩进出口有限公司'])
   expect(chatDirectory().organizationPath(11)).toBe('宁波岚栩进出口有限公司\\单证物流部\\仓库')
   expect(chatDirectory().organizationPath(99)).toBe('')
 })

@@ -10,12 +10,21 @@ export type AddressBookRow = { depth: number } & (
 
 /** The company's structure with the users, as far as one has opened it or searches in it. */
 export class AddressBook extends Model {
-  searchText = ''
-  /** The nodes that are not as they were at first: companies open, departments closed. */
+  /** The nodes that are not as they were at first: companies closed, departments open, what a search finds open. */
   private toggled = new Set<number>()
+  private text = ''
 
   constructor(private readonly directory: ChatDirectory) {
     super()
+  }
+
+  get searchText() {
+    return this.text
+  }
+
+  set searchText(text: string) {
+    this.text = text
+    this.toggled.clear()
   }
 
   get rows(): AddressBookRow[] {
@@ -47,11 +56,12 @@ export class AddressBook extends Model {
   }
 
   private isOpen({ id, organize_type }: ChatOrganizationNode) {
-    return !!this.searchText.trim() || (organize_type === 'company') !== this.toggled.has(id)
+    const startsOpen = organize_type === 'department' || !!this.text.trim()
+    return startsOpen !== this.toggled.has(id)
   }
 
   private isFound(user: ChatUser) {
-    const wanted = this.searchText.trim().toLowerCase()
+    const wanted = this.text.trim().toLowerCase()
     return [user.name, user.code, contactName(user)].some((text) =>
       text.toLowerCase().includes(wanted),
     )

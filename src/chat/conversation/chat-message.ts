@@ -38,8 +38,8 @@ export class SentMessage extends Model implements ChatMessage {
     readonly contact: ChatContact,
     readonly content: string,
     readonly send_from: string,
-    /** The id of the newest message when it was written. */
-    private readonly after: number,
+    /** The id of the newest message when it was written; 0 as long as none is known. */
+    public after: number,
   ) {
     super()
   }

@@ -10,14 +10,14 @@ import { pickFiles } from '@/platform/pickers'
 import { handOver, pickPictures, type AttachmentSourceOptions } from '@/ui/attachments'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { encodeEmojis } from '@/ui/mark-up/emoji'
-import { showErrorToast } from '@/ui/overlay'
+import { showErrorToast, showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { listIn, type ChatContact } from '../directory/contacts'
 import { recentConversations } from '../recent/recent-conversations'
 import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { pause, persist, times } from '../times'
-import { parseHistoryMessage, type ChatMessage } from './chat-message'
+import { parseHistoryMessage, SentMessage, type ChatMessage } from './chat-message'
 import { outbox } from './outbox'
 
 const pageSize = 10
@@ -38,6 +38,8 @@ export class Conversation extends Page {
   private lastId = 0
   /** The newest message before those that were missed, as long as they are. */
   private gapAfter: number | undefined
+  private inSight = true
+  private readonly unseen: ChatMessage[] = []
   private readonly stops: (() => void)[]
 
   constructor(readonly contact: ChatContact) {
@@ -109,8 +111,7 @@ export class Conversation extends Page {
       await this.outbox.send(message)
       return true
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
-      showErrorToast(`${translateKey('mail.failed_to_send')}：${reason}`)
+      showFailure(error, `${translateKey('mail.failed_to_send')}：`)
       return false
     }
   }
@@ -150,7 +151,7 @@ export class Conversation extends Page {
   }
 
   private parseMessages(answer: JsonMap | undefined) {
-    return listIn(answer, 'messages')
+    const messages = listIn(answer, 'messages')
       .flatMap((record): ChatMessage[] => {
         const message = parseHistoryMessage(record, this.session.userName)
         const own = message?.direction === 'sent' && this.outbox.find(record.request_id, message.id)
@@ -160,6 +161,11 @@ export class Conversation extends Page {
         return [own]
       })
       .toSorted((a, b) => (b.id ?? 0) - (a.id ?? 0))
+    // The user may have written before the history came.
+    for (const row of this.list.rows) {
+      if (row instanceof SentMessage) row.after ||= messages[0]?.id ?? 0
+    }
+    return messages
   }
 
   private onConversationSocketMessage({ kind, from_user, payload }: SocketMessage) {
@@ -188,6 +194,7 @@ export class Conversation extends Page {
       },
       () => this.closed,
     )
+    if (this.list.failed && !this.closed) await this.list.retry()
   }
 
   private async pullSince(newest: number) {
@@ -208,8 +215,18 @@ export class Conversation extends Page {
     this.noteRead(messages)
   }
 
+  /** What comes while the app is out of sight is news until the user is back: he may hold another device. */
+  setInSight(inSight: boolean) {
+    this.inSight = inSight
+    if (inSight) this.noteRead(this.unseen.splice(0))
+  }
+
   /** What the user sees here is no news any more. */
   private noteRead(messages: readonly ChatMessage[]) {
+    if (!this.inSight) {
+      this.unseen.push(...messages)
+      return
+    }
     const newest = this.list.rows[0] ?? messages[0]
     if (this.closed || !newest) return
     this.recent.touchConversation(this.contact, newest)
@@ -224,6 +241,10 @@ export class Conversation extends Page {
       const index = rows.findIndex(({ place }) => place <= message.place)
       this.list.putRow(message, index < 0 ? rows.length : index)
     }
+    // An own message may have come back before its receipt, and nobody knew then that it was the same one.
+    const own = new Set(rows.map(({ key, id }) => (key === id ? undefined : id)))
+    const single = rows.filter(({ key, id }) => key !== id || !own.has(id))
+    if (single.length < rows.length) rows.splice(0, rows.length, ...single)
     // The place of an own message is known only when the server has it.
     const isMixedUp = rows.some(({ place }, index) => place > (rows[index - 1]?.place ?? Infinity))
     if (isMixedUp) rows.sort((a, b) => (a.place === b.place ? 0 : b.place - a.place))

@@ -11,7 +11,7 @@ import { pause, times } from '../times'
 import { SentMessage } from './chat-message'
 
 /** The messages on their way. They outlive their page, so that none gets lost without a word. */
-export class Outbox {
+class Outbox {
   private readonly messages = new Map<string, SentMessage>()
   /** The conversations that the user looks at. */
   private readonly shown = new Set<string>()

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { locale } from '@/core/translations'
 
 export interface ChatUser {
@@ -84,5 +84,5 @@ export function parseOrganizationNode(map: JsonMap): ChatOrganizationNode {
 /** The objects of a list that an answer holds under a name. */
 export function listIn(answer: JsonMap | undefined, name: string): JsonMap[] {
   const list = answer?.[name]
-  return Array.isArray(list) ? list.filter(isJsonMap) : []
+  return listMaps(list)
 }

@@ -6,8 +6,3 @@ export function avatarLetters({ type, name }: { type?: ChatContact['type']; name
   const chosen = type === 'group' ? characters.slice(0, 1) : characters.slice(-2)
   return chosen.map(({ segment }) => segment).join('')
 }
-
-/** One of the seven colours for series, always the same one for a name. */
-export function pickAvatarColor(name: string) {
-  return `var(--series-${((name.charCodeAt(0) || 0) % 7) + 1})`
-}

@@ -1,5 +1,6 @@
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
 import { Page } from '@/ui/page'
 import { contactName, type ChatGroup, type ChatGroupMember } from '../directory/contacts'
 import { chatDirectory } from '../directory/directory'
@@ -15,6 +16,10 @@ export class ChatGroupInfoPage extends Page {
 
   get isOwn() {
     return equalsIgnoringCase(this.group.created_by, currentSession().userName)
+  }
+
+  get failure() {
+    return `${translateKey('chat.material_acquisition_failed')}(${this.loadError})`
   }
 
   isOnline({ code }: ChatGroupMember) {

@@ -8,7 +8,7 @@ import { translateKey } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { chatPreviewText } from '@/ui/mark-up/mark-up'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { contactKey, listIn, type ChatContact } from '../directory/contacts'
 import { chatDirectory, type ChatDirectory } from '../directory/directory'
@@ -16,7 +16,7 @@ import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { pause, persist, times } from '../times'
 
-export interface ChatConversation {
+interface ChatConversation {
   contact: ChatContact
   preview: string
   time: Date | undefined
@@ -26,7 +26,7 @@ export interface ChatConversation {
 }
 
 /** The conversations in which something was said, the newest first. */
-export class RecentConversations {
+class RecentConversations {
   readonly list = new PagedRows<ChatConversation>({
     rowKey: ({ contact }) => contactKey(contact),
     pageSize: Infinity,
@@ -38,6 +38,8 @@ export class RecentConversations {
     rowActions: (conversation) => this.actionsOf(conversation),
   })
   private following = false
+  /** Those begun so far; the newest one makes all before it needless. */
+  private reloads = 0
   /** What the user has only marked here; it holds until more is said there, or he refreshes the list. */
   private readonly marks = new Map<string, 'hidden' | 'read' | 'unread'>()
 
@@ -103,7 +105,8 @@ export class RecentConversations {
     // An open conversation first tells the server what was read.
     await pause(2 * times.read)
     this.following = false
-    await persist(this.reload, () => this.session.ended)
+    const reloads = (this.reloads += 1)
+    await persist(this.reload, () => reloads < this.reloads || this.session.ended)
   }
 
   private readonly reload = inTurn(async () => {
@@ -128,6 +131,7 @@ export class RecentConversations {
       },
       {
         title: translateKey('chat.do_not_show'),
+        hides: true,
         confirmText: translateKey('chat.dont_show_this_chat'),
         action: async (removeSwipeRow) => {
           await removeSwipeRow()
@@ -154,7 +158,7 @@ export class RecentConversations {
     try {
       await this.session.getPostData('chat/recently-delete', { data })
     } catch (error) {
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
       return
     }
     await removeSwipeRow()

@@ -5,7 +5,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { chatPreviewText } from '@/ui/mark-up/mark-up'
 import { Page } from '@/ui/page'
-import { listIn, type ChatContact } from '../directory/contacts'
+import { contactName, listIn, type ChatContact } from '../directory/contacts'
 import { chatDirectory } from '../directory/directory'
 import { openConversation } from '../recent/recent-conversations'
 
@@ -36,12 +36,9 @@ export class ChatSearchPage extends Page {
     return this.list.restart()
   }
 
-  protected override load() {
-    return this.directory.loadChatDirectory()
-  }
-
   private async searchChatMessages(last_id: number, signal: AbortSignal) {
     if (!this.searchText) return []
+    await this.directory.loadChatDirectory()
     const data = { filter: this.searchText, count: 10, user_code: null, last_id }
     const answer = await this.session.getPostData('chat/search', { data, signal })
     return listIn(answer, 'messages').map((record) => this.parseChatSearchItem(record))
@@ -51,15 +48,17 @@ export class ChatSearchPage extends Page {
     const group_id = Number(record.group_id ?? 0)
     const isOwn = equalsIgnoringCase(textOf(record.send_from), this.session.userName)
     const partner = isOwn ? 'send_to' : 'send_from'
+    const contact =
+      group_id > 0
+        ? this.directory.findChatGroupById(group_id)
+        : this.directory.findChatUserByCode(textOf(record[partner]))
+    const name = textOf(record[group_id > 0 ? 'group_name' : `${partner}_name`])
     return {
       id: Number(record.id),
-      name: textOf(record[group_id > 0 ? 'group_name' : `${partner}_name`]),
-      preview: chatPreviewText(textOf(record.content)).replaceAll('\n', ''),
+      name: contact ? contactName(contact) : name,
+      preview: chatPreviewText(textOf(record.content)),
       sentAt: parseDateTimeValue(record.created_at),
-      contact:
-        group_id > 0
-          ? this.directory.findChatGroupById(group_id)
-          : this.directory.findChatUserByCode(textOf(record[partner])),
+      contact,
     }
   }
 }

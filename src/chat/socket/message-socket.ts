@@ -89,7 +89,7 @@ export class MessageSocketService {
 export const messageSocket = perSession((session) => new MessageSocketService(session))
 
 /** Nothing without a server, and for an address that is none of the web. */
-export function buildMessageSocketAddress({ server }: Pick<UserSession, 'server'>) {
+function buildMessageSocketAddress({ server }: Pick<UserSession, 'server'>) {
   const [, secure, rest] = /^http(s?)(:.*)/i.exec(server ? buildServerBaseUrl(server) : '') ?? []
   return rest && `ws${secure}${rest}/app/v1/ws/message`
 }

@@ -39,7 +39,7 @@ const codes = {
   mt_Message_DotNet: 10000,
   mt_Message_Unknown: 0,
 }
-export type WebSocketMessageType = keyof typeof codes
+type WebSocketMessageType = keyof typeof codes
 
 const chatMessageKinds: readonly WebSocketMessageType[] = [
   'mt_Save_Chat',

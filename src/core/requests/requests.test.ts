@@ -178,7 +178,7 @@ it.each([
 
 it('answers a list or says why there is none', async () => {
   const answers = [
-    ['{"err_code":0,"result":[1]}', { value: [1], shown: [] }],
+    ['{"err_code":0,"result":[{"a":1},2]}', { value: [{ a: 1 }], shown: [] }],
     ['{"err_code":0,"result":null}', { value: [], shown: [] }],
     ['{"err_code":3,"err_msg":"no","result":[1]}', { error: 'no', shown: [] }],
     ['{"err_code":0,"result":{"a":1}}', { error: 'common.request_exception', shown: [] }],

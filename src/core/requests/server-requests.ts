@@ -1,5 +1,5 @@
 import { parseDateTimeValue } from '@/core/dates'
-import { parseJsonMap, textOf } from '@/core/json'
+import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { takeLeadingCharacters } from '@/core/text'
@@ -116,14 +116,14 @@ export class ServerRequests extends Model {
     return Array.isArray(list) ? list : undefined
   }
 
-  /** Posts and answers a list, which may be empty; a refusal is an error like any other. */
-  async loadDataList(path: string, options?: PostDataOptions): Promise<unknown[]> {
+  /** Posts and answers a list of objects, which may be empty; a refusal is an error like any other. */
+  async loadDataList(path: string, options?: PostDataOptions): Promise<JsonMap[]> {
     const answer = await this.postForEnvelope('loadDataList', path, options)
     if (!answer && options?.notFoundIsError === false) return []
     if (answer?.code) throw refusal(answer.message)
     const list = answer?.data ? answer.data.data : []
     if (!answer || !Array.isArray(list)) throw refusal('')
-    return list
+    return list.filter(isJsonMap)
   }
 
   /** Posts and answers whether the server did it. A refusal that brings data is shown, another one thrown. */

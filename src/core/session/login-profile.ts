@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { equalsIgnoringCase } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
@@ -56,7 +56,7 @@ function parseRights(authority: unknown) {
 }
 
 function parseManagedUsers({ manage_user, manage_user_module }: JsonMap): ManagedUser[] {
-  const users = Array.isArray(manage_user) ? manage_user.filter(isJsonMap) : []
+  const users = listMaps(manage_user)
   // Sent for the manage types only that tell modules apart.
   const modules = isJsonMap(manage_user_module) ? manage_user_module : {}
   return users.map((user) => {

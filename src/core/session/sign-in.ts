@@ -20,7 +20,7 @@ export class LoginError extends Error {
   override name = 'LoginError'
 }
 
-/** What must be loaded for a signed-in user before he sees the first page, in this order. */
+/** What must be loaded for a signed-in user before he sees the first page; his profile comes at the same time. */
 export const signInSteps: ((session: UserSession) => Promise<void>)[] = []
 
 let attempts = 0
@@ -71,8 +71,7 @@ export async function startSignedInSession(session: UserSession) {
 /** Loads what pages need of the signed-in user, after a login as well as after a restart. */
 export async function loadSignedInData(session: UserSession) {
   try {
-    await loadLoginProfile(session)
-    for (const load of signInSteps) await load(session)
+    await Promise.all([loadLoginProfile, ...signInSteps].map((load) => load(session)))
   } catch (error) {
     session.end()
     throw error

@@ -25,6 +25,6 @@ it('fills a customer and his first contact with what the card says', () => {
     zipcode: '',
     accountno: '',
   })
-  expect(contact).toMatchObject({ linkname: 'Li WeiWilliam Li', linktel: '0574-10574-2' })
+  expect(contact).toMatchObject({ linkname: 'Li Wei;William Li', linktel: '0574-1;0574-2' })
   expect(readCardValues([item('company', 'A')]).contact).toBeUndefined()
 })

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { readJsonMap, refusal } from '@/core/requests'
 import { currentSession } from '@/core/session'
@@ -7,7 +7,7 @@ import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { openScanPage, type ScanTab } from '@/scan/open'
-import { showCenteredToast, showErrorToast } from '@/ui/overlay'
+import { showCenteredToast, showErrorToast, showFailure } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { pages } from '@/ui/page-stack/pages'
 
@@ -37,7 +37,7 @@ export async function startBusinessCardScan() {
   try {
     if (!(await runJob(translateKey('common.loading'), mayScanBusinessCards))) return
   } catch (error) {
-    return showErrorToast(error instanceof Error ? error.message : String(error))
+    return showFailure(error)
   }
   await openScanPage({ tabs: [cardTab(({ file }) => recognizeBusinessCard(file))] }).catch(debugLog)
 }
@@ -55,16 +55,14 @@ async function recognizeBusinessCard(picture: File | undefined) {
   if (items) await openCustomerFromCardScan(items)
 }
 
-async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[] | undefined> {
+async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]> {
   const parts = [{ name: 'upload', fileName: picture.name, content: picture }]
   const response = await currentSession().postMultipart('common/ocr', parts, { signal })
   const { err_code, err_msg, result } = readJsonMap(response)
   if (err_code) throw refusal(textOf(err_msg))
   const card = isJsonMap(result) ? result.Response : undefined
-  if (!isJsonMap(card)) return undefined
-  const infos = Array.isArray(card.BusinessCardInfos) ? card.BusinessCardInfos : []
-  return infos
-    .filter(isJsonMap)
+  if (!isJsonMap(card)) throw refusal(translateKey('common.result_empty'))
+  return listMaps(card.BusinessCardInfos)
     .map(({ Name, Value }) => ({ name: textOf(Name), value: textOf(Value) }))
     .filter(({ value }) => value)
 }
@@ -88,7 +86,7 @@ export function readCardValues(items: readonly CardItem[]) {
     items
       .filter(({ name }) => keys.some((key) => equalsIgnoringCase(name, translateKey(key))))
       .map(({ value }) => value)
-  const textFor = (...keys: string[]) => keys.flatMap((key) => valuesOf(key)).join('')
+  const textFor = (...keys: string[]) => keys.flatMap((key) => valuesOf(key)).join(';')
 
   const names = valuesOf('customer.name')
   const englishNames = valuesOf('customer.english_name')
@@ -106,7 +104,7 @@ export function readCardValues(items: readonly CardItem[]) {
     linkmsn: textFor('customer.msn'),
     linkqq: textFor('customer.qq'),
   }
-  const linkname = names.join(';') + englishNames.join(';')
+  const linkname = [...names, ...englishNames].join(';')
   const hasContact = linkname || Object.values(reachedBy).some(Boolean)
   const contact: JsonMap | undefined = hasContact
     ? { linkname, headship: textFor('customer.position', 'customer.english_jobs'), ...reachedBy }

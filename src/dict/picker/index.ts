@@ -1,4 +1,6 @@
+import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache } from '../dictionary-cache'
 import { pickProductType } from '../product-types'
@@ -47,20 +49,27 @@ const ownPicks: Record<string, Pick> = {
   },
 }
 
-/**
- * Lets the user choose entries of any dictionary, for a field or for none; undefined when he did not. One that the
- * server lacks is not offered.
- */
+/** Lets the user choose entries of any dictionary, for a field or for none; undefined when he did not. */
 export async function pickDictionaryItems(
   dictionaryName: string,
   { currentSelection = '', withRows, ...options }: PickOptions = {},
 ) {
-  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  const known = dictionaryCache().getCachedDictionary(dictionaryName)
+  const isHere = known && (known.isFull || !withRows)
+  const dictionary = isHere
+    ? known
+    : await prepareOperation(() => loadForPicking(dictionaryName, withRows))
   if (!dictionary) return undefined
-  if (withRows) await dictionaryCache().loadFullDictionary(dictionary)
   const selection = options.selection ?? dictionary.findSelectedItems(currentSelection)
   const pick = ownPicks[dictionaryName.toLowerCase()] ?? openDictionaryPicker
   return pick({ ...options, dictionary, selection })
+}
+
+async function loadForPicking(dictionaryName: string, withRows = false) {
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  if (!dictionary) throw new Error(translateKey('common.dictionary_not_found', dictionaryName))
+  if (withRows) await dictionaryCache().loadFullDictionary(dictionary)
+  return dictionary
 }
 
 /** The same from the list of a dictionary's entries, whichever it is. */

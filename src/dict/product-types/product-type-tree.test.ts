@@ -1,8 +1,7 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import {
   getProductTypeOfProduct,
   ProductTypeTree,
@@ -10,15 +9,9 @@ import {
   type ProductTypeTreeOptions,
 } from './product-type-tree'
 
-let server: SampleServer
+const server = await connectSampleServer()
 
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+await startSignedInSession(await login('demo123', 'demo'))
 
 const namesOf = (nodes: ProductTypeNode[]) => nodes.map(({ type }) => type.typeName)
 

@@ -1,5 +1,5 @@
 import { currentSession } from '@/core/session'
-import { isJsonMap } from '@/core/json'
+import { listMaps } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { translateKey } from '@/core/translations'
@@ -179,13 +179,13 @@ export class ProductTypeTree extends Model {
     if (typeKind === 'tkCustomer' && level === 0) {
       const answer = await currentSession().getPostData('product/type', { data })
       return [
-        ...listOf(answer?.product_type).map((row) => parseProductTypeRow(row, place)),
-        ...listOf(answer?.cust_type).map((row) => parseCustomerTypeRow(row, place.level)),
+        ...listMaps(answer?.product_type).map((row) => parseProductTypeRow(row, place)),
+        ...listMaps(answer?.cust_type).map((row) => parseCustomerTypeRow(row, place.level)),
       ]
     }
     const parse = typeKind === 'tkQuery' ? parseQueryBoxRow : parseProductTypeRow
     const rows = await currentSession().loadDataList('product/type', { data })
-    return listOf(rows).map((row) => parse(row, place))
+    return listMaps(rows).map((row) => parse(row, place))
   }
 }
 
@@ -224,8 +224,6 @@ function makeRoots({
 function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
   return { type, parent, children: [], expanded: false, loaded: !type.hasChild }
 }
-
-const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMap) : [])
 
 /** The folder that the product is filed in; undefined when the server does not tell. */
 export async function getProductTypeOfProduct(productId: number) {

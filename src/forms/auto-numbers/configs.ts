@@ -1,5 +1,5 @@
 import { currentSession } from '@/core/session'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { loadCached } from '../load-cached'
 
 /** `insert`: a new record shows its number at once; `save`: it gets one when it is saved. */
@@ -62,7 +62,7 @@ async function fetchConfigs(data: JsonMap) {
 }
 
 function parseAutoNumberConfig(row: JsonMap): AutoNumberConfig {
-  const rules = Array.isArray(row.rules) ? row.rules.filter(isJsonMap) : []
+  const rules = listMaps(row.rules)
   return {
     id: Number(row.id),
     powerId: Number(row.power_id ?? 0),

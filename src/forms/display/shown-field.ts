@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { localizeServerText } from '@/core/translations'
+import { withoutCodes } from '@/dict/dictionary'
 import type { FieldDefinition } from '../fields/definition'
 import type { FormSetField } from '../layouts/form-layout'
 import { formatFieldValueForDisplay, formatLayoutFieldValue } from './field-value'
@@ -52,11 +53,12 @@ function showPlainField(
   const text = fields.length
     ? formatFieldValueForDisplay(field, value)
     : formatLayoutFieldValue(entry, value)
+  const dictionaryName = (field ?? entry).dict_name
   const isImage = field ? field.fieldType === 'ftImage' : entry.field_type === 'image'
   return {
     name,
     caption: localizeServerText(entry.field_caption || name),
-    text: rewriteText({ data, rewrite }, name, text),
+    text: rewriteText({ data, rewrite }, name, withoutCodes(dictionaryName, text)),
     image: isImage ? imageOf(value) : '',
   }
 }
@@ -65,7 +67,7 @@ function showPlainField(
 export function showField({ data, rewrite }: RecordView, field: FieldDefinition): ShownField {
   const name = field.field_name.toLowerCase()
   const value = data[name]
-  const text = formatFieldValueForDisplay(field, value)
+  const text = withoutCodes(field.dict_name, formatFieldValueForDisplay(field, value))
   return {
     name,
     caption: field.label,

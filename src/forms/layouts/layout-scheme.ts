@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { backgroundWrites, writeInBackground } from '@/dict/background-writes'
@@ -128,7 +128,7 @@ export class LayoutScheme {
     const loaded: StoredLayout[] = []
     for (const item of items.filter(isJsonMap)) {
       const version = versions.get(buildFormIdKey(item))
-      const fields = Array.isArray(item.data) ? item.data.filter(isJsonMap) : []
+      const fields = listMaps(item.data)
       if (!version) continue
       this.addLayout(version, fields)
       loaded.push({ version, fields })

@@ -9,9 +9,9 @@ const DEFAULT_SCHEME = -1
 /** How the forms of the signed-in user look. */
 class FormLayoutService {
   private readonly defaults: LayoutScheme
-  private readonly own: LayoutScheme
+  private ownScheme: LayoutScheme | undefined
 
-  constructor(session: UserSession) {
+  constructor(private readonly session: UserSession) {
     this.defaults = new LayoutScheme({
       versionPath: 'ui/form-set-change-default',
       fieldPath: 'ui/form-set-default',
@@ -19,13 +19,18 @@ class FormLayoutService {
       schemeId: DEFAULT_SCHEME,
       session,
     })
-    this.own = new LayoutScheme({
+  }
+
+  /** Which scheme that is, the user's profile tells, which comes later than the layouts of everybody. */
+  private get own() {
+    const { session } = this
+    return (this.ownScheme ??= new LayoutScheme({
       versionPath: 'ui/form-set-change',
       fieldPath: 'ui/form-set',
       tableName: 'FormSet',
       schemeId: session.ui_scheme_id,
       session,
-    })
+    }))
   }
 
   /** Loads the layouts that everybody has. */

@@ -59,6 +59,7 @@ export class RecordRowModel extends Model {
     defaults: [],
     beforeSave: [],
   }
+  private readonly coming = markRaw(new Set<Promise<unknown>>())
   private readonly changeListeners = markRaw(new Set<(change: FieldChange) => void>())
 
   constructor(
@@ -125,6 +126,13 @@ export class RecordRowModel extends Model {
     }
   }
 
+  /** What follows from a choice may come late: the record is not saved without it. */
+  saveAfter(work: Promise<unknown>) {
+    this.coming.add(work)
+    const end = () => void this.coming.delete(work)
+    work.then(end, end)
+  }
+
   /** Prepares a new record. */
   async applyDefaultValues() {
     for (const field of this.fields) field.applyDefaultValue()
@@ -134,6 +142,7 @@ export class RecordRowModel extends Model {
 
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
+    while (this.coming.size) await Promise.allSettled(this.coming)
     for (const { autoNumber } of this.fields) await autoNumber?.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { perSession, type UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions, type FieldDefinition } from '../fields/definition'
@@ -44,7 +44,7 @@ class FormDefinitions {
     const missing = known.filter(({ form_id }) => !this.definitions.has(form_id))
     if (path && missing.length) {
       const answer = await this.session.loadDataList(path, { data: { field_list: missing } })
-      for (const definition of answer.filter(isJsonMap).map(parseFormDefinition)) {
+      for (const definition of answer.map(parseFormDefinition)) {
         const request = missing.find(
           ({ name, style }) => name === definition.name && style === definition.style,
         )

@@ -1,5 +1,5 @@
 import { currentSession } from '@/core/session'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import type { FormLayoutRequest } from '../layouts/form-layout'
 import { formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '../load-cached'
@@ -98,11 +98,11 @@ export function collectFormLayoutRequests(form: JsonMap | undefined): FormLayout
   const sub = isJsonMap(form?.sub) ? form.sub : {}
   return [
     ...own.map((form_id) => ({ form_id: Number(form_id ?? 0), form_type_ex: 0 })),
-    ...listOf(sub.fix_form).flatMap(collectFormLayoutRequests),
-    ...listOf(sub.customize_table).flatMap(({ id }) =>
+    ...listMaps(sub.fix_form).flatMap(collectFormLayoutRequests),
+    ...listMaps(sub.customize_table).flatMap(({ id }) =>
       id ? [1, 2, 3, 4].map((n) => ({ form_id: Number(id) * 100 + n, form_type_ex: 2 })) : [],
     ),
-    ...listOf(sub.customize_form)
+    ...listMaps(sub.customize_form)
       .flatMap(customFormIds)
       .map((form_id) => ({ form_id, form_type_ex: 4 })),
   ].filter(({ form_id }) => form_id > 0)
@@ -110,7 +110,7 @@ export function collectFormLayoutRequests(form: JsonMap | undefined): FormLayout
 
 /** The fields of the fixed forms below a form. */
 export function collectFixFormRequests(sub: unknown): FormDefinitionRequest[] {
-  const forms = isJsonMap(sub) ? listOf(sub.fix_form) : []
+  const forms = isJsonMap(sub) ? listMaps(sub.fix_form) : []
   return forms.flatMap((form) => {
     const name = textOf(form.name)
     const ids = [form.form_id, form.form_id_edit]
@@ -123,8 +123,8 @@ export function collectFixFormRequests(sub: unknown): FormDefinitionRequest[] {
 export function collectCustomFormRequests(sub: unknown): FormDefinitionRequest[] {
   if (!isJsonMap(sub)) return []
   return [
-    ...listOf(sub.fix_form).flatMap((form) => collectCustomFormRequests(form.sub)),
-    ...listOf(sub.customize_form)
+    ...listMaps(sub.fix_form).flatMap((form) => collectCustomFormRequests(form.sub)),
+    ...listMaps(sub.customize_form)
       .filter(({ customize_form }) => customize_form !== 'customize_form')
       .flatMap(({ id, customize_form }) => toRequests(textOf(customize_form), [id, id])),
   ]
@@ -140,8 +140,4 @@ export function customFormIds({ id, customize_form: kind }: JsonMap): number[] {
   if (!id || kind === 'customize_form') return []
   const base = builtInForms[textOf(kind)]
   return base ? [1, 2, 3, 5].map((n) => Number(`${base * 100 + n}${textOf(id)}`)) : [Number(id)]
-}
-
-function listOf(value: unknown) {
-  return Array.isArray(value) ? value.filter(isJsonMap) : []
 }

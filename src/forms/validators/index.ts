@@ -23,6 +23,14 @@ export function checkDecimalScale(text: string, decimals: number) {
   return translateKey('common.number_scale', decimals)
 }
 
+/** Message for a text that is not one or more addresses, separated by "," or ";"; an empty one passes. */
+export function validateEmailList(text: string) {
+  const isAddress = (part: string) => /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(part.trim())
+  return !text || text.split(/[,;]/).every(isAddress)
+    ? undefined
+    : translateKey('common.mail_invalid')
+}
+
 function isMissing(value: unknown) {
   if (value === undefined || value === null || value === false || value === '') return true
   if (Array.isArray(value)) return value.length === 0

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkDecimalScale, checkNumberText, validateRequired } from './index'
+import { checkDecimalScale, checkNumberText, validateEmailList, validateRequired } from './index'
 
 test.each([undefined, null, false, '', [], {}])('%j does not fill a required field', (value) => {
   expect(validateRequired(value)).toBe('common.field_required')
@@ -33,4 +33,15 @@ test.each([
   ['', 2, true],
 ])('%j has no more than %i decimals: %s', (text, decimals, passes) => {
   expect(checkDecimalScale(text, decimals)).toBe(passes ? undefined : 'common.number_scale')
+})
+
+test.each([
+  ['', true],
+  ['a.b@x.example', true],
+  ['a@x.example; b@y.example,c@z.example', true],
+  ['a@x', false],
+  ['a b@x.example', false],
+  ['a@x.example;', false],
+])('%j reads as addresses: %s', (text, passes) => {
+  expect(validateEmailList(text)).toBe(passes ? undefined : 'common.mail_invalid')
 })

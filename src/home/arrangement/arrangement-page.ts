@@ -1,6 +1,6 @@
 import { fireAppEvent, type EventBusType } from '@/core/events'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { moveTo } from '../drag-grid/move-to'
 
@@ -22,7 +22,7 @@ export abstract class ArrangementPage<Item> extends Page {
     try {
       await this.store()
     } catch (error) {
-      return showErrorToast(error instanceof Error ? error.message : String(error))
+      return showFailure(error)
     }
     this.hasChanges = false
     fireAppEvent(this.savedEvent)

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import {
   getPermittedModuleHandler,
@@ -26,9 +26,9 @@ export function parseHomeItem({ id, module_id, label, count }: JsonMap): HomeIte
 }
 
 /** Those whose modules the user may use. */
-export function permittedRows(rows: readonly unknown[]): JsonMap[] {
+export function permittedRows(rows: readonly JsonMap[]) {
   const session = currentSession()
-  return rows.filter(isJsonMap).filter((row) => hasModuleRight(session, Number(row.module_id ?? 0)))
+  return rows.filter(({ module_id }) => hasModuleRight(session, Number(module_id ?? 0)))
 }
 
 export async function openHomeItem(
@@ -43,8 +43,7 @@ export async function openHomeItem(
 /** What was kept on the device, for all of its users. */
 export async function readStoredRows(key: string): Promise<JsonMap[]> {
   try {
-    const rows: unknown = JSON.parse((await preferences.get(key)) ?? '[]')
-    return Array.isArray(rows) ? permittedRows(rows) : []
+    return permittedRows(listMaps(JSON.parse((await preferences.get(key)) ?? '[]')))
   } catch {
     return []
   }

@@ -1,4 +1,4 @@
-import { textOf, type JsonMap, isJsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 
 export const chartTypes = [
   'ctLine',
@@ -41,7 +41,7 @@ export function parseChartDefinition(map: JsonMap): ChartDefinition {
     type: Number(type ?? 0),
     title: textOf(title),
     chartType: chartTypes.find((name) => chart_type === `ChartType.${name}`) ?? 'ctLine',
-    data: Array.isArray(data) ? data.filter(isJsonMap).map(parseChartDataItem) : [],
+    data: listMaps(data).map(parseChartDataItem),
     series1: textOf(series1),
     series2: textOf(series2),
     showLabel: show_label === true,

@@ -1,20 +1,13 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { chartTypes, parseChartDefinition } from './chart-definition'
 import { ChartList } from './chart-list'
 import { chartOptions } from './chart-options'
 import { Ranking } from './ranking'
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 
 const path = 'workspace/get-chart-item'
 const answer = (result: object[]) => ({

@@ -1,4 +1,4 @@
-import { textOf, isJsonMap } from '@/core/json'
+import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -12,7 +12,7 @@ import {
 import { files } from '@/platform/files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { openSelectionSheet } from '@/ui/sheets'
 import { moveTo } from '../drag-grid/move-to'
@@ -30,6 +30,8 @@ const FOLLOW_UPS = 3900
 const BUSINESS_CARD = -1
 const AGENDA_TILE = -4
 const AGENDA = 12
+/** Whoever arranges the modules finds it among them, also without the right to it. */
+const EXPRESS = 400
 
 /** The user's modules, in groups that he arranges. */
 export class ModuleGridPage extends Page {
@@ -57,7 +59,7 @@ export class ModuleGridPage extends Page {
     try {
       const data = { module_id: FOLLOW_UPS }
       const kinds = await this.session.loadDataList('tracking/configs', { data })
-      this.followUps = kinds.filter(isJsonMap).map(({ track_id, track_name }) => ({
+      this.followUps = kinds.map(({ track_id, track_name }) => ({
         module_id: FOLLOW_UP_MODULE + Math.trunc(Number(track_id)),
         title: textOf(track_name),
         icon: 'tracking',
@@ -94,7 +96,7 @@ export class ModuleGridPage extends Page {
       this.savedText = text
       return true
     } catch (error) {
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
       return false
     }
   }
@@ -108,7 +110,8 @@ export class ModuleGridPage extends Page {
     return group.modules.flatMap((id) => {
       const followUp = this.followUps.find(({ module_id }) => module_id === id)
       if (followUp) return followUp
-      return (hasModuleRight(this.session, id) && findModuleEntry(id)) || []
+      const isShown = hasModuleRight(this.session, id) || (this.editing && id === EXPRESS)
+      return (isShown && findModuleEntry(id)) || []
     })
   }
 
@@ -134,7 +137,7 @@ export class ModuleGridPage extends Page {
       const title = translateKey('tracking.new')
       menu.push({ title, icon: 'add', action: () => void handler.add() })
     }
-    return menu
+    return [...menu, ...(handler?.tileActions ?? [])]
   }
 
   /** Puts a module into the place of another one of its group. */

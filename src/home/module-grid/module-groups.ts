@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 
 /** Modules that stand together under a name. */
@@ -89,7 +89,7 @@ function parseGroups(text: string): WorkspaceModuleGroup[] {
 
 function moduleGroupFromMap({ title, children, isAllowDelete, isTrack }: JsonMap) {
   const name = textOf(title)
-  const modules = (Array.isArray(children) ? children.filter(isJsonMap) : [])
+  const modules = listMaps(children)
     // What was taken out of a group is still listed there, and shown among those without a group.
     .filter(({ isShow }) => isAllowDelete === false || isShow !== false)
     .map(({ moduleId }) => Number(moduleId))

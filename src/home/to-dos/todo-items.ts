@@ -53,25 +53,28 @@ export class TodoCard extends HomeCard {
 
   protected async load() {
     const order = await loadTodoItemSettings()
-    if (!this.isFilled && order.length) {
-      this.items = order
-      this.isFilled = true
-    }
+    if (!this.isFilled && order.length) this.show(order)
     const items = await loadTodoItemNames(this.session, order)
     if (!order.length) await saveTodoItemSetting(items)
     const before = new Map(this.items.map(({ id, count }) => [id, count]))
-    this.showCounts(items, before)
-    const counted = await this.session.loadDataList('workspace/get-todo-items')
-    const counts = permittedRows(counted).map(parseHomeItem)
-    this.showCounts(items, new Map(counts.map(({ id, count }) => [id, count])))
+    this.show(items.map((item) => ({ ...item, count: before.get(item.id) })))
+    const rows = await this.session.loadDataList('workspace/get-todo-items')
+    const counted = new Map(rows.map((row) => [Number(row.id), row]))
+    this.show(
+      items.map((item) => {
+        const { icon_name } = item
+        return parseTodoItem({ ...item, ...counted.get(item.id), icon_name })
+      }),
+    )
   }
 
-  private showCounts(items: readonly TodoItemRow[], counts: Map<number, number | undefined>) {
-    this.items = items.map((item) => ({ ...item, count: counts.get(item.id) ?? 0 }))
+  private show(items: readonly TodoItemRow[]) {
+    this.items = items
     this.isFilled = true
   }
 }
 
-export function openTodoItem(item: TodoItemRow) {
-  return openHomeItem(item, (handler) => handler.openTodoItem(item))
+export async function openTodoItem(item: TodoItemRow) {
+  if ((item.count ?? 0) < 0) return
+  await openHomeItem(item, (handler) => handler.openTodoItem(item))
 }

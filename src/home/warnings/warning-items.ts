@@ -19,6 +19,7 @@ export const SHOWN_WARNINGS = 2
 class WarningPages {
   private page = 1
   private readonly pageCounts: PageCounts = { row_count: 0, page_count: 0 }
+  private readonly seen = new Set<number>()
 
   constructor(private readonly session: UserSession) {}
 
@@ -34,7 +35,10 @@ class WarningPages {
     const options = { data, pageCounts }
     const rows = await this.session.loadDataList('workspace/get-warning-items', options)
     this.page = page + 1
-    return permittedRows(rows).map(parseHomeItem)
+    // Between two answers a warning may have moved on to the next page.
+    return permittedRows(rows)
+      .map(parseHomeItem)
+      .filter(({ id }) => !this.seen.has(id) && this.seen.add(id))
   })
 }
 

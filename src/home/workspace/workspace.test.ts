@@ -1,22 +1,15 @@
-import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { fireAppEvent } from '@/core/events'
-import { serverList } from '@/core/servers'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { TabBarNavDoubleTap, TabSwitchEvent } from '../tabs/home-tabs'
 import { TodoSettingsPage } from '../to-dos/todo-settings-page'
 import { splitCaption } from '../warnings/warning-items'
 import { Workspace } from './workspace'
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 afterEach(() => vi.useRealTimers())
 
 const namesPath = 'workspace/get-todo-items-name'
@@ -89,8 +82,14 @@ it('warnings come two by two, each once', async () => {
   await Promise.all([1, 2, 3, 4].map(() => warnings.loadMore()))
   expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 6])
   expect(asked()).toHaveLength(2)
+  // Rows that move on to the next page meanwhile come again.
+  const result = [{ id: 1 }, { id: 2 }]
+  const path = 'workspace/get-warning-items'
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result, page_count: 3 }) })
   await warnings.reload()
-  expect(warnings.items).toHaveLength(2)
+  await warnings.loadMore()
+  server.disturb(path)
+  expect(warnings.items.map(({ id }) => id)).toEqual([1, 2])
 })
 
 it.each([

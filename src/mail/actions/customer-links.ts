@@ -2,11 +2,10 @@ import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { dictionaryCache } from '@/dict/dictionary-cache'
-import { pickDictionaryItems } from '@/dict/picker'
 import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
-import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
-import { openCustomerEditPage, type CustomerFiling } from '../customer-filing'
+import { showWarningToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
+import { openCustomerEditPage, pickCustomerId, type CustomerFiling } from '../customer-filing'
 import { readFields } from '@/core/record-fields'
 import { mailService } from '../mail-service'
 import {
@@ -28,24 +27,28 @@ const linkFields = {
 } as const
 
 /** Asks anew to whom a mail belongs. */
-export async function updateOwningCustomer(mail: MailRecord) {
-  const email = extractAngleBracketAddress(counterpartAddress(mail))
-  const rule = await findMergeRule(email, true)
-  const isLinked =
-    rule && (await linkMail(mail, email, { id: rule.cust_id, contact: rule.link_id }))
-  if (isLinked) showInfoToast(translateKey('mail.update_owning_one_customers'))
-  else showWarningToast(translateKey('mail.no_match'))
+export function updateOwningCustomer(mail: MailRecord) {
+  return runOperation(
+    async () => {
+      const email = extractAngleBracketAddress(counterpartAddress(mail))
+      const rule = await findMergeRule(email, true)
+      if (rule && (await linkMail(mail, email, { id: rule.cust_id, contact: rule.link_id }))) {
+        return true
+      }
+      showWarningToast(translateKey('mail.no_match'))
+      return false
+    },
+    {
+      waiting: translateKey('mail.processing'),
+      done: translateKey('mail.update_owning_one_customers'),
+    },
+  )
 }
 
 /** Puts the other party of a mail on file, as a contact of a customer whom the user chooses. */
 export async function addAsContact(mail: MailRecord) {
-  if (!(await dictionaryCache().loadDictionary('DictCustFast'))) {
-    return showErrorToast(translateKey('mail.selection_dictionary_fail'))
-  }
-  const title = translateKey('mail.select_customer')
-  const customers = await pickDictionaryItems('DictCustFast', { title })
-  const customerId = Number(customers?.[0]?.key)
-  if (customerId > 0) await file(mail, { customerId })
+  const customerId = await pickCustomerId()
+  if (customerId) await file(mail, { customerId })
 }
 
 /** Puts the other party of a mail on file, as a new customer. */

@@ -3,11 +3,11 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showWarningToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet, type PickOption } from '@/ui/sheets'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 import {
   fitsDistributeRule,
   fitsMergeRule,
@@ -17,7 +17,7 @@ import {
   type MailMergeRule,
 } from './rules'
 
-const done = 'public.operation_success'
+const done = () => `${translateKey('public.operation_success')}!`
 
 /** Gives a mail to a colleague, any that the user names. */
 export async function distributeMailTo(mail: MailRecord, onListChanged: () => void) {
@@ -28,24 +28,21 @@ export async function distributeMailTo(mail: MailRecord, onListChanged: () => vo
 
 /** Gives a mail to one of the colleagues whom the company's rules name for it. */
 export async function distributeMailByRules(mail: MailRecord, onListChanged: () => void) {
-  await runOperation(async () => {
-    const rows = (await currentSession().getPostDataList('mail/get-distribute-rules')) ?? []
-    if (!rows.length) return warn(`${translateKey('mail.set_up_distribution_rules')}！`)
-    const targets = await findTargets(rows, mail)
-    if (!targets.length) return warn(`${translateKey('mail.ineligible')}！`)
-    const title = translateKey('mail.mail_distribution')
-    const user = await openSelectionSheet(targets, { title })
-    return user && distributeMail(mail, user, onListChanged)
-  })
+  const targets = await prepareOperation(() => findTargets(mail))
+  const title = translateKey('mail.mail_distribution')
+  const user = targets && (await openSelectionSheet(targets, { title }))
+  if (user) await distributeMail(mail, user, onListChanged)
 }
 
 /** Those of the first rule that fits the mail and names anybody. */
-async function findTargets(rows: readonly unknown[], mail: MailRecord) {
+async function findTargets(mail: MailRecord) {
+  const rows = (await currentSession().getPostDataList('mail/get-distribute-rules')) ?? []
+  if (!rows.length) return warn(`${translateKey('mail.set_up_distribution_rules')}！`)
   for (const rule of rows.filter(isJsonMap).map(parseMailDistributeRule)) {
     const targets = (await fitsDistributeRule(rule, mail)) ? await loadDistributeTargets(rule) : []
     if (targets.length) return targets
   }
-  return []
+  return warn(`${translateKey('mail.ineligible')}！`)
 }
 
 function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {
@@ -57,7 +54,7 @@ function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () =>
       onListChanged()
       return true
     },
-    { done },
+    { done: done() },
   )
 }
 
@@ -68,7 +65,7 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
   if (!users?.length) return
   const dest_opcodes = users.map(({ key }) => key)
   const data = { mail_id: id, origin_opcode: op_code, dest_opcodes }
-  await runOperation(() => currentSession().postForResult('mail/transit', data), { done })
+  await runOperation(() => currentSession().postForResult('mail/transit', data), { done: done() })
 }
 
 /** Files a mail under the customer that it belongs to. */
@@ -82,7 +79,7 @@ export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
       onListChanged()
       return true
     },
-    { done },
+    { waiting: translateKey('mail.processing'), done: done() },
   )
 }
 
@@ -126,5 +123,5 @@ async function findFittingRule(mail: MailRecord) {
 
 function warn(text: string) {
   showWarningToast(text)
-  return false
+  return undefined
 }

@@ -1,12 +1,12 @@
 import { translateKey } from '@/core/translations'
 import { hasUserRight } from '@/bills/rights'
 import { showActionGrid } from '@/ui/menus/action-grid'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { answerMail } from '../compose/answer'
-import { editArgsOf } from '../compose/compose-args'
+import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
 import type { MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
 import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
 import {
@@ -167,7 +167,7 @@ const mailActions: readonly MailAction[] = [
     title: 'mail.send',
     icon: 'send',
     isOffered: isUnsent,
-    run: (mail) => sendStoredMail(mail),
+    run: async (mail, onListChanged) => (await sendStoredMail(mail)) && onListChanged(),
   },
   {
     title: 'mail.send_by_server',
@@ -185,7 +185,7 @@ const mailActions: readonly MailAction[] = [
     title: 'public.edit',
     icon: 'edit',
     isOffered: (_, { mayEdit }) => mayEdit,
-    run: (mail) => pages.push('/mail/compose', editArgsOf(mail)),
+    run: async (mail, onListChanged) => (await editMail(mail)) && onListChanged(),
   },
   {
     title: 'public.delete',

@@ -3,12 +3,12 @@ import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 import { pickMailLabel } from './labels'
 
-const done = 'public.operation_success'
+const done = () => `${translateKey('public.operation_success')}!`
 
 /** Tells the server how a mail stands from now on, and then the mail itself. */
 function changeStatus(mail: MailRecord, path: string, data: JsonMap, values: Partial<MailRecord>) {
@@ -18,7 +18,7 @@ function changeStatus(mail: MailRecord, path: string, data: JsonMap, values: Par
       if (isDone) Object.assign(mail, values)
       return isDone
     },
-    { done },
+    { done: done() },
   )
 }
 
@@ -79,7 +79,7 @@ export async function blockMail(
     ...(answer === 'yes' && deletion),
   }
   const isDone = await runOperation(() => currentSession().postForResult('mail/block', data), {
-    done,
+    done: done(),
   })
   if (isDone && answer === 'yes') onListChanged()
 }
@@ -88,5 +88,5 @@ export async function blockMail(
 export async function confirmAndDeleteMail({ id }: MailRecord) {
   const question = `${translateKey('mail.confirm_delete_mail')}？`
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
-  return runOperation(() => currentSession().postForResult('mail/delete', { id }), { done })
+  return runOperation(() => currentSession().postForResult('mail/delete', { id }), { done: done() })
 }

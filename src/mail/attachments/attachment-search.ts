@@ -1,12 +1,12 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import type { QueryScheme } from '@/bills/search/query-scheme'
 import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
-import { showOptionSheet } from '@/ui/sheets'
-import { translateKey } from '@/core/translations'
-import { formatFileSize } from '@/core/transfers/files'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showBottomSheetPanel } from '@/ui/dialogs'
 import type { MailAttachment } from '../record/mail-attachment'
+import AttachmentResultSheet from './AttachmentResultSheet.vue'
 import { downloadAttachmentFile, downloadAttachmentAndShare } from './mail-files'
 
 const MAIL = 200
@@ -55,26 +55,22 @@ export function createAttachmentRows(scheme: QueryScheme) {
         signal,
         pageCounts,
       })
-      return rows.filter(isJsonMap).map(buildMailAttachmentFromRow)
+      return rows.map(buildMailAttachmentFromRow)
     },
     open: showAttachmentResultSheet,
   })
 }
 
-function showAttachmentResultSheet(attachment: FoundAttachment) {
-  const { name, size, foundIn } = attachment
-  return showOptionSheet(`${name} (${formatFileSize(size)})`, [
-    {
-      text: translateKey('mail.view_attachments'),
-      action: () => void downloadAttachmentFile(attachment),
-    },
-    {
-      text: translateKey('mail.check_mail'),
-      action: () => void getPermittedModuleHandler(MAIL)?.openRecord(foundIn),
-    },
-    {
-      text: translateKey('mail.share_attachment'),
-      action: () => void downloadAttachmentAndShare(attachment),
-    },
-  ])
+async function showAttachmentResultSheet(attachment: FoundAttachment) {
+  const openMail = () => getPermittedModuleHandler(MAIL)?.openRecord(attachment.foundIn)
+  const entries = [
+    menuEntry('mail.view_attachments', 'attach_file', () => downloadAttachmentFile(attachment)),
+    menuEntry('mail.check_mail', 'mail', openMail),
+    menuEntry('mail.share_attachment', 'share', () => downloadAttachmentAndShare(attachment)),
+  ]
+  const chosen = await showBottomSheetPanel<ActionMenuEntry>(AttachmentResultSheet, {
+    attachment,
+    entries,
+  })
+  chosen?.action?.()
 }

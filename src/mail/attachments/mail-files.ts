@@ -1,4 +1,3 @@
-import { isJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { findDownloadedFile, getFileExtension } from '@/core/transfers/files'
 import { translateKey } from '@/core/translations'
@@ -23,7 +22,7 @@ export const attachmentSourceOf = ({ id, origin_id }: MailRecord) =>
 
 async function fetchMailAttachments(mail_id: number) {
   const rows = await currentSession().loadDataList('mail/get-attachments', { data: { mail_id } })
-  return rows.filter(isJsonMap).map(parseMailAttachment)
+  return rows.map(parseMailAttachment)
 }
 
 /** The files that are attached to a mail, to be sent once more. One that is missing would be missed: then there are none. */

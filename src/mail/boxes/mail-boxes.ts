@@ -1,4 +1,4 @@
-import { isJsonMap, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
@@ -63,7 +63,7 @@ export class MailBoxes extends Model {
     try {
       const data = { box_type: -1, parent_id: -1, ...this.owner() }
       const rows = await this.session.loadDataList('mail/get-box', { data })
-      const boxes = rows.filter(isJsonMap).map((row) => new MailBoxNode(row))
+      const boxes = rows.map((row) => new MailBoxNode(row))
       const hidden = hasUserRight(SEES_GONE_MAILS) ? undefined : GONE_FOR_GOOD
       this.roots = buildMailBoxTree(boxes.filter(({ box_type }) => box_type !== hidden))
     } catch (error) {
@@ -84,7 +84,7 @@ export class MailBoxes extends Model {
     }
     try {
       const rows = await this.session.loadDataList('mail/get-box', { data })
-      box.children = rows.filter(isJsonMap).map((row) => new MailBoxNode(row, box))
+      box.children = rows.map((row) => new MailBoxNode(row, box))
       box.childrenLoaded = true
       box.isExpandable = box.children.length > 0
     } catch (error) {
@@ -96,7 +96,7 @@ export class MailBoxes extends Model {
     try {
       const data = { account, ...this.owner() }
       const rows = await this.session.loadDataList('mail/get-box-num', { data })
-      const counts = rows.filter(isJsonMap).map(parseMailBoxCount)
+      const counts = rows.map(parseMailBoxCount)
       if (counts.length) for (const root of this.roots) distributeBoxCounts(root, counts)
     } catch (error) {
       debugLog('get-box-num: ', error)

@@ -3,6 +3,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showWarningToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { SmtpAccount } from '../accounts/accounts'
 import { mailService } from '../mail-service'
@@ -10,7 +11,6 @@ import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addres
 import { fetchMailById } from '../record/fetch-mail'
 import { loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 import type { MailComposeArgs } from './compose-args'
 import { buildQuotedMailHtml } from './quoted-mail'
 
@@ -25,30 +25,36 @@ interface AnswerOptions {
 
 /** Opens a new mail that answers another one or passes it on. */
 export async function answerMail(mail: MailRecord, kind: AnswerKind, options: AnswerOptions = {}) {
-  const service = mailService()
-  let args: MailComposeArgs | undefined
-  await runOperation(async () => {
-    const rules = await service.getMailControlSet()
-    if (kind !== 'forward' && rules?.re_need_sub_note && !mail.note_content) {
-      return showWarningToast(`${translateKey('mail.please_set_label')}！`)
-    }
-    const body = options.body ?? (await loadMailBodyText(mail))
-    args = {
-      type: kind === 'forward' ? 'ctTransit' : 'ctReply',
-      subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
-      body: buildQuotedMailHtml(mail, body),
-      mail_id: mail.id,
-      customer_id: mail.cust_id,
-      contact_id: mail.contact_id,
-      attached: options.attached,
-      ...(kind === 'reply' && { to: senderOf(mail) }),
-      ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
-    }
-  })
+  const args = await prepareOperation(({ signal }) => prepareAnswer(mail, kind, options, signal))
   if (!args || !(await pages.push<boolean>('/mail/compose', args)) || !mail.id) return
   // The server knows whether that was an answer, or only the draft of one.
   const now = await fetchMailById(currentSession(), mail.id).catch(debugLog)
   mail.replied = now?.replied ?? mail.replied
+}
+
+async function prepareAnswer(
+  mail: MailRecord,
+  kind: AnswerKind,
+  { attached, body }: AnswerOptions,
+  signal: AbortSignal,
+): Promise<MailComposeArgs | undefined> {
+  const service = mailService()
+  const rules = await service.getMailControlSet()
+  if (kind !== 'forward' && rules?.re_need_sub_note && !mail.note_content) {
+    showWarningToast(`${translateKey('mail.please_set_label')}！`)
+    return undefined
+  }
+  return {
+    type: kind === 'forward' ? 'ctTransit' : 'ctReply',
+    subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
+    body: buildQuotedMailHtml(mail, body ?? (await loadMailBodyText(mail, signal))),
+    mail_id: mail.id,
+    customer_id: mail.cust_id,
+    contact_id: mail.contact_id,
+    attached,
+    ...(kind === 'reply' && { to: senderOf(mail) }),
+    ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
+  }
 }
 
 const senderOf = ({ reply_addr, from_addr }: MailRecord) => reply_addr || from_addr || ''

@@ -1,3 +1,4 @@
+import { pages } from '@/ui/page-stack/pages'
 import type { PickOption } from '@/ui/sheets'
 import type { MailRecord } from '../record/mail-record'
 import type { ComposeType } from '../send/save-mail'
@@ -32,15 +33,20 @@ export interface MailComposeArgs {
   draft?: string
 }
 
-/** Opens a stored mail to be changed. */
-export const editArgsOf = (existing: MailRecord): MailComposeArgs => ({
-  type: 'ctEdit',
-  to: existing.to_addr ?? '',
-  cc: existing.cc_addr ?? '',
-  bcc: existing.bcc_addr ?? '',
-  subject: existing.subject ?? '',
-  note: existing.note_content ?? '',
-  customer_id: existing.cust_id,
-  contact_id: existing.contact_id,
-  existing,
-})
+/** Lets the user change a stored mail; answers whether it has left its box by that. */
+export async function editMail(existing: MailRecord) {
+  const { group_id } = existing
+  const args: MailComposeArgs = {
+    type: 'ctEdit',
+    to: existing.to_addr ?? '',
+    cc: existing.cc_addr ?? '',
+    bcc: existing.bcc_addr ?? '',
+    subject: existing.subject ?? '',
+    note: existing.note_content ?? '',
+    customer_id: existing.cust_id,
+    contact_id: existing.contact_id,
+    existing,
+  }
+  await pages.push('/mail/compose', args)
+  return existing.group_id !== group_id
+}

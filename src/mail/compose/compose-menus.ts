@@ -5,10 +5,10 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { pickMailLabel } from '../actions/labels'
-import { runOperation } from '../run-operation'
 import type { MailComposePage } from './compose-page'
 
 const MEGABYTE = 1024 * 1024
@@ -43,8 +43,10 @@ export class ComposeMenus {
       ),
       entry('mail.insert_template', 'article', () => editor.showTemplatePicker()),
       entry('mail.insert_product', 'inventory_2', () => editor.showProductTemplatePicker()),
-      { ...entry('mail.label', '', () => this.label()), image: 'tag' },
-      entry('mail.send_by_server', 'cloud_upload', () => page.sendByServer()),
+      ...(page.isNew ? [{ ...entry('mail.label', '', () => this.label()), image: 'tag' }] : []),
+      ...(page.canSend
+        ? [entry('mail.send_by_server', 'cloud_upload', () => page.sendByServer())]
+        : []),
     ])
   }
 

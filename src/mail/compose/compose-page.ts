@@ -7,19 +7,24 @@ import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast, showWarningToast } from '@/ui/overlay'
+import type { Job } from '@/ui/overlay/job'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
 import type { MailControlSet } from '../accounts/control-set'
 import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../actions/mail-owner'
-import { attachmentSourceOf, loadSourceAttachments } from '../attachments/mail-files'
+import {
+  attachmentSourceOf,
+  loadMailAttachments,
+  loadSourceAttachments,
+} from '../attachments/mail-files'
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 import { checkRecipientsFiled } from '../send/filing-check'
-import type { SavedMail } from '../send/save-mail'
+import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
 import { addNewRecipients, splitEmailAddresses, writeRecipients } from './recipients/recipients'
@@ -76,7 +81,11 @@ export class MailComposePage extends Page {
   }
 
   get title() {
-    return translateKey(this.args.existing ? 'mail.edit_mail' : 'mail.write_an_email')
+    return translateKey(this.isNew ? 'mail.write_an_email' : 'mail.edit_mail')
+  }
+
+  get isNew() {
+    return !this.args.existing
   }
 
   /** A received mail can only be mended; who approves somebody's mail sends it from where he reads it. */
@@ -92,7 +101,8 @@ export class MailComposePage extends Page {
     const { to, cc, bcc, subject, note, files, colleagues, editor } = this
     const people = [to, cc, bcc].map(writeRecipients)
     const codes = colleagues.map(({ key }) => key)
-    return JSON.stringify([people, subject, note, files.length, codes, editor.html.changes])
+    const attached = files.map(({ name, size }) => [name, size])
+    return JSON.stringify([people, subject, note, attached, codes, editor.html.changes])
   }
 
   get isChanged() {
@@ -225,12 +235,13 @@ export class MailComposePage extends Page {
       showInfoToast(`${before}[${saved.approver}]${after}!`)
       return this.finish(true)
     }
-    const codes = this.colleagues.map(({ key }) => key)
-    const isSent = await this.work(() => this.service.sending.sendMail(saved, codes), {
-      waiting: 'mail.sending',
-      done: 'mail.sent_successfully',
-      failed: 'mail.failed_to_send',
-    })
+    const transitCodes = this.colleagues.map(({ key }) => key)
+    const isSent = await this.work(() =>
+      runOperation(
+        (onProgress) => this.service.sending.sendMail(saved, { transitCodes, onProgress }),
+        sendingTexts(),
+      ),
+    )
     if (isSent) await this.finish(true)
   }
 
@@ -244,7 +255,9 @@ export class MailComposePage extends Page {
 
   private mayLeave() {
     const addresses = [...this.to, ...this.cc, ...this.bcc].map(({ address }) => address)
-    return this.work(() => checkRecipientsFiled(this.service, addresses, this.note))
+    return this.work(() =>
+      runOperation(() => checkRecipientsFiled(this.service, addresses, this.note)),
+    )
   }
 
   private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {
@@ -253,14 +266,12 @@ export class MailComposePage extends Page {
       showWarningToast(translateKey(missing) + translateKey('mail.can_not_be_empty'))
       return undefined
     }
-    let saved: SavedMail | undefined
-    await this.work(
-      async () => {
-        saved = await this.store({ skipApproval, handleAtServer })
-      },
-      { waiting: 'public.saving', failed: 'mail.failed_to_save' },
+    return this.work(() =>
+      prepareOperation((job) => this.store({ skipApproval, handleAtServer, job }), {
+        waiting: translateKey('public.saving'),
+        failed: `${translateKey('mail.failed_to_save')}!\n`,
+      }),
     )
-    return saved
   }
 
   private findMissing() {
@@ -269,7 +280,7 @@ export class MailComposePage extends Page {
     return this.editor.html.getEditorInnerHtml() ? undefined : 'mail.content'
   }
 
-  private async store(options: { skipApproval: boolean; handleAtServer: boolean }) {
+  private async store(options: { skipApproval: boolean; handleAtServer: boolean; job: Job }) {
     const { args, sendingAccount: account, stored, rules, colleagues, service } = this
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
     const follows = rules?.auto_add_trace && addDays(new Date(), rules.trace_days ?? 0)
@@ -301,10 +312,13 @@ export class MailComposePage extends Page {
   /** From now on this mail is changed, and who shows it sees that. */
   private keepStored(mail: MailRecord) {
     const { customer, contact } = this.editor
-    if (this.stored) Object.assign(this.stored, mail)
-    else this.stored = mail
-    this.stored.cust_id ??= Number(customer.id) || null
-    this.stored.contact_id ??= Number(contact.id) || null
+    const stored = Object.assign(this.stored ?? mail, mail)
+    stored.cust_id ??= Number(customer.id) || null
+    stored.contact_id ??= Number(contact.id) || null
+    this.stored = stored
+    if (!stored.attachments) return
+    delete stored.attachments
+    loadMailAttachments(stored).catch(debugLog)
   }
 
   private async updateTransits({ id }: MailRecord) {
@@ -316,11 +330,11 @@ export class MailComposePage extends Page {
   }
 
   /** One thing at a time. */
-  private async work(...work: Parameters<typeof runOperation>) {
-    if (this.isBusy) return false
+  private async work<Result>(run: () => Promise<Result>) {
+    if (this.isBusy) return undefined
     this.isBusy = true
     try {
-      return await runOperation(...work)
+      return await run()
     } finally {
       this.isBusy = false
     }

@@ -4,6 +4,7 @@ import { bareAddresses, parseNamedMailAddress, splitMailAddressList } from '../m
 import {
   addNewRecipients,
   isPlausibleMailAddress,
+  readTypedRecipients,
   splitEmailAddresses,
   writeRecipients,
 } from './recipients/recipients'
@@ -61,6 +62,13 @@ it.each([
   ['a.b@cccc', false],
 ])('takes %j for an address: %s', (text, isAddress) => {
   expect(isPlausibleMailAddress(text)).toBe(isAddress)
+})
+
+it('takes what was pasted for as many people as it names', () => {
+  const text =
+    'Anna Li <anna@li.example>; bo@li.example cy@li.example  nobody, "d@li" <dan@li.example>'
+  const addresses = readTypedRecipients(text).map(({ address }) => address)
+  expect(addresses).toEqual(['anna@li.example', 'bo@li.example', 'cy@li.example', 'dan@li.example'])
 })
 
 it('fills templates with data, which stays text', () => {

@@ -8,7 +8,8 @@ import { DateRangeFilter } from '@/bills/list/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
-import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import type { MailReceiveAccount } from '../accounts/accounts'
@@ -16,7 +17,6 @@ import { MailBoxes } from '../boxes/mail-boxes'
 import type { MailBoxNode } from '../boxes/mail-box-node'
 import { composeDrafts } from '../compose/drafts'
 import { mailService } from '../mail-service'
-import { runOperation } from '../run-operation'
 import { buildBoxQuery } from './box-query'
 import { MailRows } from './mail-rows'
 
@@ -37,6 +37,14 @@ const mailFilters = {
   un_read: 'mail.unread',
   un_reply: 'mail.unanswered',
   attached: 'mail.with_attachments',
+}
+
+/** The accounts of a user, below an option for all of them, to which a second tap on the chosen one leads back. */
+class AccountMenu extends OptionMenu {
+  protected override select(option: OptionTreeNode) {
+    const [all = option] = this.options
+    super.select(option.isSelected ? all : option)
+  }
 }
 
 /** The mails of a box. */
@@ -80,7 +88,7 @@ export class MailListPage extends Page {
       { title: (kind?.value ? kind.name : '') || translateKey('mail.filter') },
       { title: people.title, enabled: !owner.customer_id },
       {
-        title: accounts.selected?.name ?? translateKey('mail.all_accounts'),
+        title: this.account ?? translateKey('mail.all_accounts'),
         enabled: isOwn && accounts.options.length > 1,
       },
     ]
@@ -109,15 +117,19 @@ export class MailListPage extends Page {
   }
 
   private async loadAccounts({ force = false } = {}) {
+    this.accounts = new OptionMenu([])
     const accounts = await this.service.loadReceiveAccounts(this.operator, { force })
     const all = createOptionTreeNode({
       name: translateKey('mail.all_accounts'),
       isSelected: true,
     })
-    this.accounts = new OptionMenu([
+    this.accounts = new AccountMenu([
       all,
-      ...accounts.map(({ email_addr }) =>
-        createOptionTreeNode({ name: email_addr, value: email_addr }),
+      ...accounts.map(({ display_name, email_addr }) =>
+        createOptionTreeNode({
+          name: display_name ? `${display_name} <${email_addr}>` : email_addr,
+          value: email_addr,
+        }),
       ),
     ])
   }
@@ -157,28 +169,19 @@ export class MailListPage extends Page {
     }
   }
 
-  /** After another choice of what to show. */
-  async applyChoice() {
+  /** Shows the mails of whom the user has chosen. */
+  async switchMailPersonnel() {
     const [code = ''] = this.people.codes
-    if (equalsIgnoringCase(code, this.operator) || (await this.switchMailPersonnel(code))) {
-      await this.rows.list.restart()
-    }
-  }
-
-  /** Answers whether the mails of somebody else are shown now. */
-  private async switchMailPersonnel(code: string) {
+    if (equalsIgnoringCase(code, this.operator)) return
     const isFree =
       !this.service.receiving.isReceiving ||
       (await showConfirmDialog(translateKey('mail.switch_user'))) === 'yes'
-    if (!isFree) {
-      this.people.choose([this.operator])
-      return false
-    }
+    if (!isFree) return this.people.choose([this.operator])
     this.operator = code
     this.unreadOnly = false
     this.boxes.forgetChildren()
     await runOperation(() => this.loadAccounts({ force: true }))
-    return true
+    await this.rows.list.restart()
   }
 
   async openBox(box: MailBoxNode) {

@@ -10,6 +10,7 @@ import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { MailControlSet } from '../accounts/control-set'
 import { pickMailLabel } from '../actions/labels'
@@ -17,7 +18,6 @@ import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
 import { mailService } from '../mail-service'
 import { parseMailRecord, type MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 
 /** With fewer rows left on the screen, the next ones are fetched. */
 const FEW = 10
@@ -145,13 +145,13 @@ export class MailRows extends Model {
       if (!(await this.session.postForResult('mail/batch-note', data))) return false
       for (const mail of mails) mail.note_content = note
       return true
-    }, 'mail.is_submitting')
+    }, translateKey('mail.is_submitting'))
   }
 
   private async deleteSelectedMails() {
     const question = `${translateKey('mail.confirm_to_delete')}？`
     if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
-    await this.changeSelected((mails) => this.deleteMails(mails), 'mail.processing')
+    await this.changeSelected((mails) => this.deleteMails(mails), translateKey('mail.processing'))
   }
 
   private async changeSelected(
@@ -159,7 +159,7 @@ export class MailRows extends Model {
     waiting?: string,
   ) {
     const { selectedRows, selection } = this.list
-    const done = 'public.operation_success'
+    const done = `${translateKey('public.operation_success')}!`
     if (await runOperation(() => change(selectedRows), { waiting, done })) {
       selection.exitMultiSelectMode()
     }

@@ -81,12 +81,14 @@ export class MailReceiving extends Model implements ReceiveListener {
     this.add('error', `${mail}，${allMails(total)} \n${why}`)
   }
 
-  onReceiveComplete(failed: number, saved: number) {
+  onReceiveComplete(failed: number, saved: number, isWhole: boolean) {
+    const name = `[${receiveAccountDisplayName(this.account)}]`
     const end = failed
       ? translateKey('mail.receive_complete_skip', saved, failed)
       : translateKey('mail.receive_complete', saved)
-    this.summary = `[${receiveAccountDisplayName(this.account)}] ${end}`
-    this.add(failed ? 'warning' : 'normal', this.summary)
+    // "Done" would hide that it broke off.
+    this.summary = `${name} ${isWhole ? end : this.lines.at(-1)?.text}`
+    this.add(failed ? 'warning' : 'normal', `${name} ${end}`)
   }
 
   private async receive(account: MailReceiveAccount) {

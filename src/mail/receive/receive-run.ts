@@ -18,7 +18,8 @@ export interface ReceiveListener {
   onIncoming(n: number, total: number, text: string, isNormal: boolean): void
   /** With `n` and `total` 0 no mail is to blame. */
   onReceiveError(n: number, total: number, reason: string): void
-  onReceiveComplete(failed: number, saved: number): void
+  /** `isWhole`: nothing kept it from looking at every mail; else the last error tells what did. */
+  onReceiveComplete(failed: number, saved: number, isWhole: boolean): void
 }
 
 /** What the server's part that takes in mails goes by. */
@@ -26,18 +27,20 @@ const RECEIVED_MAIL = -200
 const SIZE_LIMIT = 10 * 1024 * 1024
 /** So many mails ahead the server is asked whether it has them: each answer takes its time. */
 const AHEAD = 8
-/** So many connections in a row may break before a mail has come through. */
-const ATTEMPTS = 3
+/** Milliseconds before the next connection, each time twice as long; after the last one it is given up. */
+const FIRST_PAUSE = 500
+const LAST_PAUSE = 4000
 /** By `box_type`. */
 const folders: ImapFolder[] = ['inbox', 'sent', 'trash', 'trash']
 
 /** Fetches what an account has got since the last time, and hands each mail to the server as it is. */
 export class ReceiveRun {
   private readonly begun = new Set<string>()
+  /** The mails at which the connection has broken once. */
+  private readonly cut = new Set<string>()
   private total = 0
   private failed = 0
   private saved = 0
-  private skipped = 0
 
   constructor(
     private readonly session: UserSession,
@@ -48,59 +51,68 @@ export class ReceiveRun {
 
   /** Always ends well: what goes wrong, the listener hears. */
   async run() {
+    let isWhole = false
     try {
       await this.received.load()
-      // A mail at which the connection breaks must not keep the others away for ever.
-      for (let attempts = ATTEMPTS; attempts > 0; attempts--) {
-        const before = this.saved + this.skipped
-        if (await this.receiveMails()) break
-        if (this.saved + this.skipped > before) attempts = ATTEMPTS
-      }
+      await this.receiveAll()
+      isWhole = true
     } catch (error) {
       debugLog('receive mail: ', error)
       this.listener.onReceiveError(this.begun.size, this.total, reasonOf(error))
     }
-    this.listener.onReceiveComplete(this.failed, this.saved)
+    await this.received.told
+    this.listener.onReceiveComplete(this.failed, this.saved, isWhole)
   }
 
-  /** Answers whether that was all; false: the connection broke at a mail. */
+  /** Connects anew when the connection breaks, unless it does so again and again. */
+  private async receiveAll() {
+    for (let pause = FIRST_PAUSE; ; pause *= 2) {
+      const before = this.begun.size
+      try {
+        return await this.receiveMails()
+      } catch (error) {
+        if (this.begun.size > before) pause = FIRST_PAUSE
+        const wasOpen = error instanceof MailServerError && this.total > 0
+        if (!wasOpen || this.session.ended || pause > LAST_PAUSE) throw error
+        await new Promise((resolve) => setTimeout(resolve, pause))
+      }
+    }
+  }
+
   private async receiveMails() {
     const mailbox = await this.openMailbox()
     if (!mailbox) throw new Error(translateKey('public.no_specified_box'))
     try {
+      await this.received.recognise(mailbox)
       const mails = mailbox.mails.filter((mail) => !this.begun.has(keyOf(mail)))
       this.total = this.begun.size + mails.length
-      for (const [mail, isKnown] of ahead(mails, ({ uid }) => this.received.has(uid))) {
+      for (const [mail, isKnown] of ahead(mails, (mail) => this.received.has(mail))) {
         this.begun.add(keyOf(mail))
         try {
           await this.receiveMail(mailbox, mail, isKnown)
         } catch (error) {
-          if (this.session.ended || isServerSilent(error)) throw error
-          this.fail(reasonOf(error))
-          if (error instanceof MailServerError && error.kind !== 'refused') return false
+          this.fail(mail, error)
         }
       }
-      return true
+      await this.received.finish(mailbox)
     } finally {
       await mailbox.quit()
     }
   }
 
   private async receiveMail(mailbox: Mailbox, mail: ListedMail, isKnown: Promise<boolean>) {
-    const { uid, size } = mail
     const { total, listener } = this
     const n = this.begun.size
-    if (!uid) throw new Error(translateKey('public.receiving_uid_error'))
+    if (!mail.uid) throw new Error(translateKey('public.receiving_uid_error'))
     if (await isKnown) {
-      this.skipped += 1
       return listener.onIncoming(n, total, translateKey('public.received_skip'), true)
     }
-    if (size > SIZE_LIMIT) {
+    if (mail.size > SIZE_LIMIT) {
       this.failed += 1
       return listener.onIncoming(n, total, translateKey('public.receiving_limit_size'), false)
     }
     listener.onReceiving(n, total)
-    await this.handOver(uid, await mailbox.fetch(mail))
+    await this.handOver(this.received.uidOf(mail), await mailbox.fetch(mail))
     this.saved += 1
   }
 
@@ -115,9 +127,20 @@ export class ReceiveRun {
     await this.received.add(uid, date)
   }
 
-  private fail(reason: string) {
+  /** Counts a mail that did not come, or throws what concerns them all. */
+  private fail(mail: ListedMail, error: unknown) {
+    if (this.session.ended || isServerSilent(error)) throw error
+    const key = keyOf(mail)
+    const isCut = error instanceof MailServerError && error.kind !== 'refused'
+    if (isCut && !this.cut.has(key)) {
+      // The next connection tries it again: only then the mail is to blame, and must not keep the others away.
+      this.cut.add(key)
+      this.begun.delete(key)
+      throw error
+    }
     this.failed += 1
-    this.listener.onReceiveError(this.begun.size, this.total, reason)
+    this.listener.onReceiveError(this.begun.size, this.total, reasonOf(error))
+    if (isCut) throw error
   }
 
   private openMailbox(): Promise<Mailbox | undefined> {

@@ -1,6 +1,8 @@
 import type { UserSession } from '@/core/session'
 import { formatDateText } from '@/core/dates'
+import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import type { ListedMail, Mailbox } from '../servers/mailbox'
 import { StoredList } from '../stored-list'
 
 interface ReceivedMail {
@@ -14,15 +16,24 @@ interface ReceivedMail {
  * stays on the device until it can, so that no mail comes twice.
  */
 export class ReceivedMails {
+  /** Ends when the server has been told of the last mail, or could not be. */
+  told = Promise.resolve()
   private readonly known = new Set<string>()
   private untold: ReceivedMail[] = []
   private readonly stored: StoredList
+  private readonly numberings: StoredList
+  /**
+   * Uids that a mailbox has given anew were other mails' before, so a `prefix` tells them apart. The mails until
+   * `since` have come with their old ones.
+   */
+  private numbering = { name: '', prefix: '', since: 0 }
 
   constructor(
     private readonly session: UserSession,
     private readonly accountId: number,
   ) {
     this.stored = new StoredList(`mail.received|${session.guid}|${accountId}`)
+    this.numberings = new StoredList(`mail.numbering|${session.guid}|${accountId}`)
   }
 
   /** Takes up what an earlier run could not tell. */
@@ -36,8 +47,31 @@ export class ReceivedMails {
     for (const mail of this.untold) await this.tell(mail)
   }
 
-  async has(uid: string): Promise<boolean> {
-    if (this.known.has(uid)) return true
+  /** Looks whether the mailbox still has the uids of the last time. */
+  async recognise({ numbering: name }: Mailbox) {
+    const [last] = await this.numberings.load()
+    if (!name) return
+    const isNew = last !== undefined && last.name !== name
+    this.numbering = isNew
+      ? { name, prefix: `${name}-`, since: Number(last.latest) }
+      : { name, prefix: textOf(last?.prefix), since: Number(last?.since ?? 0) }
+  }
+
+  /** All mails of the mailbox have been looked at. */
+  async finish({ mails }: Mailbox) {
+    const { numbering } = this
+    const latest = mails.reduce((last, { arrived = 0 }) => Math.max(last, arrived), numbering.since)
+    if (numbering.name) await this.numberings.save([{ ...numbering, latest }])
+  }
+
+  /** The uid under which the company's server knows a mail. */
+  uidOf({ uid }: ListedMail) {
+    return uid && this.numbering.prefix + uid
+  }
+
+  async has(mail: ListedMail): Promise<boolean> {
+    const uid = this.uidOf(mail)
+    if (this.known.has(uid) || (mail.arrived || Infinity) <= this.numbering.since) return true
     const data = { pop_id: this.accountId, uid }
     const options = { data, notFoundIsError: false }
     const answer = await this.session.getPostData('mail/check-uid', options)
@@ -51,7 +85,9 @@ export class ReceivedMails {
     this.known.add(uid)
     this.untold.push(mail)
     await this.stored.save(this.untold)
-    await this.tell(mail)
+    // The next mail can come meanwhile.
+    await this.told
+    this.told = this.tell(mail)
   }
 
   private async tell(mail: ReceivedMail) {

@@ -77,13 +77,14 @@ it('brings no mail twice when the server could not be told, or its answer got lo
   vi.restoreAllMocks()
 })
 
-it('goes on behind a mail at which the connection breaks', async () => {
+it('gets a mail at which the connection has broken once, and goes on behind one at which it always does', async () => {
   const before = await subjects('linyue')
   const { mail, account, levels } = await signIn('linyue')
   const bad = 'RETR 150'
+  const unlucky = new Set(['RETR 145'])
   class Broken extends Pop3Conversation {
     override async answer(line: string) {
-      if (line !== bad) return super.answer(line)
+      if (line !== bad && !unlucky.delete(line)) return super.answer(line)
       this.ended = true
       return '+OK\r\nSubject: half'
     }
@@ -107,5 +108,28 @@ it('stops when the user signs out, and tells what keeps it from starting', async
   expect(again.mail.receiving.lines.map(({ text }) => text)).toContainEqual(
     expect.stringContaining('wrong name or password'),
   )
+  expect(again.mail.receiving.summary).toContain('wrong name or password')
   expect(levels().at(-1)).toBe('normal')
+})
+
+it('brings the new mails of a mailbox that has given all of them new uids, and only those', async () => {
+  const { mail, account } = await signIn('boss')
+  const { email_addr, password } = account
+  const overImap = { ...account, server_type: 1, port: mailServer.ports.imap }
+  await mail.receiving.startMailReceiving([overImap])
+  const before = await subjects('boss')
+
+  const box = (await mailServer.boxes.open(`${email_addr}`, password)) ?? []
+  const kept = box.splice(0).slice(-10)
+  box.push(...kept.map((stored, index) => ({ ...stored, uid: `${index + 1}` })))
+  mailServer.boxes.numbering += 1
+  // Their mailbox tells seconds.
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  for (const subject of ['first after', 'second after']) {
+    await mailServer.boxes.deliver(`${email_addr}`, Buffer.from(`Subject: ${subject}\n\n`))
+    await mail.receiving.startMailReceiving([overImap])
+  }
+  const after = await subjects('boss')
+  expect(after).toHaveLength(before.length + 2)
+  expect(after).toEqual(expect.arrayContaining(['first after', 'second after']))
 })

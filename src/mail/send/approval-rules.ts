@@ -2,7 +2,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { dismissLoading } from '@/ui/overlay'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { MailApprovalRule } from '../accounts/control-set'
 import { extractAngleBracketAddress } from '../mime/addresses'
 import type { OutgoingMailMessage } from '../mime/write-mail'
@@ -59,8 +59,8 @@ async function matches(rule: MailApprovalRule, mail: MailRecord, message: Outgoi
 }
 
 async function userWantsApproval() {
-  dismissLoading()
-  return (await showConfirmDialog(`${translateKey('public.whether_to_submit')}?`)) === 'yes'
+  const question = `${translateKey('public.whether_to_submit')}?`
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }
 
 async function captionOf(dictionaryName: string, key: string) {

@@ -1,5 +1,4 @@
 import type { UserSession } from '@/core/session'
-import { isJsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { SmtpAccount } from '../accounts/accounts'
 import { bareAddresses } from '../mime/addresses'
@@ -39,7 +38,7 @@ export async function buildMailMessage(
   const mail_id = mail.origin_id && mail.origin_id > 0 ? mail.origin_id : mail.id
   const data = { mail_id, include_image: true }
   const rows = await session.loadDataList('mail/get-attachments', { data, signal })
-  for (const row of rows.filter(isJsonMap)) {
+  for (const row of rows) {
     message.attachments.push(await fetchAttachment(parseMailAttachment(row), signal))
   }
   return message

@@ -1,9 +1,9 @@
 import { translateKey } from '@/core/translations'
-import { pickDictionaryItems } from '@/dict/picker'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { isForcedCopyAddress } from '../accounts/control-set'
-import { openCustomerEditPage } from '../customer-filing'
+import { openCustomerEditPage, pickCustomerId } from '../customer-filing'
 import type { MailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
@@ -28,7 +28,8 @@ export async function checkRecipientsFiled(
     .filter((address) => !isForcedCopyAddress(rules, address))
   if (!asked.length) return true
 
-  const found = await mail.runMailSendCheck(rules, asked)
+  const found = await prepareOperation(() => mail.runMailSendCheck(rules, asked))
+  if (!found) return false
   const emailsOf = (type: number) =>
     found.filter(({ check_type }) => check_type === type).map(({ email }) => email)
   const [unfiled, foreign] = [emailsOf(1), emailsOf(2)]
@@ -62,10 +63,8 @@ async function offerFiling(unfiled: string[], { showContinue }: { showContinue: 
     await openCustomerEditPage({ customerName: name }, contacts)
   }
   if (answer === 'no') {
-    const title = translateKey('mail.select_customer')
-    const customer = (await pickDictionaryItems('DictCustFast', { title }))?.[0]
-    const customerId = Number(customer?.key)
-    if (customerId >= 1) await openCustomerEditPage({ customerId }, contacts)
+    const customerId = await pickCustomerId()
+    if (customerId) await openCustomerEditPage({ customerId }, contacts)
   }
   return answer === 'other'
 }

@@ -2,6 +2,8 @@ import type { UserSession } from '@/core/session'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
+import type { Job } from '@/ui/overlay/job'
+import { askMeanwhile, type ShowProgress } from '@/ui/overlay/run-operation'
 import { loginOf, type SmtpAccount } from '../accounts/accounts'
 import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
 import { readFields } from '@/core/record-fields'
@@ -16,6 +18,11 @@ import { SentMails, type SendReport } from './sent-mails'
 
 interface Rules {
   getMailControlSet(): Promise<MailControlSet | undefined>
+}
+
+interface SendOptions {
+  transitCodes?: readonly string[]
+  onProgress?: ShowProgress
 }
 
 /** Saves what the user has written, and sends it. Whatever fails is an error with a message for the user. */
@@ -41,10 +48,16 @@ export class MailSending {
   }
 
   /** Stores a written mail on the server. Drafts need no approval. */
-  saveComposedMail(composed: ComposedMail, { skipApproval = false } = {}): Promise<SavedMail> {
+  saveComposedMail(
+    composed: ComposedMail,
+    { skipApproval = false, job }: { skipApproval?: boolean; job?: Job } = {},
+  ): Promise<SavedMail> {
     const findApprover = (mail: MailRecord, message: OutgoingMailMessage) =>
       this.findMatchingApprovalRule(mail, message)
-    return saveComposedMail(this.session, composed, skipApproval ? undefined : findApprover)
+    return saveComposedMail(this.session, composed, {
+      findApprover: skipApproval ? undefined : findApprover,
+      job,
+    })
   }
 
   /**
@@ -53,7 +66,7 @@ export class MailSending {
    */
   async sendMail(
     { mail, message, account }: Omit<SavedMail, 'approver'>,
-    transitCodes?: readonly string[],
+    { transitCodes, onProgress }: SendOptions = {},
   ): Promise<boolean> {
     const report = this.reportOf(mail, transitCodes)
     const earlier = await this.sentMails.find(report.mail_id)
@@ -61,7 +74,9 @@ export class MailSending {
       if (earlier.isSent) await this.finish(mail, earlier.report)
       return false
     }
-    if (await this.leavesCompany(message)) await this.sendMailBySmtp(message, account, report)
+    if (await this.leavesCompany(message)) {
+      await this.sendMailBySmtp(message, account, report, onProgress)
+    }
     await this.sentMails.put({ report, isSent: true })
     // From here on nothing may look as if the mail had stayed.
     const filed = await this.fileUnderCustomer(mail, message, report).catch(debugLog)
@@ -90,13 +105,14 @@ export class MailSending {
     message: OutgoingMailMessage,
     account: SmtpAccount,
     report: SendReport,
+    onProgress?: ShowProgress,
   ) {
     const { from, to, cc, bcc } = message
     const content = await writeMail(message)
     await this.sentMails.put({ report, isSent: false })
     try {
       const envelope = { from: from.address, to: [...new Set([...to, ...cc, ...bcc])] }
-      await sendOverSmtp(loginOf(account), envelope, content)
+      await sendOverSmtp(loginOf(account), envelope, content, { onProgress })
     } catch (error) {
       const isOpen = error instanceof MailServerError && error.kind === 'unconfirmed'
       if (!isOpen) await this.sentMails.remove(report.mail_id)
@@ -165,5 +181,6 @@ const mergeRuleFields = {
 } as const
 
 export async function wantsToSendAgain() {
-  return (await showConfirmDialog(translateKey('mail.send_again'))) === 'yes'
+  const question = translateKey('mail.send_again')
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }

@@ -2,8 +2,9 @@ import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { getFileExtension } from '@/core/transfers/files'
 import { uploadFile } from '@/core/transfers'
+import type { Job } from '@/ui/overlay/job'
 import type { SmtpAccount } from '../accounts/accounts'
-import type { OutgoingMailMessage } from '../mime/write-mail'
+import type { OutgoingFile, OutgoingMailMessage } from '../mime/write-mail'
 import { mailAttachmentToMap, type MailAttachment } from '../record/mail-attachment'
 import { mailRecordToMap, newMailRecord, type MailRecord } from '../record/mail-record'
 import { addressMessage } from './build-message'
@@ -50,11 +51,17 @@ type FindApprover = (
   message: OutgoingMailMessage,
 ) => Promise<{ reviewer: string; reviewer_name: string } | undefined>
 
+interface SaveOptions {
+  findApprover?: FindApprover | undefined
+  /** Is told how far the files are, and may end before the mail is stored. */
+  job?: Job | undefined
+}
+
 /** Stores a mail on the server, ready to be sent. A failure leaves an existing mail as it was. */
 export async function saveComposedMail(
   session: UserSession,
   composed: ComposedMail,
-  findApprover: FindApprover | undefined,
+  { findApprover, job }: SaveOptions = {},
 ): Promise<SavedMail> {
   const { account, existing, files } = composed
   const mail = fillRecord(composed)
@@ -72,12 +79,9 @@ export async function saveComposedMail(
     mail.approve_status = '0'
   }
 
-  const attachments = await Promise.all(
-    message.attachments.map(({ name, content, contentId }) =>
-      uploadAttachment(new File([content], name), contentId),
-    ),
-  )
+  const attachments = await uploadAttachments(message.attachments, job)
   const body = await upload(new File([html], mail.file_guid ?? ''), BODY_KIND)
+  job?.signal.throwIfAborted()
   mail.file_guid = body.guid
   mail.file_size = body.size
   const answer = await session.getPostData(existing ? 'mail/edit' : 'mail/add', {
@@ -132,24 +136,38 @@ const originField = {
   ctEdit: 'origin_id',
 } as const
 
-async function uploadAttachment(file: File, contentId?: string): Promise<MailAttachment> {
-  const { name, size, guid } = await upload(file, ATTACHMENT_KIND)
-  return {
-    id: null,
-    mail_id: null,
-    is_atta: contentId ? '0' : '1',
-    is_image: contentId !== undefined,
-    name,
-    size,
-    content_id: contentId ?? null,
-    guid,
-    mime_type: getFileExtension(file.name),
-    url: null,
-  }
+/** All at once; what each has sent counts for all of them. */
+function uploadAttachments(files: readonly OutgoingFile[], job?: Job): Promise<MailAttachment[]> {
+  const size = files.reduce((sum, { content }) => sum + content.size, 0)
+  const sent = new Map<OutgoingFile, number>()
+  return Promise.all(
+    files.map(async (file) => {
+      const { name, content, contentId } = file
+      const uploaded = await upload(new File([content], name), ATTACHMENT_KIND, {
+        signal: job?.signal,
+        onProgress(part, total) {
+          sent.set(file, (part / total) * content.size)
+          job?.showProgress([...sent.values()].reduce((sum, value) => sum + value, 0) / size)
+        },
+      })
+      return {
+        id: null,
+        mail_id: null,
+        is_atta: contentId ? '0' : '1',
+        is_image: contentId !== undefined,
+        name: uploaded.name,
+        size: uploaded.size,
+        content_id: contentId ?? null,
+        guid: uploaded.guid,
+        mime_type: getFileExtension(name),
+        url: null,
+      }
+    }),
+  )
 }
 
-async function upload(file: File, kind: number) {
-  const uploaded = await uploadFile(file, kind)
+async function upload(file: File, kind: number, options?: Parameters<typeof uploadFile>[2]) {
+  const uploaded = await uploadFile(file, kind, options)
   if (!uploaded) throw new Error(`${translateKey('common.request_exception')}: ${file.name}`)
   return uploaded
 }

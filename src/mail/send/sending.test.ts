@@ -3,6 +3,8 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
 import { panels } from '@/ui/dialogs/panels'
+import { overlay } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { listenForTest } from '../../../host/listen-for-test.ts'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
@@ -85,7 +87,7 @@ it('sends a mail that has only copies, but none that only the company gets', asy
     const { mail, account } = await signIn()
     const composed = compose(account, { to: '', cc: '', bcc: 'buyer@example.com', subject })
     const saved = await mail.sending.saveComposedMail(composed)
-    expect(await mail.sending.sendMail(saved, ['boss'])).toBe(true)
+    expect(await mail.sending.sendMail(saved, { transitCodes: ['boss'] })).toBe(true)
     return (await lastMailOf('buyer@example.com')).subject
   }
   expect(await send('only a copy')).toBe('only a copy')
@@ -176,7 +178,11 @@ it('says that it does not know when the mail server falls silent at the end', as
   const saved = await mail.sending.saveComposedMail(compose({ ...account, port, user_id: '' }))
   vi.spyOn(preferences, 'set').mockRejectedValue(new Error('disk full'))
   await expect(mail.sending.sendMail(saved)).rejects.toMatchObject({ kind: 'unconfirmed' })
-  const question = answer('no')
-  expect(await mail.sending.sendMail(saved)).toBe(false)
-  expect(question).toHaveBeenCalledOnce()
+  const isBlocked: boolean[] = []
+  vi.spyOn(panels, 'show').mockImplementation(async () => {
+    isBlocked.push(overlay.blocks)
+    return 'no'
+  })
+  expect(await runOperation(() => mail.sending.sendMail(saved), { waiting: 'wait' })).toBe(false)
+  expect([...isBlocked, overlay.blocks]).toEqual([false, false])
 })

@@ -43,6 +43,31 @@ export class MailServerError extends Error {
 
 const TIMEOUT = 60_000
 
+/** What a server can be asked, in the words of its protocol. */
+interface MailClient {
+  abilities(): Promise<string[]>
+  ask(command: string): Promise<unknown>
+}
+
+/** Opens a connection and does the first steps of the conversation; where one fails, the connection ends. */
+export async function openMailServer<Client>(
+  login: MailServerLogin,
+  { signal, timeout = TIMEOUT }: MailServerOptions,
+  greet: (connection: MailConnection) => Promise<Client>,
+): Promise<Client> {
+  const { host, port, tls } = login
+  const stream = await openStream({ host, port, tls, timeout, signal }).catch((error: unknown) => {
+    throw toMailServerError(error)
+  })
+  const connection = new MailConnection(stream, login, timeout, signal)
+  try {
+    return await greet(connection)
+  } catch (error) {
+    connection.close()
+    throw error
+  }
+}
+
 /** A conversation in lines of text, with bytes in between, as all mail servers lead it. */
 export class MailConnection {
   /** Read from the stream, but not yet by anybody here. */
@@ -50,26 +75,14 @@ export class MailConnection {
   private endedBy: StreamFailure | undefined
   private readonly cancel = () => this.end('closed')
 
-  private constructor(
+  constructor(
     private readonly stream: ByteStream,
-    private readonly host: string,
+    private readonly login: MailServerLogin,
     /** Milliseconds: the longest silence of the server. */
     public timeout: number,
     private readonly signal?: AbortSignal,
   ) {
     signal?.addEventListener('abort', this.cancel)
-  }
-
-  static async open(
-    { host, port, tls }: MailServerLogin,
-    { signal, timeout = TIMEOUT }: MailServerOptions,
-  ) {
-    try {
-      const stream = await openStream({ host, port, tls, timeout, signal })
-      return new MailConnection(stream, host, timeout, signal)
-    } catch (error) {
-      throw toMailServerError(error)
-    }
   }
 
   /** A line without its end. */
@@ -99,20 +112,25 @@ export class MailConnection {
     return joinBytes(pieces)
   }
 
-  /** Sends one line. What was typed or received can't smuggle in a second one. */
-  async send(line: string) {
+  /** Sends one line; the answer tells whether it got there. What was typed can't smuggle in a second one. */
+  send(line: string) {
     if (/[\r\n\0]/.test(line)) throw new MailServerError('refused')
-    await this.write(new TextEncoder().encode(`${line}\r\n`))
+    this.write(new TextEncoder().encode(`${line}\r\n`)).catch(() => {})
   }
 
   async write(bytes: Uint8Array) {
     await this.limited(this.stream.write(bytes))
   }
 
-  async startTls() {
+  /** Goes on encrypted if the server offers that as `command`; answers what it can do. */
+  async secure(client: MailClient, command: string) {
+    const abilities = await client.abilities()
+    if (this.login.tls || !abilities.includes(command)) return abilities
+    await client.ask(command)
     // Whoever sits in between could have sent ahead what seems to come encrypted.
     this.arrived = new Uint8Array()
-    await this.limited(this.stream.startTls(this.host))
+    await this.limited(this.stream.startTls(this.login.host))
+    return client.abilities()
   }
 
   /** From now on a cancel comes too late. */
@@ -122,6 +140,14 @@ export class MailConnection {
 
   close() {
     this.end('closed')
+  }
+
+  /** Ends the conversation with the server's goodbye, for which nobody waits long. */
+  async quit(command: string) {
+    this.timeout = 1000
+    this.send(command)
+    await this.line().catch(() => {})
+    this.close()
   }
 
   private cut(count: number) {
@@ -151,16 +177,6 @@ export class MailConnection {
     this.endedBy ??= reason
     this.ignoreCancel()
     this.stream.close()
-  }
-}
-
-/** Does the first steps of a conversation; where one fails, the connection ends. */
-export async function greet<Client>(connection: MailConnection, steps: () => Promise<Client>) {
-  try {
-    return await steps()
-  } catch (error) {
-    connection.close()
-    throw error
   }
 }
 

@@ -1,8 +1,8 @@
 import {
-  greet,
-  MailConnection,
   MailServerError,
+  openMailServer,
   plainCredentials,
+  type MailConnection,
   type MailServerLogin,
   type MailServerOptions,
 } from './connection'
@@ -17,34 +17,19 @@ interface ImapAnswer {
 }
 
 /** Opens a folder of a mailbox over IMAP; the newest mail comes first. Without that folder: nothing. */
-export async function openImapMailbox(
+export function openImapMailbox(
   login: MailServerLogin,
   folder: ImapFolder,
   options: MailServerOptions = {},
 ): Promise<Mailbox | undefined> {
-  const connection = await MailConnection.open(login, options)
-  return greet(connection, async () => {
+  return openMailServer(login, options, async (connection) => {
     const client = new ImapClient(connection)
+    const quit = () => connection.quit('END LOGOUT')
     await client.logIn(login)
-    if (await client.select(folder)) return new ImapMailbox(client, await client.list())
-    await client.quit()
-    return undefined
+    const numbering = await client.select(folder)
+    if (numbering === undefined) return void (await quit())
+    return { mails: await client.list(), numbering, fetch: ({ uid }) => client.fetch(uid), quit }
   })
-}
-
-class ImapMailbox implements Mailbox {
-  constructor(
-    private readonly client: ImapClient,
-    readonly mails: readonly ListedMail[],
-  ) {}
-
-  fetch({ uid }: ListedMail) {
-    return this.client.fetch(uid)
-  }
-
-  quit() {
-    return this.client.quit()
-  }
 }
 
 class ImapClient {
@@ -54,12 +39,7 @@ class ImapClient {
 
   async logIn(login: MailServerLogin) {
     await this.connection.line()
-    let abilities = await this.abilities()
-    if (!login.tls && abilities.includes('STARTTLS')) {
-      await this.ask('STARTTLS')
-      await this.connection.startTls()
-      abilities = await this.abilities()
-    }
+    const abilities = await this.connection.secure(this, 'STARTTLS')
     // The other way takes no letters outside of ASCII.
     if (abilities.includes('AUTH=PLAIN')) {
       await this.ask('AUTHENTICATE PLAIN', plainCredentials(login))
@@ -70,25 +50,33 @@ class ImapClient {
     if (abilities.includes('ID')) await this.ask('ID ("name" "ERP")')
   }
 
-  /** Opens the folder by its usual name, else the one that the server has for the purpose. */
+  /**
+   * Opens the folder by its usual name, else the one that the server has for the purpose. Answers what its uids belong
+   * to; undefined: there is no such folder.
+   */
   async select(folder: ImapFolder) {
-    if (await this.opens(folder.toUpperCase())) return true
+    const numbering = await this.open(folder.toUpperCase())
+    if (numbering !== undefined) return numbering
     const folders = await this.ask('LIST "" "*"')
     for (const { text, pieces } of folders) {
       const [, flags = '', name = ''] = /^\* LIST \((.*?)\) (?:".*?"|NIL) (.+)$/i.exec(text) ?? []
       if (!flags.toLowerCase().split(' ').includes(`\\${folder}`)) continue
-      return this.opens(name === '{}' ? quoted(new TextDecoder().decode(pieces[0])) : name)
+      return this.open(name === '{}' ? quoted(new TextDecoder().decode(pieces[0])) : name)
     }
-    return false
+    return undefined
   }
 
   async list(): Promise<ListedMail[]> {
-    const answers = await this.ask('UID FETCH 1:* (UID RFC822.SIZE)')
+    const answers = await this.ask('UID FETCH 1:* (UID RFC822.SIZE INTERNALDATE)')
     const mails = answers.flatMap(({ text }) => {
       const number = /^\* (\d+) FETCH /i.exec(text)?.[1]
       const uid = /\bUID (\d+)/i.exec(text)?.[1]
       const size = /\bRFC822\.SIZE (\d+)/i.exec(text)?.[1]
-      return number && uid ? [{ number: Number(number), uid, size: Number(size ?? 0) }] : []
+      const date = /\bINTERNALDATE " ?(\d+)-(\w+)-([^"]+)"/i.exec(text)?.slice(1).join(' ')
+      const arrived = Date.parse(date ?? '') || 0
+      return number && uid
+        ? [{ number: Number(number), uid, size: Number(size ?? 0), arrived }]
+        : []
     })
     return mails.toSorted((a, b) => b.number - a.number)
   }
@@ -101,38 +89,33 @@ class ImapClient {
     return content
   }
 
-  async quit() {
-    await this.ask('LOGOUT').catch(() => {})
-    this.connection.close()
-  }
-
-  private async opens(name: string) {
-    try {
-      await this.ask(`SELECT ${name}`)
-      return true
-    } catch (error) {
-      if (error instanceof MailServerError && error.kind === 'refused') return false
-      throw error
-    }
-  }
-
-  private async abilities() {
+  async abilities() {
     const answers = await this.ask('CAPABILITY')
     return answers.flatMap(({ text }) => text.toUpperCase().split(' '))
   }
 
   /** Sends a command and, when the server asks for it, `more`; answers all that it says until it is done. */
-  private async ask(command: string, more?: string): Promise<ImapAnswer[]> {
+  async ask(command: string, more?: string): Promise<ImapAnswer[]> {
     const tag = `A${++this.lastTag}`
-    await this.connection.send(`${tag} ${command}`)
+    this.connection.send(`${tag} ${command}`)
     const answers = []
     for (;;) {
       const answer = await this.answer()
       const { text } = answer
-      if (text.startsWith('+') && more !== undefined) await this.connection.send(more)
+      if (text.startsWith('+') && more !== undefined) this.connection.send(more)
       else if (!text.startsWith(`${tag} `)) answers.push(answer)
       else if (/^\S+ OK\b/i.test(text)) return answers
       else throw new MailServerError('refused', text.replace(/^\S+ (NO|BAD) (\[.*?\] )?/i, ''))
+    }
+  }
+
+  private async open(name: string) {
+    try {
+      const answers = await this.ask(`SELECT ${name}`)
+      return /\[UIDVALIDITY (\d+)/i.exec(answers.map(({ text }) => text).join())?.[1] ?? ''
+    } catch (error) {
+      if (error instanceof MailServerError && error.kind === 'refused') return undefined
+      throw error
     }
   }
 

@@ -1,9 +1,9 @@
 import { joinBytes } from '@/platform/http/connection'
 import {
-  greet,
-  MailConnection,
   MailServerError,
+  openMailServer,
   plainCredentials,
+  type MailConnection,
   type MailServerLogin,
   type MailServerOptions,
 } from './connection'
@@ -14,47 +14,30 @@ const DOT = 46
 const LINE_ENDS = [13, 10]
 
 /** Opens a mailbox over POP3; the oldest mail comes first. */
-export async function openPop3Mailbox(
+export function openPop3Mailbox(
   login: MailServerLogin,
   options: MailServerOptions = {},
 ): Promise<Mailbox> {
-  const connection = await MailConnection.open(login, options)
-  return greet(connection, async () => {
+  return openMailServer(login, options, async (connection) => {
     const client = new Pop3Client(connection)
-    await client.answer()
     await client.logIn(login)
-    return new Pop3Mailbox(client, await client.list())
+    return {
+      mails: await client.list(),
+      fetch: ({ number }) => client.fetch(number),
+      quit: () => connection.quit('QUIT'),
+    }
   })
-}
-
-class Pop3Mailbox implements Mailbox {
-  constructor(
-    private readonly client: Pop3Client,
-    readonly mails: readonly ListedMail[],
-  ) {}
-
-  fetch({ number }: ListedMail) {
-    return this.client.fetch(number)
-  }
-
-  quit() {
-    return this.client.quit()
-  }
 }
 
 class Pop3Client {
   constructor(private readonly connection: MailConnection) {}
 
   async logIn(login: MailServerLogin) {
-    let abilities = await this.abilities()
-    if (!login.tls && abilities.includes('STLS')) {
-      await this.ask('STLS')
-      await this.connection.startTls()
-      abilities = await this.abilities()
-    }
+    await this.answer()
+    const abilities = await this.connection.secure(this, 'STLS')
     const methods = abilities.find((ability) => ability.startsWith('SASL '))
     if (methods?.includes(' PLAIN') && !abilities.includes('USER')) {
-      await this.connection.send('AUTH PLAIN')
+      this.connection.send('AUTH PLAIN')
       if (!(await this.connection.line()).startsWith('+')) throw new MailServerError('refused')
       await this.ask(plainCredentials(login))
       return
@@ -78,21 +61,7 @@ class Pop3Client {
     return this.content()
   }
 
-  async quit() {
-    await this.ask('QUIT').catch(() => {})
-    this.connection.close()
-  }
-
-  /** Reads what the server says to the last command, without its "+OK". */
-  async answer() {
-    const line = await this.connection.line()
-    const [, status, words] = /^(\+OK|-ERR) ?(.*)/i.exec(line) ?? []
-    if (!status) throw new MailServerError('closed')
-    if (status.startsWith('-')) throw new MailServerError('refused', words)
-    return words
-  }
-
-  private async abilities() {
+  async abilities() {
     // Old servers don't know the question.
     const lines = await this.askForLines('CAPA').catch((error: unknown) => {
       if (error instanceof MailServerError && error.kind === 'refused') return ['USER']
@@ -101,9 +70,16 @@ class Pop3Client {
     return lines.map((line) => line.toUpperCase())
   }
 
-  private async ask(command: string) {
-    await this.connection.send(command)
-    return this.answer()
+  async ask(command: string) {
+    this.connection.send(command)
+    await this.answer()
+  }
+
+  private async answer() {
+    const line = await this.connection.line()
+    const [, status, words] = /^(\+OK|-ERR) ?(.*)/i.exec(line) ?? []
+    if (!status) throw new MailServerError('closed')
+    if (status.startsWith('-')) throw new MailServerError('refused', words)
   }
 
   private async askForLines(command: string) {

@@ -1,6 +1,6 @@
 import { buffer } from 'node:stream/consumers'
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { installStreamOpener } from '@/platform/streams'
 import { makeCertificate } from '../../../host/certificate-for-test.ts'
 import { listenForTest } from '../../../host/listen-for-test.ts'
@@ -45,8 +45,10 @@ describe.skipIf(!identity)('with a server that others wrote', () => {
   ])('a mail arrives as it is, %s', async (_, options) => {
     const { received, login } = await startServer(options)
     const content = `Subject: x\r\n\r\n.\r\n.a\r\n${`${'.'.repeat(76)}\r\n`.repeat(20_000)}end`
-    await sendOverSmtp(login, envelope, new Blob([content]))
+    const onProgress = vi.fn<(fraction: number) => void>()
+    await sendOverSmtp(login, envelope, new Blob([content]), { onProgress })
     expect(received).toEqual([{ to: envelope.to, content: `${content}\r\n` }])
+    expect(onProgress).toHaveBeenCalledTimes(5)
   })
 
   it.each<[string, Partial<MailServerLogin>, object]>([

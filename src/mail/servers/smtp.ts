@@ -1,9 +1,10 @@
 import { joinBytes } from '@/platform/http/connection'
 import {
   encodeBase64,
-  MailConnection,
   MailServerError,
+  openMailServer,
   plainCredentials,
+  type MailConnection,
   type MailServerLogin,
   type MailServerOptions,
 } from './connection'
@@ -12,6 +13,11 @@ import {
 export interface Envelope {
   from: string
   to: readonly string[]
+}
+
+interface SmtpOptions extends MailServerOptions {
+  /** How much of a large mail has left. */
+  onProgress?: ((fraction: number) => void) | undefined
 }
 
 interface SmtpAnswer {
@@ -28,24 +34,21 @@ const LINE_FEED = 10
  * Sends a mail to all recipients or, when the server refuses one of them, to none. It has gone out when this ends
  * well. After an "unconfirmed" nobody knows; after every other failure it has not.
  */
-export async function sendOverSmtp(
+export function sendOverSmtp(
   login: MailServerLogin,
   { from, to }: Envelope,
   mail: Blob,
-  options: MailServerOptions = {},
+  { onProgress, ...options }: SmtpOptions = {},
 ) {
-  const connection = await MailConnection.open(login, options)
-  const client = new SmtpClient(connection)
-  try {
+  return openMailServer(login, options, async (connection) => {
+    const client = new SmtpClient(connection)
     await client.logIn(login)
     await client.ask(`MAIL FROM:<${bare(from)}>`)
     await client.nameRecipients(to)
     await client.ask('DATA')
-    await client.sendContent(mail)
-    await connection.send('QUIT').catch(() => {})
-  } finally {
-    connection.close()
-  }
+    await client.sendContent(mail, onProgress)
+    await connection.quit('QUIT')
+  })
 }
 
 class SmtpClient {
@@ -53,12 +56,7 @@ class SmtpClient {
 
   async logIn(login: MailServerLogin) {
     await this.answer()
-    let abilities = await this.greet()
-    if (!login.tls && abilities.includes('STARTTLS')) {
-      await this.ask('STARTTLS')
-      await this.connection.startTls()
-      abilities = await this.greet()
-    }
+    const abilities = await this.connection.secure(this, 'STARTTLS')
     if (!login.userName) return
     const methods = abilities.find((ability) => /^AUTH[ =]/.test(ability)) ?? ''
     if (methods.includes('PLAIN') && !methods.includes('LOGIN')) {
@@ -80,12 +78,13 @@ class SmtpClient {
     if (refusals.length) throw new MailServerError('refused', refusals.join('\n'))
   }
 
-  async sendContent(mail: Blob) {
+  async sendContent(mail: Blob, onProgress?: SmtpOptions['onProgress']) {
     let last = LINE_FEED
     for (let at = 0; at < mail.size; at += PIECE) {
       const piece = new Uint8Array(await mail.slice(at, at + PIECE).arrayBuffer())
       await this.connection.write(doubleDots(piece, last))
       last = piece.at(-1) ?? last
+      if (at + PIECE < mail.size) onProgress?.((at + PIECE) / mail.size)
     }
     // What is on its way now can't be called back, and the server may look at it for long.
     this.connection.ignoreCancel()
@@ -106,12 +105,12 @@ class SmtpClient {
     return words
   }
 
-  private async greet() {
+  async abilities() {
     return (await this.ask('EHLO [127.0.0.1]')).toUpperCase().split('\n')
   }
 
   private async say(command: string) {
-    await this.connection.send(command)
+    this.connection.send(command)
     return this.answer()
   }
 

@@ -2,23 +2,22 @@ import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
-import { pages } from '@/ui/page-stack/pages'
 import type { MailControlSet } from '../accounts/control-set'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
 import { confirmAndDeleteMail } from '../actions/status-actions'
 import { answerMail } from '../compose/answer'
-import { editArgsOf } from '../compose/compose-args'
+import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
 import { loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
-import { runOperation } from '../run-operation'
 import { sendStoredMail } from '../send/stored-mail'
 
-/** Who only looks in has not read it. */
+/** So long after it was opened, a mail counts as read. */
 const READ_AFTER = 1000
 const DRAFTS = -3
 const TO_BE_SENT = -1
@@ -55,28 +54,23 @@ export class MailViewPage extends Page {
   }
 
   get actions(): ActionMenuEntry[] {
-    const entry = (title: string, icon: string, action: () => unknown) => ({
-      title: translateKey(title),
-      icon,
-      action: () => void action(),
-    })
-    const edit = entry('public.edit', 'edit', () => this.edit())
+    const edit = menuEntry('public.edit', 'edit', () => this.edit())
     if (this.isApproverView) {
       return [
-        entry('mail.pass_and_send', 'send', () => this.passAndSend()),
-        entry('mail.approved', 'check_circle', () => this.reviewMail(PASSED)),
-        entry('mail.approval_returned', 'keyboard_return', () => this.returnMail()),
+        menuEntry('mail.pass_and_send', 'send', () => this.passAndSend()),
+        menuEntry('mail.approved', 'check_circle', () => this.reviewMail(PASSED)),
+        menuEntry('mail.approval_returned', 'keyboard_return', () => this.returnMail()),
         edit,
       ]
     }
-    const more = entry('public.more', 'more_horiz', () => this.showMore())
+    const more = menuEntry('public.more', 'more_horiz', () => this.showMore())
     if (this.isOwnUnsent) {
-      return [edit, entry('public.delete', 'delete', () => this.delete()), more]
+      return [edit, menuEntry('public.delete', 'delete', () => this.delete()), more]
     }
     return [
-      entry('public.reply', 'reply', () => this.answer('reply')),
-      entry('public.reply_all', 'reply_all', () => this.answer('replyAll')),
-      entry('public.forward', 'forward', () => this.answer('forward')),
+      menuEntry('public.reply', 'reply', () => this.answer('reply')),
+      menuEntry('public.reply_all', 'reply_all', () => this.answer('replyAll')),
+      menuEntry('public.forward', 'forward', () => this.answer('forward')),
       more,
     ]
   }
@@ -105,13 +99,7 @@ export class MailViewPage extends Page {
   }
 
   private async edit() {
-    if (this.isSending) return
-    const { mail } = this
-    const { group_id } = mail
-    if (!(await pages.push<boolean>('/mail/compose', editArgsOf(mail)))) return
-    // It was not only changed, but sent.
-    if (mail.group_id !== group_id) this.leave(true)
-    else await this.start()
+    if (!this.isSending && (await editMail(this.mail))) this.leave(true)
   }
 
   private async delete() {
@@ -144,7 +132,10 @@ export class MailViewPage extends Page {
         if (leaves) this.leave(true)
         return true
       },
-      leaves ? { done: 'public.operation_success' } : {},
+      {
+        waiting: translateKey('mail.processing'),
+        ...(leaves && { done: `${translateKey('public.operation_success')}!` }),
+      },
     )
   }
 

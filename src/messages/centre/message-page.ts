@@ -1,5 +1,6 @@
 import { computeRelativeDateRange } from '@/core/dates/relative-ranges'
 import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { OperatorFilter } from '@/bills/list/operator-filter'
@@ -43,9 +44,9 @@ export class MessagePage extends Page {
     ),
   )
   readonly people = new OperatorFilter(SCOPE, { single: true })
-  readonly modules = listModules()
-  /** Its place among them. */
-  module = 0
+  /** 0 for all of them. */
+  private module_id = 0
+  private readonly session = currentSession()
   private readonly unread: boolean
 
   constructor({ unread = false }: MessageRouteArgs = {}) {
@@ -55,6 +56,25 @@ export class MessagePage extends Page {
 
   get title() {
     return translateKey(this.unread ? 'message.unread_messages' : 'message.message_center')
+  }
+
+  /** All modules together, then each that the user may use, as the company calls it. */
+  get modules() {
+    const names = dictionaryCache(this.session).getCachedDictionary('DictModules')
+    const captionOf = (id: number) => {
+      const entry = findModuleEntry(id)
+      if (entry) return translateKey(entry.title)
+      return localizeServerText(names?.getDictionaryValueByKey(`${id}`) ?? '')
+    }
+    const modules = this.session.modules
+      .filter((id) => id >= 100)
+      .map((id) => ({ id, caption: captionOf(id) }))
+    return [{ id: 0, caption: translateKey('message.all') }, ...modules.filter((m) => m.caption)]
+  }
+
+  /** The place of the chosen one among them. */
+  get module() {
+    return this.modules.findIndex(({ id }) => id === this.module_id)
   }
 
   /** The tabs above the list, in the order of their panels. */
@@ -69,12 +89,15 @@ export class MessagePage extends Page {
   }
 
   protected override async load() {
+    // It names the modules that the app itself doesn't know; nobody waits for those.
+    void dictionaryCache(this.session).loadDictionary('DictModules').catch(debugLog)
     await this.dates.restoreDefault()
   }
 
   async chooseModule(place: number) {
-    if (place === this.module) return
-    this.module = place
+    const { id = 0 } = this.modules[place] ?? {}
+    if (id === this.module_id) return
+    this.module_id = id
     await this.reload()
   }
 
@@ -83,30 +106,16 @@ export class MessagePage extends Page {
   }
 
   private buildQuery() {
-    const { dates, kinds, people, modules, module, unread } = this
+    const { dates, kinds, people, module_id, unread } = this
     return {
       path: 'message/recently',
       data: {
         message_type: Number(kinds.selected?.value ?? 0),
-        module_id: modules[module]?.id ?? 0,
+        module_id,
         date_range: computeRelativeDateRange(textOf(dates.selected?.value)),
         op_code: people.codes[0],
         un_read: unread,
       },
     }
   }
-}
-
-/** All modules together, then each that the user may use, as the company calls it. */
-function listModules() {
-  const names = dictionaryCache().getCachedDictionary('DictModules')
-  const captionOf = (id: number) => {
-    const entry = findModuleEntry(id)
-    if (entry) return translateKey(entry.title)
-    return localizeServerText(names?.getDictionaryValueByKey(`${id}`) ?? '')
-  }
-  const modules = currentSession()
-    .modules.filter((id) => id >= 100)
-    .map((id) => ({ id, caption: captionOf(id) }))
-  return [{ id: 0, caption: translateKey('message.all') }, ...modules.filter((m) => m.caption)]
 }

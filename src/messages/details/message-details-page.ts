@@ -1,4 +1,3 @@
-import { isJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { parseAttachmentFile } from '@/bills/attachments/stored-files'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
@@ -22,6 +21,6 @@ export class MessageDetailsPage extends Page {
     const data = toMessageKey(this.message)
     const { signal } = this
     const answer = await currentSession().loadDataList('message/attachment', { data, signal })
-    this.files = answer.filter(isJsonMap).map(parseAttachmentFile)
+    this.files = answer.map(parseAttachmentFile)
   }
 }

@@ -3,7 +3,8 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { getPermittedModuleHandler, hasModuleRight } from '@/modules/registry/module-handlers'
 import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showInfoToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 
 /** Opens the record that a message speaks of, if the user may see it. */
 export async function openMessageLink({ module_id, record_id }: ChatLinkTarget) {
@@ -15,9 +16,5 @@ export async function openMessageLink({ module_id, record_id }: ChatLinkTarget) 
     showInfoToast(`${texts.map((text) => translateKey(text)).join(', ')}!`)
     return
   }
-  try {
-    await handler.openRecord(record_id)
-  } catch (error) {
-    showErrorToast(error instanceof Error ? error.message : String(error))
-  }
+  await runOperation(() => handler.openRecord(record_id))
 }

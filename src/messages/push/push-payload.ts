@@ -1,16 +1,20 @@
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 
+/** Where the push client of an Android phone puts what the server has sent, as JSON. */
+const ANDROID_EXTRA = 'cn.jpush.android.EXTRA'
+
 /** Opens what a notification points to; one that names nothing is an error. */
 export async function openPushExtras(extras: unknown) {
-  const map = typeof extras === 'string' ? parseJsonMap(extras) : extras
+  const sent = isJsonMap(extras) ? (extras[ANDROID_EXTRA] ?? extras) : extras
+  const map = typeof sent === 'string' ? parseJsonMap(sent) : sent
   if (!isJsonMap(map)) throw new TypeError('the extras of a notification are no map')
   if (!Object.keys(map).length) return
   const { module_id, ...payload } = parsePushPayload(map)
   await getPermittedModuleHandler(module_id)?.openNotification(payload)
 }
 
-export function parsePushPayload(map: JsonMap) {
+function parsePushPayload(map: JsonMap) {
   const readNumber = (key: string) => {
     const text = textOf(map[key] ?? 0).trim()
     if (!/^[+-]?\d+$/.test(text)) throw new TypeError(`${key} of a notification is no number`)

@@ -1,25 +1,21 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
-import { serverList } from '@/core/servers'
 import { login, startSignedInSession } from '@/core/session'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { CustomerActions } from './customer-actions'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 
 const told: unknown[] = []
-const listener = { onRowsChanged: (...change: unknown[]) => void told.push(change) }
+const listener = {
+  onRowsChanged: (...change: unknown[]) => void told.push(change),
+  onRecordSaved: () => {},
+}
 
 const titlesOf = async (customer: JsonMap) =>
   (await new CustomerActions(customer, listener).load()).map(({ title }) => title)

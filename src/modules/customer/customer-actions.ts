@@ -1,13 +1,13 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { runOperation } from '@/bills/actions/run-operation'
 import { BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
 import { pickManagedUser } from '@/dict/users/managed-users'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { openModulePage } from '../registry/module-handlers'
 import { customerMarks, type MarkKind } from './customer-marks'
@@ -26,8 +26,6 @@ const reviews = [
   { type: 5, title: 'review_return', done: 'approved_and_returned', failed: 'review_return_error' },
 ] as const
 
-type ChangeListener = Pick<RecordListener, 'onRowsChanged'>
-
 /** What can be done with one customer, in his list and on his page. */
 export class CustomerActions {
   private readonly session = currentSession()
@@ -36,7 +34,7 @@ export class CustomerActions {
 
   constructor(
     private readonly customer: JsonMap,
-    private readonly listener: ChangeListener,
+    private readonly listener: RecordListener,
   ) {
     this.id = Number(customer.id)
   }
@@ -48,31 +46,33 @@ export class CustomerActions {
     const customer = { id: this.id, name: textOf(custname) }
     const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
     const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
+    const isInPool = textOf(status) === IN_PUBLIC_POOL
     return [
       entry('send_email', 'email', () => this.mailCustomerContact()),
       entry('customer_contact', 'contacts', () => openPage('/customer/contact')),
       entry('mail_exchange', 'mark_email_unread', () => openPage('/mail')),
-      ...(textOf(status) === IN_PUBLIC_POOL ? this.poolEntries : this.ownEntries),
+      ...(isInPool ? [this.claimEntry] : this.ownEntries),
       entry('view_files', 'folder', () => openPage('/file')),
       entry('view_products', 'category', () =>
         openModulePage('/product', new BillListRouteArgs({ customer })),
       ),
       ...(mayShare ? [entry('share', 'share', () => openPage('/customer/share'))] : []),
+      ...(isInPool ? this.reviewEntries : []),
     ]
   }
 
-  private get poolEntries() {
+  private get claimEntry() {
+    const question = textOfKey('confirm_set_as_own_client')
+    return this.asked('set_as_own_client', 'how_to_reg', question, () => this.claimCustomer())
+  }
+
+  private get reviewEntries() {
     const isClaimed = textOf(this.customer.renlingopcode) !== ''
-    return [
-      this.asked('set_as_own_client', 'how_to_reg', 'confirm_set_as_own_client', () =>
-        this.claimCustomer(),
-      ),
-      ...(isClaimed && hasUserRight(REVIEW_RIGHT) ? reviews : []).map((review) =>
-        this.asked(review.title, 'fact_check', 'are_you_sure_to_review', () =>
-          this.reviewCustomerClaim(review),
-        ),
-      ),
-    ]
+    if (!isClaimed || !hasUserRight(REVIEW_RIGHT)) return []
+    const question = `${textOfKey('are_you_sure_to_review')}？`
+    return reviews.map((review) =>
+      this.asked(review.title, 'fact_check', question, () => this.reviewCustomerClaim(review)),
+    )
   }
 
   private get ownEntries() {
@@ -86,7 +86,7 @@ export class CustomerActions {
       ...(hasUserRight(KEEP_RIGHT)
         ? []
         : [
-            this.asked('into_the_open_sea', 'waves', 'confirmed_into_the_open_sea', () =>
+            this.asked('into_the_open_sea', 'waves', textOfKey('confirmed_into_the_open_sea'), () =>
               this.moveCustomerToPublicPool(),
             ),
           ]),
@@ -98,25 +98,28 @@ export class CustomerActions {
 
   private mark(kind: MarkKind, isMarked: boolean, title: string, question: string) {
     const icon = { attention: 'favorite', common: 'star' }[kind]
-    return this.asked(title, isMarked ? `${icon}_border` : icon, question, () =>
-      runOperation(() => this.marks.set(this.id, kind, isMarked), 'public.operation_success'),
+    return this.asked(title, isMarked ? `${icon}_border` : icon, textOfKey(question), () =>
+      this.run(() => this.marks.set(this.id, kind, isMarked)),
     )
   }
 
   private asked(title: string, icon: string, question: string, action: () => Promise<unknown>) {
     return entry(title, icon, async () => {
-      if ((await showConfirmDialog(textOfKey(question))) === 'yes') await action()
+      if ((await showConfirmDialog(question)) === 'yes') await action()
     })
   }
 
   private async mailCustomerContact() {
     const data = { bill_id: this.id }
-    const contacts = await this.session.getPostDataList('customer/contact', { data })
-    if (!contacts?.length) {
+    const contacts = await prepareOperation(({ signal }) =>
+      this.session.loadDataList('customer/contact', { data, signal }),
+    )
+    if (!contacts) return
+    if (!contacts.length) {
       showWarningToast(textOfKey('please_create_a_contact'))
       return
     }
-    const options = contacts.filter(isJsonMap).map(({ linkid, linkname, linkemail }) => ({
+    const options = contacts.map(({ linkid, linkname, linkemail }) => ({
       key: textOf(linkid),
       text: textOf(linkname),
       extra: { linkemail },
@@ -136,41 +139,42 @@ export class CustomerActions {
     if (!user) return
     const { opcode } = this.customer
     const data = { bill_id: this.id, old_op_code: textOf(opcode), target_op_code: user.key }
-    await runOperation(async () => {
+    await this.run(async () => {
       await this.session.getPostData('customer/transfer', { data })
-      this.tellChange({ opcode: user.key, opname: user.text })
-    }, 'public.operation_success')
+      this.listener.onRecordSaved(this.id, { opcode: user.key, opname: user.text })
+    })
   }
 
   private moveCustomerToPublicPool() {
     const reason = `${textOfKey('reason')}：${textOfKey('transfer_to_public_pool')}`
-    return runOperation(async () => {
+    return this.run(async () => {
       await this.session.getPostData('customer/public', { data: { bill_id: this.id, reason } })
-      this.tellChange({ status: IN_PUBLIC_POOL })
-    }, 'public.operation_success')
+      const row = { ...this.customer, status: IN_PUBLIC_POOL }
+      this.listener.onRowsChanged([this.id], { rows: [row] })
+    })
   }
 
   private claimCustomer() {
     const claim = { ...this.claimData, inpub_date: this.customer.inpubdate }
-    return runOperation(async () => {
+    return this.run(async () => {
       const answer = await this.session.getPostData('customer/claim', { data: { data: [claim] } })
-      const [failed] = rowsOf(answer?.failed)
+      const [failed] = listMaps(answer?.failed)
       if (failed) {
         showInfoToast(textOf(failed.log_info))
         return false
       }
-      if (!rowsOf(answer?.succeed).length) {
+      if (!listMaps(answer?.succeed).length) {
         showErrorToast(translateKey('common.failed'))
         return false
       }
       this.listener.onRowsChanged([this.id], { removed: true })
       return true
-    }, 'public.operation_success')
+    })
   }
 
   private reviewCustomerClaim({ type, done, failed }: (typeof reviews)[number]) {
     const claim = { ...this.claimData, claim_op_code: this.customer.renlingopcode }
-    return runOperation(async () => {
+    return this.run(async () => {
       const data = { review_type: type, data: [claim] }
       const answer = await this.session.getPostData('customer/review-claim', { data })
       if (answer?.succeed === undefined) {
@@ -182,13 +186,14 @@ export class CustomerActions {
     }, `customer.${done}`)
   }
 
+  /** Work that answers false has told why. */
+  private run(work: () => Promise<unknown>, done = 'public.operation_success') {
+    return runOperation(async () => (await work()) !== false, { done: translateKey(done) })
+  }
+
   private get claimData() {
     const { custno, grouptype, status, opcode } = this.customer
     return { bill_id: this.id, cust_no: custno, group_type: grouptype, status, op_code: opcode }
-  }
-
-  private tellChange(values: JsonMap) {
-    this.listener.onRowsChanged([this.id], { rows: [{ ...this.customer, ...values }] })
   }
 }
 
@@ -196,5 +201,3 @@ const textOfKey = (key: string) => translateKey(`customer.${key}`)
 
 const entry = (title: string, ...rest: [icon: string, action: () => unknown]) =>
   menuEntry(`customer.${title}`, ...rest)
-
-const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonMap) : [])

@@ -1,10 +1,13 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import { loadCached } from '@/forms/load-cached'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showSuccessToast } from '@/ui/overlay'
+import { runJob } from '@/ui/overlay/job'
+import { runOperation } from '@/ui/overlay/run-operation'
 
 /** Where the server looks for customers that the company knows already. */
 const places = { customer: '0', contacts: '1', customTables: '2' }
@@ -13,57 +16,79 @@ const firstQuestion: JsonMap = { is_email_suf: false, result: false, call_point:
 
 /**
  * Lets the server compare a customer with those that it knows. It may ask the user, and then goes on from the point that
- * it names. Answers whether the customer may be saved.
+ * it names. Answers whether the customer may be saved. `allClear`: told where the server has nothing to say.
  */
-export async function checkCustomerBeforeSave(bill: Bill, point = firstQuestion): Promise<boolean> {
+export async function checkCustomerBeforeSave(
+  bill: Bill,
+  point = firstQuestion,
+  allClear = '',
+): Promise<boolean> {
   const { is_email_suf, result, call_point } = point
   const confirm = { is_end: false, is_email_suf, result, call_point }
-  const data = { ...(await buildCheck(bill)), confirm }
-  const answer = (await bill.session.getPostData('customer/check', { data })) ?? {}
+  const answer = await runJob(translateKey('common.loading'), async ({ signal }) => {
+    const data = { ...(await buildCheck(bill)), confirm }
+    return (await bill.session.getPostData('customer/check', { data, signal })) ?? {}
+  })
+  // The user has had enough of waiting.
+  if (!answer) return false
   const message = textOf(answer.pop_info)
   if (answer.is_end === true) {
-    showSuccessToast(message)
+    showSuccessToast(message || allClear)
     return answer.result !== true
   }
   const question = textOf(answer.confirm_info)
   if (question && (await showConfirmDialog(question)) === 'yes') {
-    return checkCustomerBeforeSave(bill, answer)
+    return checkCustomerBeforeSave(bill, answer, allClear)
   }
   // Whoever gets no question must hear why nothing is saved.
   showErrorToast(message || (question ? '' : translateKey('common.save_failed')))
   return false
 }
 
+/** The same check on its own: the user hears what it finds, and nothing is saved. */
+export function duplicateCheck(bill: Bill): ActionMenuEntry {
+  const allClear = translateKey('customer.no_data_found')
+  const check = () => checkCustomerBeforeSave(bill, firstQuestion, allClear)
+  return {
+    title: translateKey('common.check_repeat'),
+    icon: 'person_search',
+    action: () => void runOperation(check),
+  }
+}
+
 async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap> {
-  const fields = await loadCached('customer/check-field', () =>
+  const known = await loadCached('customer/check-field', () =>
     session.loadDataList('customer/check-field'),
   )
-  const columnsOf = (row: RecordRowModel, place: string) =>
-    (fields ?? [])
-      .filter(isJsonMap)
-      .filter(({ kind }) => kind === place)
-      .map(({ id: fieldId, field_name }) => ({
-        id: fieldId,
-        field_name,
-        value: row.findFormField(textOf(field_name))?.value ?? null,
-      }))
-  const toCheck = (row: RecordRowModel, place: string) => ({
-    edit_mode: row.isNew ? 1 : row.isModified ? 2 : 0,
-    columns: columnsOf(row, place),
-  })
+  const fieldsOf = (place: string) => (known ?? []).filter(({ kind }) => kind === place)
+  const contactFields = fieldsOf(places.contacts)
+  const customFields = fieldsOf(places.customTables)
   const contacts = blocks.find(({ name }) => name === 'contact')?.table.rows.values() ?? []
   const customTables = blocks.filter(({ origin }) => origin === 'customTable')
   return {
     bill_id: id > 0 ? id : -1,
     op_code: textOf(head?.data.opcode),
-    cust: head ? toCheck(head, places.customer) : {},
-    contact: [...contacts].map((row) => toCheck(row, places.contacts)),
-    customize_table: customTables.map(({ name, entry, table }) => ({
-      customize_table: name,
-      data: [...table.rows.values()].map((row) => ({
-        ...toCheck(row, places.customTables),
-        show_mode: entry.show_mode,
-      })),
-    })),
+    cust: head ? toCheck(head, fieldsOf(places.customer)) : {},
+    // Rows of which nothing is compared are counted all the same.
+    contact: [...contacts].map((row) => (contactFields.length ? toCheck(row, contactFields) : {})),
+    customize_table: customTables.map(({ name, entry, table }) => {
+      if (!customFields.length) return {}
+      const data = [...table.rows].map(([rowId, row]) => {
+        const fields = customFields.map((field) => ({ ...field, id: rowId }))
+        return { ...toCheck(row, fields), show_mode: entry.show_mode }
+      })
+      return { customize_table: name, data }
+    }),
   }
+}
+
+function toCheck(row: RecordRowModel, fields: readonly JsonMap[]) {
+  const columns = fields.map(({ id, field_name }) => {
+    const value = row.findFormField(textOf(field_name))?.value
+    // The key of a contact goes without its name.
+    return field_name === 'linkid'
+      ? { id, value: value ?? -1 }
+      : { id, field_name, value: value ?? null }
+  })
+  return { edit_mode: row.isNew ? 1 : row.isModified ? 2 : 0, columns }
 }

@@ -2,8 +2,11 @@ import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import type { EditRules } from '@/bills/model/edit-rules'
+import { currentTime } from '@/bills/edit/trade-rules'
 import { hasUserRight } from '@/bills/rights'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { validateEmailList } from '@/forms/validators'
+import { findEntriesOf } from '@/formulas/field-rules'
 import { importantFields, limitsOf } from './important-fields'
 
 /** Whoever holds it sees and changes the important fields of every customer. */
@@ -25,7 +28,8 @@ export const customerHead: EditRules = {
   presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
   rules: {
     country: {
-      run({ field: { row } }) {
+      run({ field: { row, dict_name } }) {
+        if (!equalsIgnoringCase(dict_name, 'DictCountry')) return
         offerProvinces(row)
         row.findFormField('province')?.setFormFieldValue('')
       },
@@ -39,14 +43,62 @@ export const customerHead: EditRules = {
 
 export const contactRows: EditRules = {
   fields: {
-    opnames: { definition: { dict_name: 'DictUser', editorType: 'etDictMulti' } },
+    opnames: {
+      definition: { dict_name: 'DictUser', editorType: 'etDictMulti' },
+      readOnly: false,
+    },
     borndate: { definition: { editorType: 'etDate' } },
+    linkemail: { validators: [validateEmailList] },
+    isbreak: { definition: { fieldType: 'ftBool' } },
   },
   async prepare(row) {
     const hasLeft = row.findFormField('isbreak')
     if (hasLeft && !hasUserRight(10002)) hasLeft.is_readonly = true
     await lockImportantFields(row, 'contact', row.owner)
   },
+}
+
+/** Stands for no time at all. */
+const NO_TIME = '1900-01-01 00:00:00'
+const CONTACTS = 'DictCustLinkerFast'
+
+/** What was said to a customer and by whom. */
+export const contactRecordRows: EditRules = {
+  fields: {
+    isfinished: { definition: { fieldType: 'ftBool' }, hidden: true },
+    reminded: { hidden: true },
+    custname: { readOnly: true },
+    linker: { definition: { dict_name: CONTACTS } },
+  },
+  presets: {
+    custid: { valueIfEmpty: ({ owner }) => customerIdOf(owner) },
+    custname: { valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value },
+    opcode: { valueIfEmpty: () => currentSession().userName },
+    opname: { valueIfEmpty: () => currentSession().personal_name },
+    contacttime: { valueIfEmpty: currentTime },
+  },
+  rules: {
+    remindtime: {
+      run: ({ field: { row, value } }) =>
+        row.findFormField('reminded')?.setFormFieldValue(value !== undefined),
+    },
+  },
+  async prepare(row) {
+    const remindTime = row.findFormField('remindtime')?.value
+    if (remindTime && remindTime !== NO_TIME) row.findFormField('reminded')?.setFieldValue(true)
+    const linker = row.findFormField('linker')
+    const customerId = customerIdOf(row.owner)
+    if (!linker || !customerId) return
+    linker.filterValue = `${customerId}`
+    if (!row.isNew || linker.value) return
+    const [first] = await findEntriesOf(CONTACTS, linker.filterValue)
+    if (first) linker.applyDictionarySelection([first])
+  },
+}
+
+/** A new customer has none yet. */
+function customerIdOf(customer: RecordRowModel | undefined) {
+  return customer && customer.recordId > 0 ? customer.recordId : undefined
 }
 
 /** Only the home country has provinces of its own; the others share a list of regions. */

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf } from '@/core/json'
+import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
 
@@ -35,8 +35,7 @@ class CustomerMarks {
 
   private async fetch() {
     const rows = await this.session.loadDataList('customer/get-common', { data: { cust_id: 0 } })
-    for (const row of rows.filter(isJsonMap))
-      this.marks.add(`${textOf(row.cust_id)}|${textOf(row.kind)}`)
+    for (const row of rows) this.marks.add(`${textOf(row.cust_id)}|${textOf(row.kind)}`)
   }
 }
 

@@ -12,6 +12,7 @@ const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
 
 export class CustomerRows extends BillRows {
   override readonly picture = { initials: true, round: true, size: 36 }
+  protected override readonly keepsDeleted = false
   private readonly importantFields = importantFields(this.session)
 
   override async load() {

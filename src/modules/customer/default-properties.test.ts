@@ -1,20 +1,13 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { serverList } from '@/core/servers'
+import { expect, it } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import customer from './index'
 
-let server: SampleServer
-beforeAll(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  server = await startSampleServer()
-  serverList.addServerConnection('sample', '127.0.0.1', server.port, true)
-  await startSignedInSession(await login('demo123', 'demo'))
-})
-afterAll(() => server.close())
+await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
 
 async function open(id: number) {
   const bill = new Bill(await getOrCreateModuleModel(customer), id)

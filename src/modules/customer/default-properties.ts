@@ -1,4 +1,4 @@
-import { isJsonMap, textOf } from '@/core/json'
+import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { toCustomField } from '@/bills/edit/save/saved-value'
 import type { Bill, BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -50,7 +50,7 @@ function propertiesOf(bill: Bill) {
   const types = dictionaryCache(session).getCachedDictionary('DictCustType')
   const kind = textOf(types?.items.find(({ key }) => key === type)?.extra?.typekind) || '0'
   const groups = formDefinitions(session).findFormDefinition(forms.ids.edit)?.extra_data
-  return (Array.isArray(groups) ? groups.filter(isJsonMap) : [])
+  return listMaps(groups)
     .filter((group) => textOf(group.kind) === kind)
     .flatMap(({ fields }) => parseFieldDefinitions(fields))
 }

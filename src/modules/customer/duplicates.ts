@@ -1,4 +1,4 @@
-import { isJsonMap, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { createBillRows } from '@/bills/list/bill-rows'
 import {
@@ -58,7 +58,7 @@ class DuplicateSearchPage extends BillSearchPage {
     if (!this.search || index > 1) return []
     const { path, query } = this.search
     const rows = await this.session.loadDataList(path, { data: query, signal })
-    return rows.filter(isJsonMap).map((row) => ({ ...row, id: row.linkid ?? row.id }))
+    return rows.map((row) => ({ ...row, id: row.linkid ?? row.id }))
   }
 }
 

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { perSession, type UserSession } from '@/core/session'
 import { loadCached } from '@/forms/load-cached'
 
@@ -17,7 +17,7 @@ class ImportantFields {
       this.session.getPostData('common/cache-data', { data }),
     )
     const rows = answer?.Important_Fields
-    this.rows = Array.isArray(rows) ? rows.filter(isJsonMap) : []
+    this.rows = listMaps(rows)
   }
 
   /** In lower case. */

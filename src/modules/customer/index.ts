@@ -4,20 +4,19 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/model/module'
 import { billModuleEntry } from '../registry/catalogue'
+import { contactComments } from './contact-comments'
 import { ContactRows, contactTags } from './contact-rows'
-import { checkCustomerBeforeSave } from './customer-check'
-import { contactRows, customerHead } from './customer-head'
+import { checkCustomerBeforeSave, duplicateCheck } from './customer-check'
+import { contactRecordRows, contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
 import { defaultProperties } from './default-properties'
 import { importantFields } from './important-fields'
 
-/** What colleagues say to a contact record. */
-const commentBlock: BlockKind = {
-  look: 'comments',
-  path: 'customer/get-contact-info-comment',
-  query: (_block, record) => ({ bill_id: Number(record?.id ?? 0), module_id: 100 }),
-  link: { field: 'custcontactid', parentField: 'id' },
+/** Whoever adds something to a customer is named with it. */
+const savedWith: BlockKind['savedWith'] = ({ isNew }, { bill }) => {
+  const { userName: opcode, personal_name: opname } = currentSession()
+  return isNew ? { custid: bill.id, opcode, opname } : {}
 }
 
 /** Also those may whom the server knows to work with the customer. */
@@ -44,6 +43,7 @@ export default defineModule({
   formulaKind: 101,
   head: customerHead,
   checkBeforeSave: (bill) => checkCustomerBeforeSave(bill),
+  editActions: (bill) => [duplicateCheck(bill)],
   listPage: CustomerListPage,
   rows: CustomerRows,
   blocks: {
@@ -54,6 +54,7 @@ export default defineModule({
       detailRoute: '/Spec/view',
       formulaKey: '{frmCustEdit.FTTblLinker}',
       rows: contactRows,
+      savedWith,
       editedRows: ContactRows,
       tagsOf: contactTags,
       rewrite: (text, fieldName, _contact, { bill }) =>
@@ -64,7 +65,9 @@ export default defineModule({
       path: 'customer/contact-info',
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
-      blocks: { comment: commentBlock },
+      rows: contactRecordRows,
+      savedWith,
+      blocks: { comment: contactComments },
     },
     preset: defaultProperties,
   },

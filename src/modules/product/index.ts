@@ -6,6 +6,8 @@ import { productHead } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { ProductRows } from './product-rows'
 import { ProductSearchPage } from './product-search-page'
+import { ProductViewPage } from './product-view-page'
+import { hasSpecification } from './specification-rows'
 
 export default defineModule({
   ...billModuleEntry(501),
@@ -25,10 +27,12 @@ export default defineModule({
   loadBoxes: async () => [],
   listPage: ProductListPage,
   searchPage: ProductSearchPage,
+  viewPage: ProductViewPage,
   rows: ProductRows,
   formulaKey: '{frmProductInfo.ftblMain}',
   formulaKind: 501,
   head: productHead,
+  checkBeforeSave: hasSpecification,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && ____can_edit === true,
   blocks: productBlocks,

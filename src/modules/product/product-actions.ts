@@ -1,12 +1,14 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { runOperation } from '@/bills/actions/run-operation'
+import { translateKey } from '@/core/translations'
 import type { RecordListener } from '@/bills/model/route-args'
 import { hasUserRight, isLive } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
 import { pickProductType } from '@/dict/product-types'
 import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showWarningToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { openModulePage } from '../registry/module-handlers'
 
 const FOLDER_RIGHT_OPTION = 50143
@@ -42,6 +44,7 @@ export class ProductActions {
     /** The folder or box in which the user has found it. */
     private readonly folder: ProductType | undefined,
     private readonly listener: RecordListener,
+    private readonly isFound: boolean,
   ) {
     this.id = Number(product.productid)
   }
@@ -71,7 +74,7 @@ export class ProductActions {
         menuEntry('product.add_to_cart', 'add_shopping_cart', () => this.putIntoBox('shop', 1)),
       ],
       [
-        isInFolder && hasUserRight(rights.activate),
+        (isInFolder || this.isFound) && hasUserRight(rights.activate),
         isActive(this.product)
           ? menuEntry('product.disable_product', 'block', () => this.setProductActive(false))
           : menuEntry('product.activate_the_product', 'check_circle', () =>
@@ -95,8 +98,10 @@ export class ProductActions {
     return true
   }
 
-  private sendByMail() {
-    return openModulePage('/mail/compose', { spec_id: Number(this.product.productspecid ?? 0) })
+  private async sendByMail() {
+    const spec_id = Number(this.product.productspecid ?? 0)
+    if (spec_id > 0) await openModulePage('/mail/compose', { spec_id })
+    else showWarningToast(`${translateKey('product.not_exist')}!`)
   }
 
   private async addToTaskBox() {
@@ -142,11 +147,12 @@ export class ProductActions {
     this.listener.onRowsChanged([this.id], { removed: true })
   }
 
-  private run(path: string, data: JsonMap, done: () => void) {
+  private run(path: string, data: JsonMap, follow: () => void) {
+    const texts = { done: translateKey('common.success'), failed: translateKey('common.failed') }
     return runOperation(async () => {
       const isDone = await this.session.postForResult(path, data)
-      if (isDone) done()
+      if (isDone) follow()
       return isDone
-    })
+    }, texts)
   }
 }

@@ -1,8 +1,7 @@
-import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
-import { specificationRows, supplyRows } from './product-head'
+import { partRows, specificationRows, supplyRows } from './product-head'
 import { SpecificationRows } from './specification-rows'
 
 /** The rights to see prices. */
@@ -10,6 +9,11 @@ const priceRights: Record<string, number> = {
   costprice: 100242,
   buyprice: 100242,
   fobprice: 100244,
+}
+
+export function hidePrice(text: string, fieldName: string) {
+  const right = priceRights[fieldName]
+  return right && !hasUserRight(right) ? '******' : text
 }
 
 const ofProduct = ({ bill }: BillBlock) => ({ product_id: bill.id })
@@ -32,10 +36,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     formulaKey: '{frmProductSpec.FTWriteProduct}',
     rows: specificationRows,
     editedRows: SpecificationRows,
-    rewrite: (text: string, fieldName: string, _data: JsonMap) => {
-      const right = priceRights[fieldName]
-      return right && !hasUserRight(right) ? '******' : text
-    },
+    rewrite: hidePrice,
     blocks: {
       supply: {
         look: 'rows',
@@ -51,6 +52,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
         look: 'rows',
         path: 'product/parts',
         formulaKey: '{frmProductParts.FTTblParts}',
+        rows: partRows,
         masterKey: 'productid',
         detailRoute: '/Spec/view',
         query: ofProduct,

@@ -1,20 +1,23 @@
-import { textOf } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice, typedChoice } from '@/bills/edit/trade-rules'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { hasUserRight } from '@/bills/rights'
-import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { FieldSetup } from '@/formulas/field-setups'
 import { showWarningToast } from '@/ui/overlay'
+import { loadSchemeFilter } from './product-schemes'
 
 const NUMBERS_BY_TYPE_OPTION = 50107
 /** The numbers of a product type are kept apart from those of the modules. */
 const TYPE_NUMBERS = 9999
 const PRODUCT_NUMBERS = 501
+/** Of a field that belongs to no kind of product. */
+const NO_SCHEME = -1
 
 const customsCode = customsCodeChoice({
   code: 'hscode',
@@ -25,16 +28,31 @@ const customsCode = customsCodeChoice({
   drawback: 'backrate',
 })
 
+/** Where products are filed, by their records. */
+const folders = new WeakMap<RecordRowModel, Promise<ProductType | undefined>>()
+
+function folderOf(product: RecordRowModel) {
+  const folder = folders.get(product) ?? getProductTypeOfProduct(product.recordId)
+  folders.set(product, folder)
+  return folder
+}
+
+/** A new product begins in a folder, with the fields and the numbers that this one has. */
+export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
+  folders.set(product, Promise.resolve(folder))
+  product.findFormField('typeid')?.setFieldValue(folder.productTypeId)
+}
+
 export const productHead: EditRules = {
   presets: { status: { valueIfEmpty: '0' } },
   rules: customsCode,
   async prepare(row) {
-    const type = await getProductTypeOfProduct(row.recordId)
+    const folder = await folderOf(row)
     const isNumberedByType = (await readSystemOption(NUMBERS_BY_TYPE_OPTION)) === 1
-    if (type?.autoNumPowerId && isNumberedByType) {
-      numberField(row, 'goodscode', TYPE_NUMBERS, type.autoNumPowerId)
+    if (folder?.autoNumPowerId && isNumberedByType) {
+      numberField(row, 'goodscode', TYPE_NUMBERS, folder.autoNumPowerId)
     }
-    await showFieldsOfScheme(row, type?.schemeId)
+    await showFieldsOfScheme(row, folder?.schemeId)
   },
 }
 
@@ -65,7 +83,9 @@ export const specificationRows: EditRules = {
     }
     const isFirst = row.isNew && otherSpecifications(row).length === 0
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
-    await showFieldsOfScheme(row, Number(row.owner?.data.schemeid) || undefined)
+    const folder = row.owner && (await folderOf(row.owner))
+    const schemeId = folder?.schemeId || Number(row.owner?.data.schemeid)
+    await showFieldsOfScheme(row, schemeId || undefined)
   },
 }
 
@@ -80,6 +100,30 @@ export const supplyRows: EditRules = {
       },
     },
   },
+  presets: { supplyguid: { valueIfEmpty: newDatedGuid } },
+}
+
+/** What a part takes over from the specification that is chosen for it. */
+const partSources = { partsspecid: 'productspecid', specguid: 'recguid', sourceguid: 'recguid' }
+
+export const partRows: EditRules = {
+  fields: {
+    goodscode: { definition: { dict_name: 'DictInputProduct', editorType: 'etDictInput' } },
+    specno: { definition: { dict_name: 'DictInputSpec', editorType: 'etDictInput' } },
+  },
+  rules: {
+    // A number that is only typed names no specification: so it comes first.
+    goodscode: { fill: { specno: 'specno', ...partSources } },
+    specno: { fill: partSources },
+  },
+  imported: {
+    // One of each, unless the user says otherwise.
+    5011101(_source, _runImport, part) {
+      for (const name of ['productratio', 'partsratio']) {
+        part.findFormField(name)?.setFormFieldValue(1)
+      }
+    },
+  },
 }
 
 function numberField(row: RecordRowModel, name: string, powerId: number, childNo: number) {
@@ -89,15 +133,11 @@ function numberField(row: RecordRowModel, name: string, powerId: number, childNo
   field.autoNumber = new AutoNumberField({ powerId, childNo, field, row })
 }
 
-/** Of the fields that a company has added, each kind of product has its own, besides those of all products. */
-async function showFieldsOfScheme(row: RecordRowModel, schemeId: number | undefined) {
-  const schemes = await dictionaryCache().loadDictionary('ProductScheme')
-  if (!schemes) return
-  const shared = schemes.items.filter(({ extra }) => textOf(extra?.ispublic) === '1')
-  const shown = [schemeId, ...shared.map(({ key }) => Number(key))]
+async function showFieldsOfScheme(row: RecordRowModel, schemeId = NO_SCHEME) {
+  const isOfScheme = await loadSchemeFilter(schemeId)
+  if (!isOfScheme) return
   for (const field of row.fields) {
-    const { is_custom, scheme_id } = field.definition
-    if (is_custom) field.is_visible = shown.includes(scheme_id)
+    if (field.definition.is_custom) field.is_visible = isOfScheme(field.definition)
   }
 }
 

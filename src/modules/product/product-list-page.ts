@@ -1,4 +1,4 @@
-import { h, markRaw } from 'vue'
+import { markRaw } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
@@ -6,59 +6,14 @@ import type { createBillRows } from '@/bills/list/bill-rows'
 import { DateRangeFilter, type ListFilter } from '@/bills/list/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
-import type { BillListRouteArgs } from '@/bills/model/route-args'
-import { makeRoot, productTypeToMap } from '@/dict/product-types/product-type'
-import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
-import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { FolderFilter } from './folder-filter'
 import { ProductRows } from './product-rows'
 import ProductGrid from './ProductGrid.vue'
 import { scanCodeAndOpenResult } from './product-search-page'
 
-/** In which folder the products lie. */
-class FolderFilter implements ListFilter {
-  private readonly tree: ProductTypeTree
-
-  get folder() {
-    return this.tree.selected?.type
-  }
-
-  constructor(preferenceKey: string, { boxType, customer }: BillListRouteArgs['options']) {
-    this.tree = new ProductTypeTree({ mode: 'smAll', stacked: true, preferenceKey })
-    if (boxType === 'bmUnAudit') {
-      this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
-    } else if (customer) {
-      const type = makeRoot('tkCustomer', translateKey('product.customer_directory'))
-      this.tree.selected = { type, parent: undefined, children: [], expanded: false, loaded: true }
-    }
-  }
-
-  get title() {
-    return this.folder?.typeName ?? ''
-  }
-
-  restore() {
-    return this.tree.start()
-  }
-
-  toQuery() {
-    const { folder } = this
-    return {
-      product_type: folder?.productTypeId ?? 0,
-      type_kind: folder ? productTypeToMap(folder).typeKind : 0,
-    }
-  }
-
-  panel(done: () => void) {
-    return h(ProductTypeList, { tree: this.tree, onChoose: done })
-  }
-}
-
 export class ProductListPage extends BillListPage {
-  private readonly folders = new FolderFilter(
-    this.session.preferenceKey(this.module.module_id, 'box_select'),
-    this.options,
-  )
+  private readonly folders = new FolderFilter({ mode: 'smAll' }, this.options)
 
   override get title() {
     const { customer } = this.options

@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import { isLive } from '@/bills/rights'
 import type { ProductType } from '@/dict/product-types/product-type'
@@ -11,6 +12,9 @@ export class ProductRows extends BillRows {
     const { opener } = this.options
     return opener instanceof ProductRows ? opener.folder() : undefined
   }
+
+  /** A search has found them, wherever they are filed. */
+  isFound = false
 
   override isEnabled(row: JsonMap) {
     return isActive(row)
@@ -37,9 +41,9 @@ export class ProductRows extends BillRows {
   }
 
   override async buildRowMoreActions(row: JsonMap) {
-    return isLive(row)
-      ? super.buildRowMoreActions(this.withApproval(row))
-      : this.buildFurtherActionItems(row)
+    if (isLive(row)) return super.buildRowMoreActions(this.withApproval(row))
+    const further = await this.buildFurtherActionItems(row)
+    return [...further, ...buildReportMenu(this.model.module, row)]
   }
 
   /** Where the company approves each specification, a row stands for one. */
@@ -54,7 +58,7 @@ export class ProductRows extends BillRows {
   }
 
   private actionsOf(row: JsonMap) {
-    return new ProductActions(row, this.folder(), this)
+    return new ProductActions(row, this.folder(), this, this.isFound)
   }
 
   protected override async removeRow(row: JsonMap) {

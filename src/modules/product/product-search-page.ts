@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import type { createBillRows } from '@/bills/list/bill-rows'
 import { BillSearchRouteArgs } from '@/bills/model/route-args'
 import {
   BillSearchPage,
@@ -10,6 +11,7 @@ import { scanCodeText } from '@/scan/open'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import { pages } from '@/ui/page-stack/pages'
 import type { SearchChip } from '@/ui/search-boxes/field-search'
+import { ProductRows } from './product-rows'
 
 const BAR_CODE = 'barcode'
 const ONE_QUERY = 'product/one-query'
@@ -32,6 +34,12 @@ export class ProductSearchPage extends BillSearchPage {
     return this.isByBarCode
       ? { path: 'product/bar-code', query: { bar_code: text } }
       : { path: ONE_QUERY, query: { condition: text } }
+  }
+
+  protected override async createRows(...options: Parameters<typeof createBillRows>) {
+    const rows = await super.createRows(...options)
+    if (rows instanceof ProductRows) rows.isFound = true
+    return rows
   }
 
   /** A text finds one page of products, never more. */

@@ -55,6 +55,7 @@ export default defineModule({
       productImageKind: 160003,
       formulaKey: '{QuotedProductInfo.FTWriteProduct1}',
       rows: {
+        withoutImports: [170008],
         rules: customsCodeChoice({
           code: 'hsno',
           name: 'hsname',

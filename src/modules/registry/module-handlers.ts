@@ -2,6 +2,7 @@ import { currentSession, type UserSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { workspaceModuleTable, type BillModuleEntry } from './catalogue'
@@ -52,6 +53,11 @@ export abstract class ModuleEntryHandler {
     return 0
   }
 
+  /** What its tile offers besides. */
+  get tileActions(): readonly ActionMenuEntry[] {
+    return []
+  }
+
   async openTodoItem(_item?: TodoItemSetting) {}
   async openWarningItem(_item: WarningItemSetting) {}
   async openNotification(_payload: PushPayload) {}
@@ -61,7 +67,7 @@ export abstract class ModuleEntryHandler {
   async openRecord(_id: number) {}
 }
 
-class BillModuleHandler extends ModuleEntryHandler {
+export class BillModuleHandler extends ModuleEntryHandler {
   constructor(private readonly entry: BillModuleEntry) {
     super()
   }

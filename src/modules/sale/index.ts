@@ -80,6 +80,7 @@ export default defineModule({
       productImageKind: 170003,
       formulaKey: '{ContractProductInfo.FTWriteProduct1}',
       rows: {
+        withoutImports: [170008],
         presets: {
           procustcontractno: {
             valueIfEmpty: ({ owner }) => owner?.findFormField('custcontractno')?.value,

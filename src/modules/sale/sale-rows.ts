@@ -1,10 +1,11 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import { isUnderWay } from '@/bills/actions/follow-on-bills'
-import { runOperation } from '@/bills/actions/run-operation'
 import { BillRows } from '@/bills/list/bill-rows'
 import { hasUserRight } from '@/bills/rights'
 import { openUserPicker } from '@/dict/users'
 import { menuEntry } from '@/ui/menus/action-menu'
+import { runOperation } from '@/ui/overlay/run-operation'
 
 const EXECUTOR_RIGHT = 170017
 
@@ -25,11 +26,14 @@ export class SaleRows extends BillRows {
     if (!user) return
     const id = this.idOf(row)
     const data = { idlist: `${id}`, opcode: user.key, assigntype: '0' }
-    await runOperation(async () => {
+    const assign = async () => {
       const isDone = await this.session.postForResult('sale/executor', data)
-      if (isDone)
-        this.onRowsChanged([id], { rows: [{ ...row, opcode: user.key, opname: user.text }] })
+      if (isDone) this.onRecordSaved(id, { opcode: user.key, opname: user.text })
       return isDone
-    }, 'public.operation_success')
+    }
+    await runOperation(assign, {
+      waiting: translateKey('sale.changing_please_wait'),
+      done: translateKey('public.operation_success'),
+    })
   }
 }

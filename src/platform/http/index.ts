@@ -46,15 +46,15 @@ export class HttpResponse {
 
 /** What is sent at once: the steps of the progress. */
 const SEND_PIECE = 0x20000
-/** What is read of a file at once: each reading takes its time, however little it is. */
+/** What is read of a file at once: each reading takes its time, however little it is. A smaller one goes with the head. */
 const FILE_PIECE = 0x100000
 
 /** Sends a request on a connection of its own. Every status is an answer; else it is an `HttpError`. */
 export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   const { method, body = '' } = request
-  const text = new TextEncoder().encode(typeof body === 'string' ? body : '')
-  const file = typeof body === 'string' ? new Blob() : body
-  const size = text.length + file.size
+  const file = typeof body !== 'string' && body.size > FILE_PIECE ? body : undefined
+  const start = file ? new Uint8Array() : await readBody(body)
+  const size = file?.size ?? start.length
 
   const url = readAddress(request.url)
   const headers = checkedHeaders(request.headers)
@@ -66,7 +66,7 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   const connection = await HttpConnection.open(url, request)
   try {
     const answering = connection.listen()
-    const sending = send(connection, joinBytes([head, text]), file, (sent) => {
+    const sending = send(connection, joinBytes([head, start]), file, (sent) => {
       if (sent > head.length) request.onSendProgress?.(sent - head.length, size)
     }).catch((error: unknown) => {
       // Who refuses an upload may hang up before its end, but not without an answer.
@@ -79,10 +79,16 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   }
 }
 
+async function readBody(body: string | Blob) {
+  return typeof body === 'string'
+    ? new TextEncoder().encode(body)
+    : new Uint8Array(await body.arrayBuffer())
+}
+
 async function send(
   connection: HttpConnection,
   start: Uint8Array<ArrayBuffer>,
-  file: Blob,
+  file: Blob | undefined,
   onProgress: (sent: number) => void,
 ) {
   let sent = 0
@@ -95,9 +101,9 @@ async function send(
   }
 }
 
-async function* blocks(start: Uint8Array<ArrayBuffer>, file: Blob) {
+async function* blocks(start: Uint8Array<ArrayBuffer>, file?: Blob) {
   yield start
-  for (let at = 0; at < file.size; at += FILE_PIECE) {
+  for (let at = 0; file && at < file.size; at += FILE_PIECE) {
     yield new Uint8Array(await file.slice(at, at + FILE_PIECE).arrayBuffer())
   }
 }

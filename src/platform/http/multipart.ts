@@ -26,7 +26,7 @@ function quoted(name: string) {
   return name.replace(/[\r\n"]/g, encodeURIComponent)
 }
 
-/** A Blob drops a type that holds line breaks or the like. */
+/** A type that holds line breaks or the like is none. */
 function printable(type: string) {
-  return new Blob([], { type }).type
+  return /^[ -~]*$/.test(type) ? type.toLowerCase() : ''
 }

@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { onAppStateChange } from '@/platform/app-state'
 import { CameraError, openCamera, type Camera, type CameraFailure } from '@/platform/camera'
 import { pickFiles } from '@/platform/pickers'
-import { showCenteredToast, showErrorToast } from '@/ui/overlay'
+import { showCenteredToast, showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { ScanResult, ScanTab } from '../open'
 
@@ -109,7 +109,7 @@ export abstract class ScanTabView extends Page {
     } catch (error) {
       debugLog(error)
       if (this.closed) return
-      showErrorToast(error instanceof Error ? error.message : String(error))
+      showFailure(error)
       this.busy = false
       await this.startCamera()
     }

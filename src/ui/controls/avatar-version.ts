@@ -1,4 +1,4 @@
 import { ref } from 'vue'
 
-/** Counts the changes of avatars: what is on the screen then loads anew. */
-export const avatarVersion = ref(0)
+/** Changes with the avatars, which then load anew. Others may have changed theirs since the last start. */
+export const avatarVersion = ref(Date.now())

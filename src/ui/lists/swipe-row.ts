@@ -5,6 +5,8 @@ export interface SwipeAction {
   title: string
   /** Marks what cannot be undone. */
   dangerous?: boolean
+  /** Marks what takes the row out of sight only. */
+  hides?: boolean
   /** The first tap shows this question in the button, the second one runs the action. */
   confirmText?: string
   /** Runs when the row closes. `removeSwipeRow` lets it shrink away instead, for a row that leaves its list. */

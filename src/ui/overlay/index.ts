@@ -26,6 +26,8 @@ interface OverlayContent {
 
 const toastDuration = 2000
 const snackBarDuration = 4000
+/** A `warning` stands on orange. */
+type SnackBarKind = 'error' | 'warning'
 
 /** The one box above everything: each message or loading indicator replaces the one before. */
 export class Overlay extends Model {
@@ -34,6 +36,7 @@ export class Overlay extends Model {
   /** Counts what was shown: the same message twice is still a new one. */
   count = 0
   snackBar = ''
+  snackBarKind: SnackBarKind = 'error'
   private closing: ReturnType<typeof setTimeout> | undefined
   private snackBarClosing: ReturnType<typeof setTimeout> | undefined
 
@@ -60,9 +63,10 @@ export class Overlay extends Model {
     this.snackBar = ''
   }
 
-  showSnackBar(text: string) {
+  showSnackBar(text: string, kind: SnackBarKind) {
     this.hideSnackBar()
     this.snackBar = text
+    this.snackBarKind = kind
     this.snackBarClosing = setTimeout(() => this.hideSnackBar(), snackBarDuration)
   }
 }
@@ -74,6 +78,13 @@ type MaybeText = string | null | undefined
 /** Stays until it is tapped or replaced. */
 export function showErrorToast(text: MaybeText) {
   if (text) overlay.show('error', { look: 'error', text, closeOnTap: true })
+}
+
+/** `title` comes before the reason. */
+export function showFailure(error: unknown, title = '') {
+  const message = error instanceof Error ? error.message : String(error)
+  // Nobody waits any more for what ended with the sign-out, which has no message.
+  if (message) showErrorToast(title + message)
 }
 
 /** Stays until it is tapped or replaced. */
@@ -124,6 +135,6 @@ export function dismissLoading({ kind }: { kind?: DialogType } = {}) {
 }
 
 /** A message at the lower edge for 4 seconds, for a mistake in what the user entered. */
-export function showErrorSnackBar(text: MaybeText) {
-  if (text) overlay.showSnackBar(text)
+export function showErrorSnackBar(text: MaybeText, kind: SnackBarKind = 'error') {
+  if (text) overlay.showSnackBar(text, kind)
 }

@@ -1,7 +1,7 @@
 import { onUnmounted } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
-import { showErrorToast } from '@/ui/overlay'
+import { showFailure } from '@/ui/overlay'
 
 type LoadState = 'loading' | 'ready' | 'failed'
 
@@ -46,8 +46,7 @@ export abstract class Page extends Model {
       await this.load()
     } catch (error) {
       debugLog(error)
-      const message = error instanceof Error ? error.message : String(error)
-      if (message && !this.closed) showErrorToast(message)
+      if (!this.closed) showFailure(error)
     }
     this.refreshing = false
   }

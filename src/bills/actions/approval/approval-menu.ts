@@ -18,9 +18,9 @@ export async function buildApprovalMenu(
   const review = new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
   const run = async (operation: ApprovalOperationKind) => {
     const id = Number(record[fields.id])
-    const outcome = await showApprovalSheet(review, operation, [id])
+    const rows = await showApprovalSheet(review, operation, [id])
     // Also after a failure: somebody else may have been faster.
-    if (outcome) await tellCurrentState(model, record, listener, outcome.rows[0])
+    if (rows) await tellCurrentState(model, record, listener, rows[0])
   }
   const rules = await availableOperationsForBill(model, record, review)
   return rules.map(({ caption, operator_type }) => ({

@@ -3,8 +3,8 @@ import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { runJob } from '@/ui/overlay/job'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
-import { prepareOperation, runOperation } from '../run-operation'
 import type { Review, ReviewModel } from './review-model'
 
 const ApprovalSheet = defineAsyncComponent(() => import('./ApprovalSheet.vue'))
@@ -28,23 +28,17 @@ const captionKeys: Record<ApprovalOperationKind, string> = {
   aotBreak: 'common.approval_abort',
 }
 
-const approvalOperationCaption = (operation: ApprovalOperationKind) =>
-  translateKey(captionKeys[operation])
-
-interface ReviewOutcome {
-  isDone: boolean
-  /** The records as they are now, as far as the server has told them. */
-  rows: readonly JsonMap[]
-}
-
-/** Has the user confirm an operation on records, and runs it. Answers nothing when he has changed his mind. */
+/**
+ * Has the user confirm an operation on records, and runs it. Answers the records as they are now, as far as the server
+ * has told them, and nothing when the user has changed his mind.
+ */
 export async function showApprovalSheet(
   review: ReviewModel,
   operation: ApprovalOperationKind,
   ids: readonly number[],
-): Promise<ReviewOutcome | undefined> {
+): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
-  const title = approvalOperationCaption(operation)
+  const title = translateKey(captionKeys[operation])
   const flows = isSubmission ? await prepareOperation(() => review.loadReviewFlows(ids)) : []
   if (!flows) return undefined
   const needsFlow = isSubmission && review.hasFlows
@@ -55,13 +49,13 @@ export async function showApprovalSheet(
   })
   if (!answer) return undefined
 
-  let rows: readonly JsonMap[] = []
+  let rows: readonly JsonMap[] | undefined
   const work = async () => {
-    const reviewed = await runJob(title, ({ signal }) =>
+    rows = await runJob(title, ({ signal }) =>
       review.executeReview({ operation, ids, ...answer }, signal),
     )
-    rows = reviewed ?? []
-    return !!reviewed
+    return rows
   }
-  return { isDone: await runOperation(work, 'common.success', ''), rows }
+  await runOperation(work, { done: translateKey('common.success') })
+  return rows ?? []
 }

@@ -12,13 +12,15 @@ export async function availableOperationsForBill(
   record: JsonMap,
   review: ReviewModel,
 ) {
-  const { id, op_code } = model.module.fields
+  const { fields, approvalOption } = model.module
+  const { id, op_code } = fields
   const isOwn = equalsIgnoringCase(textOf(record[op_code]), currentSession().userName)
   const rules = model.approvalRules.filter(
     (rule) => fitsRecord(model, record, rule) && mayRun(model, record, rule, isOwn),
   )
-  if (!isOwn || !rules.some(isPass)) return rules
-  const mayPass = await review.checkReviewAllowed(Number(record[id]))
+  if (!isOwn || model.approver === 'holders' || !rules.some(isPass)) return rules
+  // Where the company could choose the service, nobody ever passes his own.
+  const mayPass = !approvalOption && (await review.checkReviewAllowed(Number(record[id])))
   return mayPass ? rules : rules.filter((rule) => !isPass(rule))
 }
 

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { readSystemOption } from '@/dict/system-options'
 import { approvalOperationKinds, type ApprovalOperationKind } from '../../model/approval-rules'
@@ -33,7 +33,6 @@ export class ReviewModel {
 
   /** Whether whoever made a record may pass it himself. */
   async checkReviewAllowed(id: number) {
-    if (!this.hasFlows) return true
     if ((await readSystemOption(OWN_PASS_OPTION)) !== 1) return false
     const data = { audit_type: this.audit_type, bill_id: id }
     const answer = await this.session.getPostData('review/check', { data })
@@ -45,7 +44,7 @@ export class ReviewModel {
     if (!this.hasFlows) return []
     const data = { audit_type: this.audit_type, opcode: this.session.userName, bill_ids: ids }
     const flows = await this.session.loadDataList('review/flow', { data })
-    return flows.filter(isJsonMap).map(({ flow_id, flow_name }) => ({
+    return flows.map(({ flow_id, flow_name }) => ({
       flow_id: Number(flow_id ?? 0),
       flow_name: textOf(flow_name),
     }))
@@ -62,6 +61,6 @@ export class ReviewModel {
       result: approvalOperationKinds.indexOf(operation),
     }
     const answer = await this.session.getPostData('review/exec', { data, signal })
-    return answer && (Array.isArray(answer.data) ? answer.data.filter(isJsonMap) : [])
+    return answer && listMaps(answer.data)
   }
 }

@@ -13,8 +13,8 @@ import {
   type FormItemOptions,
 } from '@/ui/form-items/form-items'
 import { runJob } from '@/ui/overlay/job'
+import { runOperation } from '@/ui/overlay/run-operation'
 import type { BillModule } from '../../model/module'
-import { runOperation } from '../run-operation'
 
 /** Why and how a record is changed that was approved before. The server then opens it for the change. */
 export class ChangeRequest {
@@ -60,13 +60,11 @@ export class ChangeRequest {
     if (!checkFormItems(this.items)) return false
     const question = `${translateKey('public.whether_to_execute')}?`
     if ((await showConfirmDialog(question)) !== 'yes') return false
-    const work = async () => {
-      const answer = await runJob(translateKey('public.is_executing'), ({ signal }) =>
+    const work = () =>
+      runJob(translateKey('public.is_executing'), ({ signal }) =>
         this.session.getPostData(this.path, { data: this.data, signal }),
       )
-      return !!answer
-    }
-    return runOperation(work, 'common.success', '')
+    return runOperation(work, { done: translateKey('common.success') })
   }
 
   private makeItem(

@@ -1,9 +1,12 @@
-import { RequestError } from '@/core/requests'
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { Page } from '@/ui/page'
 
 const PAUSE = 1000
+/** No server says that it can't make a report. */
+const PATIENCE = 300_000
 
 /** A report that the server prints in its own time: as long as the page loads. */
 export class PrintedReport extends Page {
@@ -18,8 +21,11 @@ export class PrintedReport extends Page {
   }
 
   protected override async load() {
-    while (!(await this.checkReportReady()))
+    const end = Date.now() + PATIENCE
+    while (!(await this.checkReportReady())) {
+      if (Date.now() > end) throw new Error(translateKey('public.report_generation_failed'))
       await new Promise((resolve) => setTimeout(resolve, PAUSE))
+    }
   }
 
   private async checkReportReady() {
@@ -28,9 +34,8 @@ export class PrintedReport extends Page {
       await session.getRequest(`/file/report-check/${file.guid}`, { basePath: '', signal })
       return true
     } catch (error) {
-      // Neither a report that isn't there yet nor a lost connection is the end.
-      const isBroken = error instanceof RequestError && (error.status ?? 0) >= 500
-      if (this.closed || session.ended || isBroken) throw error
+      if (this.closed || session.ended) throw error
+      debugLog('report: ', error)
       return false
     }
   }

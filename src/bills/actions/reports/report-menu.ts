@@ -1,14 +1,14 @@
 import { defineAsyncComponent } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showDialogPanel, showTextInputSheet } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { showOptionSheet } from '@/ui/sheets'
 import type { BillModule } from '../../model/module'
 import { hasUserRight } from '../../rights'
-import { prepareOperation } from '../run-operation'
 
 const ReportDialog = defineAsyncComponent(() => import('./ReportDialog.vue'))
 
@@ -33,10 +33,9 @@ export function buildReportMenu(
 
 /** Lets the user choose how records are printed, and prints them. */
 export async function chooseReportTemplate(data: ReportSource) {
-  const answer = await prepareOperation(({ signal }) =>
+  const templates = await prepareOperation(({ signal }) =>
     currentSession().loadDataList('report/list', { data, signal }),
   )
-  const templates = answer?.filter(isJsonMap)
   if (templates && !templates.length) {
     showInfoToast(translateKey('public.no_report_template_available'))
   }

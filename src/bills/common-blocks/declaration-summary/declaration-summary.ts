@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -71,10 +71,10 @@ export class DeclarationSummary extends Page {
     const data = { module_id: bill.model.module.module_id }
     const { scheme, fields } =
       (await bill.session.getPostData('common/sum-condition', { data })) ?? {}
-    const schemes = listOf(scheme)
+    const schemes = listMaps(scheme)
     this.schemes = schemes.map(parseSumScheme)
     this.scheme = this.schemes[schemes.findIndex(({ is_default }) => is_default === true)]
-    this.fields = listOf(fields).map(parseSumField)
+    this.fields = listMaps(fields).map(parseSumField)
   }
 
   private get goods() {
@@ -82,8 +82,6 @@ export class DeclarationSummary extends Page {
     return [...(goods?.table.rows.values() ?? [])]
   }
 }
-
-const listOf = (entries: unknown) => (Array.isArray(entries) ? entries.filter(isJsonMap) : [])
 
 const parseSumScheme = ({ scheme_name, fields }: JsonMap): SumScheme => ({
   scheme_name: textOf(scheme_name),

@@ -24,7 +24,7 @@ export class DetailRows {
   constructor(
     readonly page: BillEditPage,
     readonly block: BillBlock,
-    private readonly parent?: RecordRowModel,
+    protected readonly parent?: RecordRowModel,
   ) {
     const { table } = block
     this.list = new PagedRows<JsonMap>({
@@ -34,7 +34,7 @@ export class DetailRows {
         if (parent) await block.load(parent.data)
         return this.records
       },
-      open: (row) => page.openRow(block, this.idOf(row)),
+      open: (row) => this.openRow(row),
       rowActions: (row) => this.rowActions(row),
       ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
     })
@@ -53,6 +53,14 @@ export class DetailRows {
 
   get mayDelete() {
     return this.mayChange && this.block.mayDeleteRecords
+  }
+
+  protected get mayCopy() {
+    return this.mayAdd
+  }
+
+  get mayClear() {
+    return this.mayDelete
   }
 
   /** The ways to add rows. */
@@ -96,6 +104,10 @@ export class DetailRows {
     record.findFormField(name)?.setFormFieldValue(value)
   }
 
+  protected openRow(row: JsonMap): Promise<unknown> {
+    return this.page.openRow(this.block, this.idOf(row))
+  }
+
   private idOf(row: JsonMap) {
     return Number(row[this.block.keyField] ?? 0)
   }
@@ -129,7 +141,7 @@ export class DetailRows {
     }
     return [
       ...(this.mayDelete ? [removal] : []),
-      ...(this.mayAdd ? [copy] : []),
+      ...(this.mayCopy ? [copy] : []),
       ...(leadsToProducts(block) ? [product] : []),
     ]
   }
@@ -138,7 +150,7 @@ export class DetailRows {
     this.block.removeRecords(...rows.map((row) => this.idOf(row)))
   }
 
-  private async add(values: JsonMap = {}) {
+  protected async add(values: JsonMap = {}) {
     // A second tap comes before the page is there.
     if (this.isAdding) return
     this.isAdding = true
@@ -150,7 +162,7 @@ export class DetailRows {
     }
   }
 
-  private async copy(source: JsonMap) {
+  protected async copy(source: JsonMap) {
     const values = withoutOwn(source, [this.block.keyField])
     const row = this.block.addRecord(values, this.parent)
     if (!row) return

@@ -27,7 +27,11 @@ const productRules: EditRules = {
 }
 
 /** How the rows of a part are edited: goods also follow the product that is chosen for them. */
-export function rulesOfRows({ productImageKind, rows = {} }: BlockKind): EditRules {
+export function rulesOfRows({
+  productImageKind,
+  quantityFields = { unit: 'goodsunit', quantity: 'goodsnum' },
+  rows = {},
+}: BlockKind): EditRules {
   if (!productImageKind) return rows
   return {
     ...rows,
@@ -35,7 +39,7 @@ export function rulesOfRows({ productImageKind, rows = {} }: BlockKind): EditRul
     presets: { ...productRules.presets, ...rows.presets },
     rules: { ...productRules.rules, ...rows.rules },
     prepare(row, block) {
-      installUnitConversion(row, { unit: 'goodsunit', quantity: 'goodsnum' })
+      installUnitConversion(row, quantityFields)
       return rows.prepare?.(row, block)
     },
   }
@@ -55,7 +59,8 @@ const descriptions = [
 const filledRows = new WeakSet<RecordRowModel>()
 
 function followProduct({ field, item }: FieldChange) {
-  if (!filledRows.has(field.row)) fillFromProduct(field.row, item).catch(debugLog)
+  const { row } = field
+  if (!filledRows.has(row)) row.saveAfter(fillFromProduct(row, item).catch(debugLog))
 }
 
 /** Without an entry the goods are none of the company's products. */

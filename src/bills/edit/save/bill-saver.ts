@@ -1,4 +1,4 @@
-import { isJsonMap, textOf } from '@/core/json'
+import { listMaps, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
@@ -16,16 +16,19 @@ export class BillSaver {
 
   constructor(private readonly page: BillEditPage) {}
 
+  /** Answers the id of the record if the last save has reached the server after all, and nothing is left to save. */
+  async findSavedRecord() {
+    if (!this.isUnanswered) return 0
+    const { page } = this
+    const id = page.bill.id > 0 ? page.bill.id : await this.findStoredRecord()
+    if (id) await page.showNewerVersion(id)
+    this.isUnanswered = false
+    return page.isModified ? 0 : id
+  }
+
   /** Answers the id of the record that the server now has; 0: the user has to look at it once more. */
   async saveBillWithCustomTables() {
     const { page } = this
-    if (this.isUnanswered) {
-      const id = page.bill.id > 0 ? page.bill.id : await this.findStoredRecord()
-      if (id) await page.showNewerVersion(id)
-      this.isUnanswered = false
-      // Nothing is left to save of what the server has by now.
-      if (id && !page.isModified) return id
-    }
     try {
       return await this.send()
     } catch (error) {
@@ -42,7 +45,7 @@ export class BillSaver {
     const data = buildSaveBody(bill)
     const answer = await this.session.getPostData(`${module.module_name}/save`, { data })
     if (!answer) throw new RequestError('')
-    const values = Array.isArray(answer.data) ? answer.data.filter(isJsonMap) : []
+    const values = listMaps(answer.data)
     const key = values.find(({ name }) => textOf(name).toLowerCase() === module.fields.id)
     return Number(key?.value ?? bill.id)
   }
@@ -74,7 +77,7 @@ export class BillSaver {
     const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
     const rows = await this.session.loadDataList(`${module.module_name}/quick-query`, { data })
     const { recguid } = head.data
-    const stored = rows.filter(isJsonMap).find((row) => recguid && row.recguid === recguid)
+    const stored = rows.find((row) => recguid && row.recguid === recguid)
     return Number(stored?.[module.fields.id] ?? 0)
   }
 }

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { perSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -23,7 +23,7 @@ export const operationLogSettings = perSession((session) => {
       loading ??= session
         .loadDataList('log/main')
         .then((rows) => {
-          settings = rows.filter(isJsonMap).map(parseSetting)
+          settings = rows.map(parseSetting)
         })
         .catch((error: unknown) => {
           debugLog('loadOperationLogSettings: ', error)
@@ -82,5 +82,8 @@ function headOf({ entry }: BillBlock) {
     Number(entry.log_kind ?? 0),
     Number(entry.func_id ?? 0),
   )
-  return { keyFields: setting?.keyFields ?? [], caption: textOf(entry.caption) }
+  return {
+    keyFields: setting?.keyFields ?? [],
+    caption: textOf(entry.caption) || textOf(entry.form_desc),
+  }
 }

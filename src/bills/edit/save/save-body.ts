@@ -48,7 +48,7 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
 /** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
 export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
   const { table, name, keyField, kind, childBlocks } = block
-  if (kind.buildPayload) return kind.buildPayload(block)
+  if (kind.buildPayload) return kind.buildPayload(block, parent)
   if (kind.look === 'product_pictures') return buildPicturesPayload(block, parent?.data)
   if (kind.look === 'files' || kind.look === 'pictures') {
     return buildFilesPayload(block, parent?.data)
@@ -89,9 +89,11 @@ function rowEntry(block: BillBlock, row: RecordRowModel) {
   if (!row.isModified) {
     return { edit_mode: editModes.unchanged, fields: {}, custom_fields: [], log_info: null }
   }
+  const { fields, custom_fields } = valuesOf(row)
   return {
     edit_mode: row.isNew ? editModes.added : editModes.changed,
-    ...valuesOf(row),
+    fields: { ...fields, ...block.kind.savedWith?.(row, block) },
+    custom_fields,
     log_info: rowLog(block, row),
   }
 }

@@ -12,8 +12,6 @@ export interface LogEntry {
   colour: string
   /** All there is to know of it; without any a tap does nothing. */
   details: readonly (readonly [caption: string, text: string])[]
-  /** A longer text below the details. */
-  note?: readonly [caption: string, text: string]
 }
 
 /** The colours of the approval's operations, by their numbers. */
@@ -39,8 +37,8 @@ export function parseApprovalOperation(row: JsonMap): LogEntry {
       [translateKey('common.approval_operator'), operator ?? ''],
       [translateKey('common.approval_operation'), operation ?? ''],
       [translateKey('common.approval_time'), formatDateTimeText(time)],
+      [translateKey('common.approval_comment'), note ?? ''],
     ],
-    note: [translateKey('common.approval_comment'), note ?? ''],
   }
 }
 
@@ -96,8 +94,8 @@ export function parseChange(row: JsonMap): LogEntry {
           [translateKey('common.operation_user'), operator],
           [translateKey('common.operation_type'), caption],
           [translateKey('common.operation_time'), formatDateTimeText(time)],
+          [translateKey('common.log'), log],
         ]
       : [],
-    note: [translateKey('common.log'), log],
   }
 }

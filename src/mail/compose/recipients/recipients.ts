@@ -1,4 +1,4 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -35,6 +35,13 @@ export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
   return pieces.filter(holdsAddress).map((piece) => parseNamedMailAddress(piece, name))
 }
 
+/** What was typed or pasted, as far as it is addresses. Those from a column of a table have only blanks between them. */
+export function readTypedRecipients(text: string): MailAddress[] {
+  return splitEmailAddresses(text.replace(/(@\S+)\s+(?=[^\s<])/g, '$1;')).filter(({ address }) =>
+    isPlausibleMailAddress(address),
+  )
+}
+
 /** Adds those whose address isn't there yet. */
 export function addNewRecipients(recipients: MailAddress[], more: readonly MailAddress[]) {
   for (const entry of more) {
@@ -55,9 +62,7 @@ export async function findAddressSuggestions(pattern: string): Promise<MailAddre
   if (pattern.length < 2) return []
   try {
     const rows = await currentSession().loadDataList('mail/find-address', { data: { pattern } })
-    return rows
-      .filter(isJsonMap)
-      .map(({ name, email }) => ({ name: textOf(name), address: textOf(email) }))
+    return rows.map(({ name, email }) => ({ name: textOf(name), address: textOf(email) }))
   } catch (error) {
     debugLog('find-address: ', error)
     return []
@@ -116,7 +121,7 @@ async function pickOutsideRecipients() {
 
 async function pickMailGroupRecipients() {
   const session = currentSession()
-  const rows = (await session.loadDataList('mail/get-mail-groups')).filter(isJsonMap)
+  const rows = await session.loadDataList('mail/get-mail-groups')
   const options = rows.map(({ id, name }) => ({ key: textOf(id), text: textOf(name) }))
   const title = translateKey('mail.select_mail_group')
   const groups = await openSelectionSheet(options, { title, multiSelect: true })
@@ -127,7 +132,5 @@ async function pickMailGroupRecipients() {
 
 async function loadAddresses(session: UserSession, path: string, data: JsonMap) {
   const rows = await session.loadDataList(path, { data })
-  return rows
-    .filter(isJsonMap)
-    .flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
+  return rows.flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
 }

@@ -4,7 +4,8 @@ import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
-import { showErrorToast } from '@/ui/overlay'
+import { showErrorToast, showFailure } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { HtmlEditor } from '../../editor/html-editor'
 import { readFields } from '@/core/record-fields'
@@ -26,6 +27,26 @@ const itemFields = {
 type MailTemplateItem = ReturnType<typeof readItem>
 
 const readItem = (row: JsonMap) => readFields(row, itemFields)
+
+/** What the user is told of a list that he chooses from. */
+const templateTexts = {
+  title: 'mail.insert_template',
+  waiting: 'mail.getting_template_list',
+  failed: 'mail.failed_to_get_template',
+  none: 'mail.template_not_set',
+}
+const productTexts = {
+  title: 'mail.insert_product',
+  waiting: 'mail.getting_product_template_list',
+  failed: 'mail.failed_to_get_product',
+  none: 'mail.template_not_set',
+}
+const signatureTexts = {
+  title: 'mail.sign',
+  waiting: 'mail.fetching_list_of_signatures',
+  failed: 'mail.failed_to_get_signature',
+  none: 'mail.personal_signature_not_set',
+}
 
 /** The flag of the templates that a new mail of a kind begins with. */
 const defaultFlags = {
@@ -63,23 +84,22 @@ export class MailComposeEditor extends Model {
     super()
   }
 
-  readonly loadMailTemplates = once(() => this.loadItems('mail/get-templates'))
-  readonly loadMailSignatures = once(() => this.loadItems('mail/get-signatures'))
-  readonly loadProductMailTemplates = once(() =>
+  private readonly loadMailTemplates = once(() => this.loadItems('mail/get-templates'))
+  private readonly loadMailSignatures = once(() => this.loadItems('mail/get-signatures'))
+  private readonly loadProductMailTemplates = once(() =>
     this.session.loadDataList('mail/get-product-templates'),
   )
 
   /** Fills the editor with what such a mail begins with. */
   async prepareComposeEditor({ body = '', ...source }: ComposeSource) {
-    await this.loadComposeCustomerContact(source)
+    const [product, template, signature] = await Promise.all([
+      this.loadMergedProductTemplate(source.productTemplateId, source.productSpecId),
+      this.loadDefault('mail/get-template', this.loadMailTemplates),
+      this.loadDefault('mail/get-signature', this.loadMailSignatures),
+      this.loadComposeCustomerContact(source),
+    ])
     // A stored mail has got all that before.
     if (this.composeType === 'ctEdit') return this.html.setEditorContent(body)
-    const product = await this.loadMergedProductTemplate(
-      source.productTemplateId,
-      source.productSpecId,
-    )
-    const template = await this.loadDefault('mail/get-template', this.loadMailTemplates)
-    const signature = await this.loadDefault('mail/get-signature', this.loadMailSignatures)
     const isAnswer = this.composeType === 'ctReply' || this.composeType === 'ctTransit'
     const start = isAnswer ? '' : body
     const text = (template === undefined ? start : this.fill(template, start)) + (product ?? '')
@@ -92,15 +112,17 @@ export class MailComposeEditor extends Model {
 
   /** Lets the user choose a template, which replaces the text. */
   async showTemplatePicker() {
-    const item = await this.pickItem('mail.insert_template', await this.loadMailTemplates())
-    const template = item && (await this.loadHtml('mail/get-template', item))
+    const template = await this.pickHtml(templateTexts, this.loadMailTemplates, 'mail/get-template')
     if (template !== undefined) this.html.setEditorContent(emptyLine + this.fill(template))
   }
 
   /** Lets the user choose a signature, which replaces the one before. */
   async showSignaturePicker() {
-    const item = await this.pickItem('mail.sign', await this.loadMailSignatures())
-    const signature = item && (await this.loadHtml('mail/get-signature', item))
+    const signature = await this.pickHtml(
+      signatureTexts,
+      this.loadMailSignatures,
+      'mail/get-signature',
+    )
     if (signature !== undefined) this.applySignature(this.fill(signature))
   }
 
@@ -111,17 +133,17 @@ export class MailComposeEditor extends Model {
     const title = translateKey('common.select_product')
     const product = (await pickDictionaryItems('dictinputproduct', { title }))?.[0]
     const specId = Number(product?.extra?.productspecid)
-    const html = await this.loadMergedProductTemplate(template, specId)
+    const html = await prepareOperation(() => this.loadMergedProductTemplate(template, specId))
     if (html !== undefined) this.html.setEditorContent(html)
   }
 
   /** Lets the user choose how a product is described; answers the template's id. */
   async pickProductMailTemplate() {
-    const rows = ((await this.loadProductMailTemplates()) ?? []).filter(isJsonMap)
-    const options = rows.map((row) => ({ key: `${row.id}`, text: textOf(row.template_name) }))
-    const initial = rows.find(({ is_default }) => is_default === true)
-    const chosen = await pickFrom('mail.insert_product', options, textOf(initial?.id))
-    return chosen && Number(chosen.key)
+    const chosen = await pickFrom(productTexts, this.loadProductMailTemplates, {
+      name: ({ template_name }) => textOf(template_name),
+      isDefault: ({ is_default }) => is_default === true,
+    })
+    return chosen && Number(chosen.id)
   }
 
   applySignature(signature: string) {
@@ -159,13 +181,13 @@ export class MailComposeEditor extends Model {
       if (!product) throw new Error(translateKey('mail.failed_to_get_information'))
       return bodyOf(fillProductPlaceholders(html, product, this.session))
     } catch (error) {
-      showErrorToast(error instanceof Error ? error.message : `${error}`)
+      showFailure(error)
       return undefined
     }
   }
 
   private async loadItems(path: string) {
-    return (await this.session.loadDataList(path)).filter(isJsonMap).map(readItem)
+    return (await this.session.loadDataList(path)).map(readItem)
   }
 
   private async loadDefault(path: string, load: () => Promise<MailTemplateItem[] | undefined>) {
@@ -185,24 +207,40 @@ export class MailComposeEditor extends Model {
     return response.status === 200 && response.body.length ? response.text() : undefined
   }
 
-  private async pickItem(title: string, items: readonly MailTemplateItem[] = []) {
+  /** While it comes nobody writes, for it may replace what he has written. */
+  private async pickHtml(
+    texts: ListTexts,
+    load: () => Promise<MailTemplateItem[] | undefined>,
+    path: string,
+  ) {
     const flag = defaultFlags[this.composeType]
-    const options = items.map(({ name }, index) => ({ key: `${index}`, text: name ?? '' }))
-    const initial = items.findIndex((item) => flag && item[flag])
-    const chosen = await pickFrom(title, options, initial < 0 ? '' : `${initial}`)
-    return chosen && items[Number(chosen.key)]
+    const item = await pickFrom(texts, load, {
+      name: ({ name }) => name ?? '',
+      isDefault: (other) => Boolean(flag && other[flag]),
+    })
+    return item && prepareOperation(() => this.loadHtml(path, item))
   }
 }
 
-async function pickFrom(
-  title: string,
-  options: { key: string; text: string }[],
-  initialKeys?: string,
+type ListTexts = typeof templateTexts
+
+async function pickFrom<Item>(
+  { title, waiting, failed, none }: ListTexts,
+  load: () => Promise<readonly Item[] | undefined>,
+  { name, isDefault }: { name: (item: Item) => string; isDefault: (item: Item) => boolean },
 ) {
-  if (options.length)
-    return openSelectionSheet(options, { title: translateKey(title), initialKeys })
-  showErrorToast(translateKey('mail.template_not_set'))
-  return undefined
+  const items = await prepareOperation(load, {
+    waiting: translateKey(waiting),
+    failed: `${translateKey(failed)}\n`,
+  })
+  if (!items?.length) {
+    if (items) showErrorToast(translateKey(none))
+    return undefined
+  }
+  const options = items.map((item, index) => ({ key: `${index}`, text: name(item) }))
+  const initialKeys = `${items.findIndex(isDefault)}`
+  const chosen = await openSelectionSheet(options, { title: translateKey(title), initialKeys })
+  return chosen && items[Number(chosen.key)]
 }
 
 function isId(id: number | null | undefined): id is number {

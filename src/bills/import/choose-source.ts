@@ -1,0 +1,57 @@
+import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { scanCodeText } from '@/scan/open'
+import { showInfoToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { openSelectionSheet } from '@/ui/sheets'
+import { Bill, BillBlock } from '../model/bill'
+import { ImportSourceRouteArgs, ProductSelectRouteArgs } from '../model/route-args'
+import { type ImportDetail, type ImportScheme } from './definitions'
+import { idUnder, type ImportSource, type ImportTable } from './source-rows'
+
+/** Tables of what products consist of. */
+const partNames = ['parts', 'product_parts']
+
+/** How the user tells which records an import takes. */
+export type ChooseSource = (request: {
+  scheme: ImportScheme
+  detail: ImportDetail
+  table: ImportTable
+}) => Promise<ImportSource | undefined>
+
+export const chooseSourceRows: ChooseSource = ({ scheme, detail }) =>
+  pages.push<ImportSource>('/import/select', new ImportSourceRouteArgs(scheme, detail))
+
+export const chooseProducts: ChooseSource = async ({ detail, table }) => {
+  const isOfParts = table instanceof BillBlock && partNames.includes(table.name.toLowerCase())
+  const args = new ProductSelectRouteArgs(detail.import_detail_id, isOfParts)
+  const chosen = await pages.push<readonly JsonMap[]>('/product/Select', args)
+  return chosen && toSource(detail, chosen)
+}
+
+export const scanProduct: ChooseSource = async ({ detail, table }) => {
+  const value = await scanCodeText()
+  if (!value) return undefined
+  const { session, model } = table instanceof Bill ? table : table.bill
+  const data = { value, module_id: model.module.module_id }
+  const answer = (await session.getPostData('product/code', { data })) ?? {}
+  const found = listMaps(answer.data)
+  if (!found.length) showInfoToast(translateKey('public.no_such_product'))
+  const columns = listMaps(answer.select_fields)
+  const product = found.length > 1 ? await chooseProduct(found, columns) : found[0]
+  return product && toSource(detail, [product])
+}
+
+/** Several products can have the same code. */
+async function chooseProduct(products: readonly JsonMap[], columns: readonly JsonMap[]) {
+  const options = products.map((product, index) => ({
+    key: `${index}`,
+    text: columns.map(({ field_name }) => idUnder(product, textOf(field_name))).join(' '),
+  }))
+  const chosen = await openSelectionSheet(options, { title: translateKey('common.select_product') })
+  return chosen && products[Number(chosen.key)]
+}
+
+const toSource = ({ bill_id_name }: ImportDetail, rows: readonly JsonMap[]): ImportSource => ({
+  ids: rows.map((row) => idUnder(row, bill_id_name)).filter(Boolean),
+})

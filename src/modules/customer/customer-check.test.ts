@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { Bill } from '@/bills/model/bill'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import customer from './index'
+import { checkCustomerBeforeSave } from './customer-check'
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+
+it('sends what the server compares, and nothing else', async () => {
+  const result = [
+    { id: 1, field_name: 'custname', kind: '0' },
+    { id: 2, field_name: 'linkid', kind: '1' },
+    { id: 3, field_name: 'linkname', kind: '1' },
+    // Only a text counts as a kind.
+    { id: 4, field_name: 'custno', kind: 0 },
+  ]
+  server.disturb('customer/check-field', { body: JSON.stringify({ err_code: 0, result }) })
+  const bill = new Bill(await getOrCreateModuleModel(customer), 7)
+  await bill.loadForEditing()
+  const [row] = bill.blocks.find(({ name }) => name === 'contact')?.table.rows.values() ?? []
+  row?.findFormField('linkname')?.enterText('Ann')
+  expect(await checkCustomerBeforeSave(bill)).toBe(true)
+  const request = server.requests.findLast(({ path }) => path === 'customer/check')
+  const contact = {
+    edit_mode: 2,
+    columns: [
+      { id: 2, value: row?.data.linkid ?? -1 },
+      { id: 3, field_name: 'linkname', value: 'Ann' },
+    ],
+  }
+  expect(request?.body).toMatchObject({
+    bill_id: 7,
+    op_code: bill.head?.data.opcode,
+    confirm: { is_end: false, is_email_suf: false, result: false, call_point: 0 },
+    cust: {
+      edit_mode: 0,
+      columns: [{ id: 1, field_name: 'custname', value: bill.head?.data.custname }],
+    },
+    contact: expect.arrayContaining([contact]),
+  })
+})

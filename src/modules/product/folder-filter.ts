@@ -1,0 +1,54 @@
+import { h } from 'vue'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import type { ListFilter } from '@/bills/list/list-filter'
+import type { BillListRouteArgs } from '@/bills/model/route-args'
+import { makeRoot, productTypeToMap } from '@/dict/product-types/product-type'
+import {
+  ProductTypeTree,
+  type ProductTypeTreeOptions,
+} from '@/dict/product-types/product-type-tree'
+import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
+
+/** In which folder the products lie. */
+export class FolderFilter implements ListFilter {
+  private readonly tree: ProductTypeTree
+
+  get folder() {
+    return this.tree.selected?.type
+  }
+
+  constructor(
+    options: Pick<ProductTypeTreeOptions, 'mode' | 'withoutKinds'>,
+    { boxType, customer }: BillListRouteArgs['options'] = {},
+  ) {
+    const preferenceKey = currentSession().preferenceKey(501, 'box_select')
+    this.tree = new ProductTypeTree({ ...options, stacked: true, preferenceKey })
+    if (boxType === 'bmUnAudit') {
+      this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
+    } else if (customer) {
+      const type = makeRoot('tkCustomer', translateKey('product.customer_directory'))
+      this.tree.selected = { type, parent: undefined, children: [], expanded: false, loaded: true }
+    }
+  }
+
+  get title() {
+    return this.folder?.typeName ?? translateKey('product.select_directory')
+  }
+
+  restore() {
+    return this.tree.start()
+  }
+
+  toQuery() {
+    const { folder } = this
+    return {
+      product_type: folder?.productTypeId ?? 0,
+      type_kind: folder ? productTypeToMap(folder).typeKind : 0,
+    }
+  }
+
+  panel(done: () => void) {
+    return h(ProductTypeList, { tree: this.tree, onChoose: done })
+  }
+}

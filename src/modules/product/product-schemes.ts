@@ -1,0 +1,16 @@
+import { textOf } from '@/core/json'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { FieldDefinition } from '@/forms/fields/definition'
+
+/**
+ * Of the fields that a company has added, each kind of product has its own, besides those of all products. Answers how to
+ * tell which of them belong to a scheme; undefined where the company has none.
+ */
+export async function loadSchemeFilter(schemeId: number) {
+  const schemes = await dictionaryCache().loadDictionary('ProductScheme')
+  if (!schemes) return undefined
+  await dictionaryCache().loadFullDictionary(schemes)
+  const shared = schemes.items.filter(({ extra }) => textOf(extra?.ispublic) === '1')
+  const shown = [schemeId, ...shared.map(({ key }) => Number(key))]
+  return ({ scheme_id }: FieldDefinition) => shown.includes(scheme_id)
+}

@@ -1,0 +1,84 @@
+import type { JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { DateRangeFilter, type ListFilter } from '@/bills/list/list-filter'
+import { BillViewRouteArgs, type ProductSelectRouteArgs } from '@/bills/model/route-args'
+import { TableForms } from '@/bills/model/table-forms'
+import { pickDictionaryItems } from '@/dict/picker'
+import { deviceNumber } from '@/forms/layouts/form-layout'
+import { formLayoutService } from '@/forms/layouts/layout-service'
+import { ModuleForms } from '@/forms/structures/module-forms'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import { showFailure } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import { pages } from '@/ui/page-stack/pages'
+import { Selection } from '@/ui/sheets/selection'
+import { FolderFilter } from './folder-filter'
+
+const PRODUCTS = 501
+/** Here a row is a specification together with its product. */
+const FORM = 501101
+
+/** Products for a bill. What is chosen stays so while the user looks into other folders. */
+export class ProductSelectPage extends Page {
+  readonly title = translateKey('product.product_choice')
+  readonly filters: readonly ListFilter[]
+  readonly list: PagedRows<JsonMap>
+  readonly selection = new Selection<JsonMap>(({ productspecid }) => [Number(productspecid)])
+  private readonly session = currentSession()
+  private readonly forms = new TableForms({ form_id: FORM }, this.session)
+
+  constructor(private readonly args: ProductSelectRouteArgs) {
+    super()
+    this.filters = [
+      new DateRangeFilter(PRODUCTS, () => true),
+      new FolderFilter(
+        args.isOfParts
+          ? { mode: 'smOrdinary' }
+          : { mode: 'smAll', withoutKinds: ['tkGarbage', 'tkRecycle', 'tkAudit'] },
+      ),
+    ]
+    this.list = new PagedRows<JsonMap>({
+      rowKey: ({ productspecid }) => Number(productspecid),
+      query: (request) => this.queryProducts(request),
+      open: ({ productid }) =>
+        pages.push('/product/view', new BillViewRouteArgs(Number(productid ?? 0))),
+    })
+  }
+
+  get form() {
+    return this.forms.list
+  }
+
+  /** Finds products wherever they lie. */
+  async searchProducts() {
+    const { title, args } = this
+    const options = { title, multiple: true, importDetailId: args.importDetailId }
+    const found = await pickDictionaryItems('DictInputProduct', options).catch(showFailure)
+    this.selection.selectAll((found ?? []).flatMap(({ extra }) => (extra ? [extra] : [])))
+  }
+
+  protected override async load() {
+    const table = { tableName: 'select', formId: FORM, editFormId: 0 }
+    await Promise.all([
+      new ModuleForms(PRODUCTS, 'product').loadTableForms(table),
+      formLayoutService(this.session).syncFormLayoutChanges([{ form_id: FORM, form_type_ex: 0 }]),
+      ...this.filters.map((filter) => filter.restore()),
+    ])
+  }
+
+  private async queryProducts({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
+    const query = {
+      module_id: PRODUCTS,
+      device: deviceNumber(),
+      date_field: 'createtime',
+      sort: [{ field_name: 'productid', order: 1 }],
+      is_select: true,
+      page_size: size,
+      page_index: index,
+    }
+    const data = Object.assign(query, ...this.filters.map((filter) => filter.toQuery()))
+    const options = { data, signal, pageCounts }
+    return this.session.loadDataList('product/batch-get', options)
+  }
+}

@@ -1,0 +1,31 @@
+import type { JsonMap } from '@/core/json'
+import { BillViewPage } from '@/bills/view/bill-view-page'
+import { productTypeToMap } from '@/dict/product-types/product-type'
+import type { FieldDefinition } from '@/forms/fields/definition'
+import { hidePrice } from './product-blocks'
+import { ProductRows } from './product-rows'
+import { loadSchemeFilter } from './product-schemes'
+
+export class ProductViewPage extends BillViewPage {
+  override hiddenFields: readonly string[] = []
+  override readonly rewrite = hidePrice
+
+  /** What the user may do with the product also depends on the folder that he has found it in. */
+  protected override get recordQuery(): JsonMap {
+    const { opener } = this.args
+    const folder = opener instanceof ProductRows ? opener.folder() : undefined
+    return folder ? { type_kind: productTypeToMap(folder).typeKind } : {}
+  }
+
+  protected override async load() {
+    await super.load()
+    const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid) || -1)
+    const isOther = (field: FieldDefinition) => field.is_custom && isOfScheme?.(field) === false
+    const namesOf = (fields: readonly FieldDefinition[]) =>
+      fields.filter(isOther).map(({ field_name }) => field_name.toLowerCase())
+    this.hiddenFields = namesOf(this.bill.forms.view.definitions)
+    for (const block of this.bill.blocks) {
+      if (block.name === 'spec') block.hiddenFields = namesOf(block.forms.view.definitions)
+    }
+  }
+}

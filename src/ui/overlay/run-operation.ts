@@ -1,0 +1,60 @@
+import { translateKey } from '@/core/translations'
+import { dismissLoading, overlay, showFailure, showInfoToast, showLoading } from './index'
+import { runJob, type Job } from './job'
+
+interface OperationTexts {
+  /** What the user waits for. */
+  waiting?: string | undefined
+  /** Told when it has been done. */
+  done?: string
+  /** Comes before the reason of a failure. */
+  failed?: string
+}
+
+/** Told how far work is that can't be cancelled, from 0 to 1. */
+export type ShowProgress = (fraction: number) => void
+
+/**
+ * Does what the user has asked for and answers whether it was done. Work that answers false, undefined or null was not,
+ * and the user knows why.
+ */
+export async function runOperation(
+  work: (showProgress: ShowProgress) => Promise<unknown>,
+  { waiting, done, failed }: OperationTexts = {},
+) {
+  const showProgress = (fraction: number) =>
+    overlay.show('custom', { look: 'progress', text: `${waiting}...`, fraction })
+  if (waiting) showLoading({ text: `${waiting}...`, kind: 'custom', closeOnTap: false })
+  try {
+    const isDone = Boolean(await work(showProgress))
+    if (isDone) showInfoToast(done)
+    return isDone
+  } catch (error) {
+    showFailure(error, failed)
+    return false
+  } finally {
+    if (waiting) dismissLoading({ kind: 'custom' })
+  }
+}
+
+/** Gets what an operation must know before it can ask the user. Without it he has been told why, or has given up. */
+export async function prepareOperation<Result>(
+  load: (job: Job) => Promise<Result>,
+  { waiting, failed }: Omit<OperationTexts, 'done'> = {},
+) {
+  try {
+    return await runJob(waiting ? `${waiting}...` : translateKey('common.loading'), load)
+  } catch (error) {
+    showFailure(error, failed)
+    return undefined
+  }
+}
+
+/** Asks the user something while he waits. Below the overlay he could not answer. */
+export async function askMeanwhile<Answer>(ask: () => Promise<Answer>) {
+  const { kind, content, blocks } = overlay
+  if (blocks) dismissLoading()
+  const answer = await ask()
+  if (blocks && content) overlay.show(kind, content)
+  return answer
+}
