@@ -120,7 +120,9 @@ describe('a search', () => {
         query_kind: 170001,
         scheme_id: 0,
         fields,
-        sub_detail: sub.length ? [{ ...goods, fields: sub, sub_detail: undefined }] : [],
+        sub_detail: sub.length
+          ? [{ id: goods?.id, query_detail_id: goods?.id, query_kind: 170001, fields: sub }]
+          : [],
         page_size: 50,
         page_index: 1,
       })

@@ -53,12 +53,16 @@ export class Refusal extends Error {
 export class QuietRefusal extends Refusal {}
 
 /** One page of a longer list: the envelope tells how long that is. */
-export class Page {
+export class Page<Row = unknown> {
   constructor(
-    readonly rows: readonly unknown[],
+    readonly rows: readonly Row[],
     readonly rowCount: number,
     readonly pageCount: number,
   ) {}
+
+  map(change: (row: Row) => unknown) {
+    return new Page(this.rows.map(change), this.rowCount, this.pageCount)
+  }
 }
 
 interface FieldTypes {
@@ -68,18 +72,36 @@ interface FieldTypes {
   number: number
   flag: boolean
   list: unknown[]
+  texts: string[]
+  integers: number[]
   map: Record<string, unknown>
+  maps: Record<string, unknown>[]
 }
 type FieldKind = keyof FieldTypes
-export type Fields = Record<string, FieldKind | `${FieldKind}?`>
+
+/** What a map holds: values of a kind, another such map, or a list of them, which may be missing with a "?". */
+export interface Fields {
+  readonly [name: string]:
+    | FieldKind
+    | `${FieldKind}?`
+    | Fields
+    | readonly [Fields, '?'?]
+}
 
 export type Body<Declared extends Fields> = {
-  [Name in keyof Declared]: Declared[Name] extends `${infer Kind extends FieldKind}?`
-    ? FieldTypes[Kind] | null | undefined
-    : Declared[Name] extends FieldKind
-      ? FieldTypes[Declared[Name]]
-      : never
+  [Name in keyof Declared]: Value<Declared[Name]>
 }
+type Value<Declared> = Declared extends `${infer Kind extends FieldKind}?`
+  ? FieldTypes[Kind] | null | undefined
+  : Declared extends FieldKind
+    ? FieldTypes[Declared]
+    : Declared extends readonly [infer Entry extends Fields]
+      ? Body<Entry>[]
+      : Declared extends readonly [infer Entry extends Fields, '?']
+        ? Body<Entry>[] | null | undefined
+        : Declared extends Fields
+          ? Body<Declared>
+          : never
 
 const fieldKinds: Record<FieldKind, { what: Text; holds(value: unknown): boolean }> = {
   text: { what: { zh: '文本', en: 'a text' }, holds: (value) => typeof value === 'string' },
@@ -90,7 +112,23 @@ const fieldKinds: Record<FieldKind, { what: Text; holds(value: unknown): boolean
     holds: (value) => typeof value === 'boolean',
   },
   list: { what: { zh: '列表', en: 'a list' }, holds: Array.isArray },
+  texts: {
+    what: { zh: '文本列表', en: 'a list of texts' },
+    holds: (value) => isListOf(value, (item) => typeof item === 'string'),
+  },
+  integers: {
+    what: { zh: '整数列表', en: 'a list of whole numbers' },
+    holds: (value) => isListOf(value, Number.isSafeInteger),
+  },
   map: { what: { zh: '对象', en: 'an object' }, holds: isMap },
+  maps: { what: { zh: '对象列表', en: 'a list of objects' }, holds: isListOfMaps },
+}
+
+const isListOf = (value: unknown, holds: (item: unknown) => boolean) =>
+  Array.isArray(value) && value.every(holds)
+
+function isListOfMaps(value: unknown): value is Record<string, unknown>[] {
+  return isListOf(value, isMap)
 }
 
 export function isMap(value: unknown): value is Record<string, unknown> {
@@ -109,16 +147,27 @@ export function checkFields<Declared extends Fields>(
       en: `The field ${stranger} is not known here`,
     })
   }
-  for (const [name, declared] of Object.entries(fields)) {
-    const value = body[name]
-    if (value === undefined || value === null || value === '') {
-      if (declared.endsWith('?')) continue
-      throw new Refusal(400, { zh: `缺少字段 ${name}`, en: `The field ${name} is missing` })
-    }
+  for (const [name, declared] of Object.entries(fields)) checkField(name, body[name], declared)
+}
+
+function checkField(name: string, value: unknown, declared: Fields[string]) {
+  const [entry, mark] = isListOfFields(declared) ? declared : []
+  if (value === undefined || value === null || value === '') {
+    if (mark || (typeof declared === 'string' && declared.endsWith('?'))) return
+    throw new Refusal(400, { zh: `缺少字段 ${name}`, en: `The field ${name} is missing` })
+  }
+  if (typeof declared === 'string') {
     const { what, holds } = fieldKinds[declared.replace('?', '') as FieldKind]
     if (!holds(value)) throw malformedField(name, what)
+    return
   }
+  const maps = entry ? value : [value]
+  if (!isListOfMaps(maps)) throw malformedField(name, fieldKinds[entry ? 'maps' : 'map'].what)
+  for (const map of maps) checkFields(map, entry ?? (declared as Fields))
 }
+
+const isListOfFields = (declared: Fields[string]): declared is readonly [Fields, '?'?] =>
+  Array.isArray(declared)
 
 export function malformedField(name: string, what: Text) {
   return new Refusal(400, {
@@ -156,7 +205,7 @@ export function freeCall(
   })
 }
 
-function readBody<Declared extends Fields>(exchange: Exchange, fields: Declared): Body<Declared> {
+export function readBody<Declared extends Fields>(exchange: Exchange, fields: Declared): Body<Declared> {
   const body = readMap(exchange)
   checkFields(body, fields)
   return body

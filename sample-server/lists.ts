@@ -1,4 +1,5 @@
-import { isMap, malformedField, Page } from './calls.ts'
+import { malformedField, Page, type Body } from './calls.ts'
+import type { Field } from './data/forms/form.ts'
 
 type Row = Record<string, unknown>
 
@@ -8,35 +9,36 @@ export const pageFields = { page_size: 'integer', page_index: 'integer' } as con
 /** What the lists of the modules send besides. */
 export const listFields = {
   ...pageFields,
-  sort: 'list?',
+  /** Order 1 is descending. */
+  sort: [{ field_name: 'text', order: 'integer' }, '?'],
   date_field: 'text?',
-  date_range: 'list?',
+  /** From and to, the latter exclusive; an empty text leaves that side open. */
+  date_range: 'texts?',
 } as const
 
-interface PageQuery {
-  page_size: number
-  page_index: number
-}
+/** What a search by any text sends: one text for all fields, or one for each of some. */
+export const quickSearchFields = {
+  module_id: 'integer',
+  query_kind: 'integer',
+  value: 'text?',
+  data: [{ id: 'integer', value: 'text' }, '?'],
+  ...pageFields,
+} as const
 
-interface ListQuery extends PageQuery {
-  /** `{ field_name, order }` each; order 1 is descending. */
-  sort?: unknown[] | null
-  date_field?: string | null
-  /** From and to, the latter exclusive; an empty text leaves that side open. */
-  date_range?: unknown[] | null
-}
+type PageQuery = Body<typeof pageFields>
+type ListQuery = PageQuery & Partial<Body<typeof listFields>>
 
 /** The asked page of the rows in the asked range of dates, in the asked order. */
-export function queryRows(rows: readonly Row[], query: ListQuery): Page {
+export function queryRows(rows: readonly Row[], query: ListQuery): Page<Row> {
   return pageRows(sortRows(filterByDate(rows, query), query.sort ?? []), query)
 }
 
 /** Most lists count their pages from 1. */
-export function pageRows(
-  rows: readonly Row[],
+export function pageRows<Found>(
+  rows: readonly Found[],
   { page_size, page_index }: PageQuery,
   firstPage = 1,
-): Page {
+): Page<Found> {
   const atLeast = (least: number) => ({
     zh: `不小于 ${least} 的整数`,
     en: `a whole number from ${least} on`,
@@ -55,7 +57,7 @@ export function pageRows(
 export function searchRows<Found extends Row>(
   rows: readonly Found[],
   text: string,
-  columns: (keyof Found)[],
+  columns: string[],
 ): readonly Found[] {
   const wanted = text.trim().toLowerCase()
   if (!wanted) return rows
@@ -64,6 +66,35 @@ export function searchRows<Found extends Row>(
   )
 }
 
+/** A field that a search by any text looks into. */
+export interface QuickField {
+  id: number
+  field: Field
+}
+
+export function quickSearch<Found extends Row>(
+  rows: readonly Found[],
+  { value, data }: Body<typeof quickSearchFields>,
+  fields: readonly QuickField[],
+): readonly Found[] {
+  const conditions = data ?? [{ id: 0, value: value ?? '' }]
+  return conditions.reduce((found, condition) => {
+    const asked = fields.filter(({ id }) => !condition.id || id === condition.id)
+    if (!asked.length) {
+      throw malformedField('data', { zh: '快速查询字段的列表', en: 'a list of quick-search fields' })
+    }
+    return searchRows(
+      found,
+      condition.value,
+      asked.map(({ field }) => field.name.toLowerCase()),
+    )
+  }, rows)
+}
+
+/** Whether a time lies in a range of dates, the last one exclusive; an empty text leaves that side open. */
+export const isWithin = (time: unknown, [from, to]: readonly string[]) =>
+  (!from || `${time}` >= from) && (!to || `${time}` < to)
+
 /** Names are understood in any letter case. */
 const columnOf = (rows: readonly Row[], name: string) => {
   const wanted = name.toLowerCase()
@@ -71,27 +102,23 @@ const columnOf = (rows: readonly Row[], name: string) => {
 }
 
 function filterByDate(rows: readonly Row[], { date_field, date_range }: ListQuery) {
-  const [from, to] = date_range ?? []
-  if (!date_field || !rows.length || (!from && !to)) return rows
+  if (!date_field || !rows.length || !date_range?.some(Boolean)) return rows
   const column = columnOf(rows, date_field)
   if (!column) throw malformedField('date_field', { zh: '已有字段', en: 'an existing field' })
   // Dates are texts that sort like the times they stand for.
-  return rows.filter((row) => {
-    const date = `${row[column] ?? ''}`
-    return date !== '' && (!from || date >= `${from}`) && (!to || date < `${to}`)
-  })
+  return rows.filter((row) => row[column] && isWithin(row[column], date_range))
 }
 
 const textOrder = new Intl.Collator('zh', { numeric: true })
 
-function sortRows(rows: readonly Row[], sort: unknown[]) {
+function sortRows(rows: readonly Row[], sort: NonNullable<ListQuery['sort']>) {
   if (!rows.length) return rows
-  const orders = sort.map((entry) => {
-    const field = isMap(entry) && columnOf(rows, `${entry.field_name}`)
+  const orders = sort.map(({ field_name, order }) => {
+    const field = columnOf(rows, field_name)
     if (!field) {
       throw malformedField('sort', { zh: '已有字段的列表', en: 'a list of existing fields' })
     }
-    return { field, sign: entry.order === 1 ? -1 : 1 }
+    return { field, sign: order === 1 ? -1 : 1 }
   })
   return rows.toSorted((a, b) => {
     for (const { field, sign } of orders) {

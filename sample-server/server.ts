@@ -40,7 +40,7 @@ export interface Disturbance {
   delay?: number
   /** The request is never answered. */
   hang?: boolean
-  /** What is asked for is done, but the connection breaks before anybody hears of it. */
+  /** What is asked for is done, but nobody hears of it: the connection breaks, or another answer comes. */
   loseAnswer?: boolean
   /** With a status or a body, this is the answer. */
   status?: number
@@ -119,11 +119,12 @@ export class SampleServer {
     const { delay, hang, status, body, loseAnswer } = this.disturbances.get(received.path) ?? {}
     if (hang) return
     if (delay) await pause(delay, undefined, { ref: false })
+    const isAnswered = status !== undefined || body !== undefined
+    const done =
+      loseAnswer || !isAnswered ? await this.answer(received.path, request, content) : undefined
+    if (loseAnswer && !isAnswered) return void response.destroy()
     const reply =
-      status === undefined && body === undefined
-        ? await this.answer(received.path, request, content)
-        : { status, type: 'application/json', content: body ?? '' }
-    if (loseAnswer) return void response.destroy()
+      done && !isAnswered ? done : { status, type: 'application/json', content: body ?? '' }
     response
       .writeHead(reply.status ?? 200, {
         'content-type': reply.type,

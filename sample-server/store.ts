@@ -104,6 +104,8 @@ export class Store {
   tokenLifetime = 24 * hour
   /** The pictures of goods that only their bills have. */
   goodsPictures: Record<string, unknown>[] = []
+  /** The customers that users have marked for themselves: "0" in common use, "1" followed. */
+  customerMarks: { user: string; cust_id: number; kind: '0' | '1' }[] = []
   private records = new Map<BillModule, ModuleRecords>()
   private sessions = new Map<string, { account: Account; expiresAt: number }>()
 

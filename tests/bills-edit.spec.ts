@@ -43,6 +43,8 @@ test('a contract is made with three products, found by a colleague and changed',
   address,
   browser,
 }) => {
+  // Two people start the app, one after the other.
+  test.slow()
   await openContracts(page, address, 'xuhan')
   await button(page, 'Add').tap()
   await expect(page.getByRole('heading', { name: 'Add Sales contract' })).toBeVisible()

@@ -29,6 +29,8 @@ test('a contract is made from 30 rows of a quotation and found by a colleague', 
   address,
   browser,
 }) => {
+  // Two people start the app, one after the other.
+  test.slow()
   await openModule(page, address, 'xuhan', 'Sales contract')
   await button(page, 'Add').tap()
   await button(page, 'Import').tap()

@@ -116,6 +116,10 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await body(page).getByText('www.bank.example.com').tap()
   await expect(page.getByRole('dialog')).toContainText('trap.example.net')
   await choose(page, 'No')
+  await tap(page, 'More')
+  await choose(page, 'Translate')
+  await expect(top(page).getByRole('article')).toContainText('3,000 pieces')
+  await tap(page, 'Back')
 
   // The answer begins with what the company has prepared, and ends with what it answers.
   await tap(page, 'Reply')

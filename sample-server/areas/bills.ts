@@ -8,53 +8,41 @@ import {
   without,
 } from '../bills/rights.ts'
 import type { ModuleRecords } from '../bills/records.ts'
-import { searchRecords, toWireScheme } from '../bills/search.ts'
+import { searchFields, searchRecords, toWireScheme } from '../bills/search.ts'
 import {
   call,
   checkFields,
   freeCall,
-  isMap,
-  malformedField,
-  Page,
+  type Page,
   Refusal,
   type Area,
+  type Fields,
 } from '../calls.ts'
 import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
 import { messageQuickFields, messageSearchForms } from '../data/message-search.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
-import { listFields, pageFields, pageRows, queryRows, searchRows } from '../lists.ts'
+import {
+  listFields,
+  pageRows,
+  queryRows,
+  quickSearch,
+  quickSearchFields,
+  type QuickField,
+} from '../lists.ts'
 import type { Store } from '../store.ts'
 
 const billListFields = {
   module_id: 'integer',
   ...listFields,
   device: 'integer',
-  op_codes: 'list',
+  op_codes: 'texts',
   box_id: 'integer?',
 } as const
 
-const schemeFields = {
-  id: 'integer',
-  module_id: 'integer',
-  track_id: 'integer?',
-  query_kind: 'integer',
-  scheme_id: 'integer',
-  fields: 'list',
-  sub_detail: 'list',
-  ...pageFields,
-} as const
-
-const recordFields = {
-  bill_id: 'integer?',
-  product_id: 'integer?',
-  spec_id: 'integer?',
-  module_id: 'integer?',
-} as const
-
-/** Tables that every module asks for at the same paths. */
-const commonTables: Record<string, string> = {
+/** The paths of tables that are not made of the module's name and theirs. */
+const tablePaths: Record<string, string> = {
   cost: 'common/cost',
   fee: 'common/fee',
   bill_sum: 'common/bill-sum-data',
@@ -65,7 +53,7 @@ const commonTables: Record<string, string> = {
 
 /** What is no bill is searched by forms of its own. */
 const areaSearchForms = { ...mailSearchForms, ...messageSearchForms }
-const areaQuickFields: Record<number, typeof mailQuickFields> = {
+const areaQuickFields: Record<number, QuickField[]> = {
   200: mailQuickFields,
   900: messageQuickFields,
 }
@@ -85,7 +73,7 @@ export default (store: Store): Area => {
       {
         module_id: 'integer',
         query_kind: 'integer',
-        track_id: 'integer?',
+        track_id: 'integer',
         scheme_id: 'integer',
       },
       ({ body }) =>
@@ -112,15 +100,6 @@ export default (store: Store): Area => {
     ),
   }
 
-  for (const [table, path] of Object.entries(commonTables)) {
-    area[path] = call(recordFields, ({ body, account }) => {
-      const module = body.module_id
-        ? findModule(body.module_id)
-        : billModules.find(({ tables }) => table in tables)
-      return module ? rowsBelow(store.recordsOf(module), account.user, table, requireId(body)) : []
-    })
-  }
-
   for (const module of billModules) {
     const records = store.recordsOf(module)
     const path = (name: string) => `${module.module}/${name}`
@@ -141,88 +120,53 @@ export default (store: Store): Area => {
     }
 
     const searchPage = (user: User, body: Record<string, unknown>) => {
-      checkFields(body, schemeFields)
+      checkFields(body, searchFields)
       const found = searchRecords(records, visibleRows(records, user), body)
       return showPage(queryRows(found, { ...body, sort: newestFirst(module) }), module, user)
     }
 
-    area[path('query')] = freeCall(({ body, account }) =>
-      'fields' in body ? searchPage(account.user, body) : listPage(account.user, body),
-    )
-    if (module.boxes.length) {
-      area[path('batch-get')] = freeCall(({ body, account }) => listPage(account.user, body))
+    if (module.listPath) {
+      area[path(module.listPath)] = freeCall(({ body, account }) => listPage(account.user, body))
     }
-
-    area[path('quick-query')] = call(
-      {
-        module_id: 'integer',
-        query_kind: 'integer',
-        value: 'text?',
-        data: 'list?',
-        ...pageFields,
-      },
-      ({ body, account }) => {
-        const fields = quickFieldsOf(module)
-        const conditions = body.data?.filter(isMap) ?? [{ id: null, value: body.value }]
-        const found = conditions.reduce(
-          (rows, { id, value }) => {
-            const asked = id ? fields.filter((field) => field.id === id) : fields
-            if (!asked.length || typeof value !== 'string') {
-              throw malformedField('data', {
-                zh: '快速查询字段及其文本的列表',
-                en: 'a list of quick-search fields with their texts',
-              })
-            }
-            return searchRows(
-              rows,
-              value,
-              asked.map(({ field }) => field.name.toLowerCase()),
-            )
-          },
-          visibleRows(records, account.user) as readonly Row[],
-        )
-        return showPage(pageRows(found.toReversed(), body, 0), module, account.user)
-      },
+    area[path('query')] = freeCall(({ body, account }) =>
+      module.listPath === 'query' && !('fields' in body)
+        ? listPage(account.user, body)
+        : searchPage(account.user, body),
     )
 
-    area[path('get')] = call(
-      {
-        bill_id: 'integer?',
-        product_id: 'integer?',
-        type_kind: 'integer?',
-        is_edit: 'flag?',
-      },
-      ({ body, account }) => {
-        const row = findRecord(records, account.user, requireId(body))
-        return row ? showRecord(row, module, account.user) : null
-      },
-    )
+    area[path('quick-query')] = call(quickSearchFields, ({ body, account: { user } }) => {
+      const found = quickSearch(visibleRows(records, user), body, quickFieldsOf(module))
+      return showPage(pageRows(found.toReversed(), body, 0), module, user)
+    })
+
+    const recordFields = module.requests?.get ?? { bill_id: 'integer' }
+    area[path('get')] = call(recordFields, ({ body, account }) => {
+      const row = findRecord(records, account.user, idIn(body, recordFields))
+      return row ? showRecord(row, module, account.user) : null
+    })
 
     for (const table of Object.keys(module.tables)) {
-      if (commonTables[table] || /^image| /.test(table)) continue
-      area[path(table.replace('_', '-'))] = call(recordFields, ({ body, account }) =>
-        rowsBelow(records, account.user, table, requireId(body)),
-      )
+      if (/^image|^comment| /.test(table)) continue
+      const fields = module.requests?.[table] ?? { bill_id: 'integer', module_id: 'integer?' }
+      const tablePath = tablePaths[table] ?? path(table.replace('_', '-'))
+      area[tablePath] = call(fields, ({ body, account }) => {
+        // Several modules have their rows at the same path.
+        const asked = body.module_id ? findModule(Number(body.module_id)) : module
+        return rowsBelow(store.recordsOf(asked), account.user, table, idIn(body, fields))
+      })
     }
   }
   return area
 }
 
+/** The first field of a request for a record names it. */
+const idIn = (body: Record<string, unknown>, fields: Fields) =>
+  Number(body[Object.keys(fields)[0] ?? ''])
+
 export function findModule(moduleId: number): BillModule {
   const found = billModules.find((module) => module.moduleId === moduleId)
   if (found) return found
   throw new Refusal(404, { zh: `没有模块 ${moduleId}`, en: `There is no module ${moduleId}` })
-}
-
-/** A product goes by another name for its id, and so do the rows below it. */
-function requireId(body: {
-  bill_id?: number | null
-  product_id?: number | null
-  spec_id?: number | null
-}) {
-  const id = body.bill_id ?? body.product_id ?? body.spec_id
-  if (id !== undefined && id !== null) return id
-  throw new Refusal(400, { zh: '缺少字段 bill_id', en: 'The field bill_id is missing' })
 }
 
 export function requireModule(user: User, module: BillModule) {
@@ -254,10 +198,8 @@ export function findRecord(records: ModuleRecords, user: User, id: number): Row 
 }
 
 /** A page of a list as the user may see it. */
-export function showPage(page: Page, module: BillModule, user: User): Page {
-  const rows = page.rows.filter(isMap).map((row) => showRecord(row, module, user))
-  return new Page(rows, page.rowCount, page.pageCount)
-}
+export const showPage = (page: Page<Row>, module: BillModule, user: User) =>
+  page.map((row) => showRecord(row, module, user))
 
 export function showRecord(row: Row, module: BillModule, user: User): Row {
   const hidden = hiddenColumns(user, module.main.forms[0]?.fields ?? [])

@@ -1,10 +1,10 @@
 // What a salesperson does with a customer: marks him, gives him away, takes him out of the pool of those without one.
-import { markKinds, marksOf, setMark } from '../bills/customer-marks.ts'
-import { hasRight } from '../bills/rights.ts'
-import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
+import { isDeepStrictEqual } from 'node:util'
+import { findUser, hasRight } from '../bills/rights.ts'
+import { call, isMap, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
-import { users, type User } from '../data/users.ts'
+import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findRecord } from './bills.ts'
@@ -14,11 +14,20 @@ const reviewRight = 10033
 const inPool = '2'
 const passed = 4
 
+/** What is told of a customer who is claimed. */
+const claimFields = {
+  bill_id: 'integer',
+  cust_no: 'text',
+  group_type: 'text?',
+  status: 'text',
+  op_code: 'text?',
+} as const
+
 export default (store: Store): Area => {
   const records = store.recordsOf(customer)
 
-  function find(user: User, id: unknown): Row {
-    const row = findRecord(records, user, Number(id))
+  function find(user: User, id: number): Row {
+    const row = findRecord(records, user, id)
     if (row) return row
     throw new Refusal(404, { zh: '客户不存在', en: 'There is no such customer' })
   }
@@ -28,19 +37,21 @@ export default (store: Store): Area => {
     throw new Refusal(403, { zh: '没有此操作的权限', en: 'You may not do this' })
   }
 
+  /** Marks a customer for the user alone, or takes the mark away. */
   const mark = (kind: '0' | '1') =>
     call({ bill_id: 'integer', operator_type: 'integer' }, ({ body, account: { user } }) => {
       find(user, body.bill_id)
-      setMark(store, user, body.bill_id, kind, body.operator_type === 1)
+      const mark = { user: user.code, cust_id: body.bill_id, kind }
+      const others = store.customerMarks.filter((other) => !isDeepStrictEqual(other, mark))
+      store.customerMarks = body.operator_type ? [mark, ...others] : others
       return {}
     })
 
   /** Answers for each customer whether it worked. */
-  function forEach(data: unknown[], change: (row: Row) => string) {
-    const results = data.map((entry) => {
-      if (!isMap(entry)) throw malformedField('data', { zh: '对象列表', en: 'a list of objects' })
-      const row = records.find(Number(entry.bill_id))
-      return { bill_id: entry.bill_id, log_info: row ? change(row) : '客户不存在' }
+  function forEach(data: { bill_id: number }[], change: (row: Row) => string) {
+    const results = data.map(({ bill_id }) => {
+      const row = records.find(bill_id)
+      return { bill_id, log_info: row ? change(row) : '客户不存在' }
     })
     return {
       succeed: results.filter(({ log_info }) => !log_info),
@@ -66,10 +77,15 @@ export default (store: Store): Area => {
       {
         bill_id: 'integer',
         op_code: 'text?',
-        confirm: 'map',
+        confirm: {
+          is_end: 'flag',
+          is_email_suf: 'flag',
+          result: 'flag',
+          call_point: 'integer',
+        },
         cust: 'map',
-        contact: 'list',
-        customize_table: 'list',
+        contact: 'maps',
+        customize_table: 'maps',
       },
       ({ body }) => {
         const namesake = findNamesake(body.bill_id, body.cust)
@@ -86,10 +102,12 @@ export default (store: Store): Area => {
     ),
 
     'customer/get-common': call({ cust_id: 'integer' }, ({ account: { user } }) =>
-      marksOf(store, user).map(({ cust_id, kind }) => ({ cust_id, kind })),
+      store.customerMarks
+        .filter((mark) => mark.user === user.code)
+        .map(({ cust_id, kind }) => ({ cust_id, kind })),
     ),
-    'customer/common': mark(markKinds.common),
-    'customer/attention': mark(markKinds.attention),
+    'customer/common': mark('0'),
+    'customer/attention': mark('1'),
 
     'customer/public': call(
       { bill_id: 'integer', reason: 'text' },
@@ -105,28 +123,29 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         demand(user, transferRight)
         const row = find(user, body.bill_id)
-        const target = users.find(({ code }) => code === body.target_op_code)
-        if (!target) throw new Refusal(404, { zh: '没有这个用户', en: 'There is no such user' })
+        const target = findUser(body.target_op_code)
         records.put({ ...row, opcode: target.code, opname: target.name })
         return {}
       },
     ),
 
-    'customer/claim': call({ data: 'list' }, ({ body, account: { user } }) =>
-      forEach(body.data, (row) => {
-        if (row.status !== inPool) return `${row.custname} 已被其他人领取`
-        records.put({ ...row, status: '0', opcode: user.code, opname: user.name })
-        return ''
-      }),
+    'customer/claim': call(
+      { data: [{ ...claimFields, inpub_date: 'text?' }] },
+      ({ body, account: { user } }) =>
+        forEach(body.data, (row) => {
+          if (row.status !== inPool) return `${row.custname} 已被其他人领取`
+          records.put({ ...row, status: '0', opcode: user.code, opname: user.name })
+          return ''
+        }),
     ),
 
     'customer/review-claim': call(
-      { review_type: 'integer', data: 'list' },
+      { review_type: 'integer', data: [{ ...claimFields, claim_op_code: 'text' }] },
       ({ body, account: { user } }) => {
         demand(user, reviewRight)
         return forEach(body.data, (row) => {
-          const claimant = users.find(({ code }) => code === row.renlingopcode)
-          const owner = { opcode: claimant?.code, opname: claimant?.name, status: '0' }
+          const claimant = findUser(`${row.renlingopcode}`)
+          const owner = { opcode: claimant.code, opname: claimant.name, status: '0' }
           records.put({ ...row, ...(body.review_type === passed && owner), renlingopcode: '' })
           return ''
         })

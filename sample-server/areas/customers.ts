@@ -1,4 +1,3 @@
-import { markKinds, marksOf } from '../bills/customer-marks.ts'
 import { askedOwners, hasRight } from '../bills/rights.ts'
 import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
@@ -10,7 +9,8 @@ import { findRecord, showPage, visibleRows } from './bills.ts'
 /** The kinds of lists by their numbers: what a user looks after, and what nobody does. */
 const ownList = 0
 const publicPool = 1
-const markedLists: Record<number, string> = { 2: markKinds.common, 3: markKinds.attention }
+/** ... and those whom he has marked, by the kind of the mark. */
+const markedLists: Record<number, string> = { 2: '0', 3: '1' }
 
 /** What the list of duplicates can be asked for, with the columns that it looks into. */
 const duplicateColumns: Record<string, string> = {
@@ -36,8 +36,8 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         const codes = (body.op_code ?? '').split(',').filter(Boolean)
         const isAsked = askedOwners(user, customer, codes)
-        const marked = marksOf(store, user).filter(
-          ({ kind }) => kind === markedLists[body.list_type],
+        const marked = store.customerMarks.filter(
+          (mark) => mark.user === user.code && mark.kind === markedLists[body.list_type],
         )
         const isListed = (row: Row) => {
           if (body.list_type === ownList) return row.status === '0'
@@ -86,7 +86,7 @@ export default (store: Store): Area => {
     })),
 
     // The contact's phone and address are hidden from those who may not work with the customer.
-    'common/cache-data': call({ table_name: 'list' }, ({ body }) => {
+    'common/cache-data': call({ table_name: 'texts' }, ({ body }) => {
       const [name] = body.table_name
       if (name !== 'Important_Fields') {
         throw new Refusal(404, { zh: `没有数据 ${name}`, en: `There is no such data: ${name}` })

@@ -4,8 +4,8 @@ import { pageFields, pageRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 
 export default (store: Store): Area => {
-  const find = (name: unknown) =>
-    store.dictionaries.find((entry) => entry.name.toLowerCase() === `${name}`.toLowerCase())
+  const find = (name: string) =>
+    store.dictionaries.find((entry) => entry.name.toLowerCase() === name.toLowerCase())
   const require = (name: string) => {
     const found = find(name)
     if (found) return found
@@ -13,14 +13,14 @@ export default (store: Store): Area => {
   }
 
   return {
-    'dictionary/list': call({ dict_name: 'list' }, ({ body }) =>
+    'dictionary/list': call({ dict_name: 'texts' }, ({ body }) =>
       body.dict_name.flatMap((name) => find(name) ?? []).map(toListRow),
     ),
 
-    'dictionary/get': call({ dict_name: 'list' }, ({ body }) =>
+    'dictionary/get': call({ dict_name: 'texts' }, ({ body }) =>
       Object.fromEntries(
         body.dict_name
-          .map((name) => require(`${name}`))
+          .map((name) => require(name))
           .filter(({ searched }) => !searched.length)
           .map((entry) => [entry.name, toShortRows(entry)]),
       ),

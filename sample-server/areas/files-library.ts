@@ -1,15 +1,6 @@
 import { extname } from 'node:path'
-import { hasRight } from '../bills/rights.ts'
-import {
-  call,
-  checkFields,
-  freeCall,
-  isMap,
-  malformedField,
-  Refusal,
-  type Area,
-  type Body,
-} from '../calls.ts'
+import { findManaged, findUser, hasRight } from '../bills/rights.ts'
+import { call, malformedField, Refusal, type Area, type Body } from '../calls.ts'
 import { customers } from '../data/customers.ts'
 import {
   fileKinds,
@@ -18,7 +9,7 @@ import {
   type LibraryEntry,
 } from '../data/library-files.ts'
 import { manages, users, type User } from '../data/users.ts'
-import { pageFields, pageRows } from '../lists.ts'
+import { isWithin, pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 
@@ -70,11 +61,6 @@ const recordFields = {
 const nameOf = (code: string) => users.find((user) => user.code === code)?.name ?? ''
 const isDirectory = ({ kind }: LibraryEntry) => kind < fileKinds.file
 const isOwn = ({ owner, creator }: LibraryEntry, { code }: User) => [owner, creator].includes(code)
-
-function readRecord(file: Record<string, unknown>): Body<typeof recordFields> {
-  checkFields(file, recordFields)
-  return file
-}
 
 function requireRight(user: User, right: number) {
   if (!hasRight(user, right)) refuse()
@@ -203,8 +189,8 @@ class Library {
 }
 
 /** A day stands for all of it. */
-const isWithin = (time: string, from: unknown, to: unknown) =>
-  (!from || time >= `${from}`) && (!to || time < `${to}` || time.startsWith(`${to}`))
+const isBetween = (time: string, from?: string | null, to?: string | null) =>
+  isWithin(time, [from ?? '', to ? `${to} 24` : ''])
 
 export default (store: Store): Area => {
   const library = new Library()
@@ -219,24 +205,14 @@ export default (store: Store): Area => {
     )
   }
 
-  const findOwner = (code: string, user: User) => {
-    const owner = users.find((other) => other.code.toLowerCase() === code.toLowerCase())
-    return owner === user || (owner && manages(user, owner)) ? owner : refuse()
-  }
-
   const page = (
     entries: LibraryEntry[],
     user: User,
-    query: { page_size: number; page_index: number; full_path?: boolean | null | undefined },
+    query: Body<typeof pageFields> & { full_path?: boolean | null },
   ) => {
     const sorted = entries.toSorted((a, b) => Number(isDirectory(b)) - Number(isDirectory(a)))
-    const rows = sorted.map((entry) => ({ entry }))
-    const found = pageRows(rows, query)
     const options = { fullPath: !!query.full_path }
-    const wire = (found.rows as { entry: LibraryEntry }[]).map(({ entry }) => ({
-      file: library.toWire(entry, user, options),
-    }))
-    return Object.assign(found, { rows: wire })
+    return pageRows(sorted, query).map((entry) => ({ file: library.toWire(entry, user, options) }))
   }
 
   return {
@@ -248,7 +224,7 @@ export default (store: Store): Area => {
         kind: 'integer',
         parent_id: 'integer',
         op_code: 'text',
-        date_range: 'list?',
+        date_range: 'texts?',
         customer_id: 'integer?',
         create_time_begin: 'text?',
         create_time_end: 'text?',
@@ -257,15 +233,12 @@ export default (store: Store): Area => {
         full_path: 'flag?',
       },
       ({ body, account: { user } }) => {
-        const owner = findOwner(body.op_code, user)
-        const [from, to] = body.date_range ?? []
+        const owner = findManaged(user, body.op_code)
         const found = library
           .list(user, owner, body.kind, body.parent_id)
           .filter((entry) => !body.dir_only || isDirectory(entry))
           .filter(({ customer_id }) => !body.customer_id || customer_id === body.customer_id)
-          .filter(
-            ({ file_date }) => (!from || file_date >= `${from}`) && (!to || file_date < `${to}`),
-          )
+          .filter(({ file_date }) => isWithin(file_date, body.date_range ?? []))
         return page(found, user, body)
       },
     ),
@@ -295,14 +268,13 @@ export default (store: Store): Area => {
           .filter((entry) => holds(entry.name, body.name) && holds(entry.note, body.summary))
           .filter((entry) => !body.file_only || !isDirectory(entry))
           .filter(({ owner }) => !owners || owners.includes(owner))
-          .filter((e) => isWithin(e.file_date, body.create_time_begin, body.create_time_end))
-          .filter((e) => isWithin(e.edited_at, body.edit_time_begin, body.edit_time_end))
+          .filter((e) => isBetween(e.file_date, body.create_time_begin, body.create_time_end))
+          .filter((e) => isBetween(e.edited_at, body.edit_time_begin, body.edit_time_end))
         return page(found, user, body)
       },
     ),
 
-    'file/add': call({ file: 'map' }, ({ body, account: { user } }) => {
-      const file = readRecord(body.file)
+    'file/add': call({ file: recordFields }, ({ body: { file }, account: { user } }) => {
       const parent = file.parent_id ? library.find(file.parent_id, user) : undefined
       const isFile = file.kind === fileKinds.file
       const isCompany = file.kind === fileKinds.companyDirectory
@@ -332,14 +304,11 @@ export default (store: Store): Area => {
     }),
 
     // One entry by its id, or several.
-    'file/delete': freeCall(({ body, account: { user } }) => {
+    'file/delete': call({ id: 'integer?', files: [{ id: 'integer' }, '?'] }, (request) => {
+      const { body, account } = request
+      const { user } = account
       requireRight(user, rights.remove)
-      const asked: unknown[] = Array.isArray(body.files) ? body.files : [body]
-      const entries = asked.map((file) => {
-        if (!isMap(file)) throw malformedField('files', { zh: '文件列表', en: 'a list of files' })
-        checkFields(file, { id: 'integer' })
-        return library.find(file.id, user)
-      })
+      const entries = (body.files ?? [body]).map(({ id }) => library.find(id, user))
       if (!entries.every((entry) => library.mayChange(entry, user))) refuse()
       const deletedAt = formatDateTime(new Date())
       for (const entry of entries) Object.assign(entry, { deletedBy: user.code, deletedAt })
@@ -354,12 +323,11 @@ export default (store: Store): Area => {
     }),
 
     'file/distribute': call(
-      { id: 'integer', guid: 'text', distribute_to: 'list' },
+      { id: 'integer', guid: 'text', distribute_to: 'texts' },
       ({ body, account: { user } }) => {
         requireRight(user, rights.distribute)
         const entry = library.find(body.id, user)
-        for (const owner of body.distribute_to.map(String)) {
-          findUser(owner)
+        for (const owner of body.distribute_to.map((code) => findUser(code).code)) {
           const { id: _id, deletedBy: _by, deletedAt: _at, ...copy } = entry
           library.add({ ...copy, parent_id: 0, owner, creator: user.code, tray: 'inbox' })
         }
@@ -368,23 +336,22 @@ export default (store: Store): Area => {
       },
     ),
 
-    'file/update-note': call({ file: 'map' }, ({ body, account: { user } }) => {
-      const { id, note } = readRecord(body.file)
-      change(library.find(id, user), user, { note: note ?? '' })
+    'file/update-note': call({ file: recordFields }, ({ body: { file }, account: { user } }) => {
+      change(library.find(file.id, user), user, { note: file.note ?? '' })
     }),
 
-    'file/rename': call({ file: 'map' }, ({ body, account: { user } }) => {
-      const { id, name } = readRecord(body.file)
+    'file/rename': call({ file: recordFields }, ({ body, account: { user } }) => {
+      const { id, name } = body.file
       const entry = library.find(id, user)
       if (!library.mayChange(entry, user)) refuse()
       return library.toWire(change(entry, user, { name }), user)
     }),
 
     'file/move-to': call(
-      { file: 'map', parent_id: 'integer', kind: 'integer', customer_id: 'integer?' },
+      { file: recordFields, parent_id: 'integer', kind: 'integer', customer_id: 'integer?' },
       ({ body, account: { user } }) => {
         requireRight(user, rights.move)
-        const entry = library.find(readRecord(body.file).id, user)
+        const entry = library.find(body.file.id, user)
         const target = body.parent_id > 0 ? library.find(body.parent_id, user) : undefined
         if (!isOwn(entry, user) || (target ? !library.mayAddTo(target, user) : !isDirectory(entry)))
           refuse()
@@ -400,11 +367,6 @@ export default (store: Store): Area => {
       },
     ),
   }
-}
-
-function findUser(code: string) {
-  if (users.some((user) => user.code === code)) return
-  throw new Refusal(404, { zh: '没有这个用户', en: 'There is no such user' })
 }
 
 function change(

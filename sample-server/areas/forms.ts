@@ -1,5 +1,5 @@
 import { mayUseField } from '../bills/rights.ts'
-import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { call, Refusal, type Area } from '../calls.ts'
 import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import { groupsOf, modules, type StoredForm } from '../data/forms/index.ts'
 import type { User } from '../data/users.ts'
@@ -9,20 +9,26 @@ const EVERYBODY = -1
 const PHONE = 0
 const TABLET = 1
 
+const formIds = [{ form_id: 'integer', form_type_ex: 'integer' }] as const
+const layoutFields = { device_id: 'integer', form_id_list: formIds } as const
+const definitionFields = {
+  field_list: [{ form_id: 'integer', name: 'text', style: 'integer' }],
+} as const
+
 export default (store: Store): Area => {
   const area: Area = {
     'ui/form-set-change-default': call({ device_id: 'integer' }, () =>
       formsOf(EVERYBODY).map(toVersion),
     ),
-    'ui/form-set-default': call({ device_id: 'integer', form_id_list: 'list?' }, ({ body }) =>
-      select(formsOf(EVERYBODY), body.form_id_list).map((form) => toItem(form, body.device_id)),
+    'ui/form-set-default': call(
+      { device_id: 'integer', form_id_list: [...formIds, '?'] },
+      ({ body }) =>
+        select(formsOf(EVERYBODY), body.form_id_list).map((form) => toItem(form, body.device_id)),
     ),
-    'ui/form-set-change': call(
-      { device_id: 'integer', form_id_list: 'list' },
-      ({ body, account }) =>
-        select(formsOf(account.user.schemeId), body.form_id_list).map(toVersion),
+    'ui/form-set-change': call(layoutFields, ({ body, account }) =>
+      select(formsOf(account.user.schemeId), body.form_id_list).map(toVersion),
     ),
-    'ui/form-set': call({ device_id: 'integer', form_id_list: 'list' }, ({ body, account }) =>
+    'ui/form-set': call(layoutFields, ({ body, account }) =>
       select(formsOf(account.user.schemeId), body.form_id_list).map((form) =>
         toItem(form, body.device_id),
       ),
@@ -33,8 +39,8 @@ export default (store: Store): Area => {
         module_id: 'integer',
         form_type: 'integer',
         track_id: 'integer',
-        custom_id: 'integer?',
-        form_type_ex: 'integer?',
+        custom_id: 'integer',
+        form_type_ex: 'integer',
       },
       ({ body }) => {
         const style = body.form_type === 4 ? 1 : 0
@@ -44,7 +50,7 @@ export default (store: Store): Area => {
         return form ? onAllDevices(form) : []
       },
     ),
-    'customize/field-list': call({ field_list: 'list' }, ({ body, account }) =>
+    'customize/field-list': call(definitionFields, ({ body, account }) =>
       answerFieldList(
         store.forms.filter(({ kind }) => kind === 4),
         body.field_list,
@@ -66,15 +72,12 @@ export default (store: Store): Area => {
     const own = store.forms.filter(
       (form) => form.moduleId === moduleId && form.schemeId === EVERYBODY,
     )
-    const find = (name: unknown, style: unknown) =>
-      own.find((form) => form.name === name && form.style === style)
-
     area[`${module}/structure`] = call({}, () => toStructure(main))
-    area[`${module}/field-list`] = call({ field_list: 'list' }, ({ body, account }) =>
+    area[`${module}/field-list`] = call(definitionFields, ({ body, account }) =>
       answerFieldList(own, body.field_list, account.user),
     )
     area[`${module}/field`] = call({ name: 'text', style: 'integer' }, ({ body, account }) => {
-      const form = find(body.name, body.style)
+      const form = findForm(own, body)
       if (form) return definitionsOf(form, account.user)
       throw new Refusal(404, {
         zh: `没有表单 ${body.name}`,
@@ -91,9 +94,16 @@ export default (store: Store): Area => {
 const definitionsOf = ({ fields }: { fields: Field[] }, user: User) =>
   fields.filter((field) => mayUseField(user, field)).map(toDefinition)
 
-function answerFieldList(forms: StoredForm[], wanted: unknown[], user: User) {
-  return wanted.filter(isMap).flatMap(({ name, style }) => {
-    const form = forms.find((other) => other.name === name && other.style === style)
+const findForm = (forms: StoredForm[], { name, style }: { name: string; style: number }) =>
+  forms.find((form) => form.name === name && form.style === style)
+
+function answerFieldList(
+  forms: StoredForm[],
+  wanted: { name: string; style: number }[],
+  user: User,
+) {
+  return wanted.flatMap(({ name, style }) => {
+    const form = findForm(forms, { name, style })
     if (!form) return []
     const extra_data = form.presets?.map(({ kind, fields }) => ({
       kind,
@@ -103,9 +113,9 @@ function answerFieldList(forms: StoredForm[], wanted: unknown[], user: User) {
   })
 }
 
-function select(forms: StoredForm[], wanted?: unknown[] | null) {
+function select(forms: StoredForm[], wanted?: { form_id: number }[] | null) {
   if (!wanted) return forms
-  const ids = new Set(wanted.filter(isMap).map(({ form_id }) => form_id))
+  const ids = new Set(wanted.map(({ form_id }) => form_id))
   return forms.filter(({ id }) => ids.has(id))
 }
 

@@ -1,5 +1,5 @@
 import { hiddenColumns, mayOpen, without } from '../bills/rights.ts'
-import { fieldTypes, searchRecords } from '../bills/search.ts'
+import { conditionsFields, fieldTypes, searchRecords } from '../bills/search.ts'
 import { call, malformedField, Refusal, type Area } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import {
@@ -59,7 +59,6 @@ export default (store: Store): Area => {
         modulefunc: caption,
       })),
     ),
-    'import/event-kind-detail': call({}, () => []),
 
     // Nobody is offered what comes from a module that he may not open.
     'import/main': call(
@@ -94,8 +93,7 @@ export default (store: Store): Area => {
       {
         ...selectionFields,
         import_detail_id: 'integer',
-        fields: 'list',
-        sub_detail: 'list',
+        ...conditionsFields,
         ...pageFields,
       },
       ({ body, account: { user } }) => {
@@ -133,18 +131,17 @@ export default (store: Store): Area => {
     }),
 
     'import/data': call(
-      { import_detail_id: 'integer', condition: 'map' },
+      { import_detail_id: 'integer', condition: { field_name: 'text', data: 'texts' } },
       ({ body: { import_detail_id, condition }, account: { user } }) => {
         const detail = findDetail(import_detail_id)
         const { field_name, data } = condition
-        const names = [detail.idField, detail.masterField]
-        if (!names.includes(`${field_name}`) || !Array.isArray(data)) {
-          throw malformedField('condition', {
-            zh: '本导入的编号字段及其值的列表',
-            en: "an id field of this import's rows with a list of values",
+        if (![detail.idField, detail.masterField].includes(field_name)) {
+          throw malformedField('field_name', {
+            zh: '本导入的编号字段',
+            en: "an id field of this import's rows",
           })
         }
-        const column = `${field_name}`.toLowerCase()
+        const column = field_name.toLowerCase()
         return sourceRows(user, detail, (row) => data.includes(`${row[column]}`))
       },
     ),

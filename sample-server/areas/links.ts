@@ -1,6 +1,6 @@
 // What the forms that a company has added show of other modules.
 import { mayUseField } from '../bills/rights.ts'
-import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { call, Refusal, type Area } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import { links } from '../data/links.ts'
 import { billModules } from '../data/modules/index.ts'
@@ -25,12 +25,12 @@ export default (store: Store): Area => ({
       module_id: 'integer',
       bill_id: 'integer',
       cust_id: 'integer',
-      arguments: 'list',
+      arguments: [{ name: 'text', value: 'text?', unicode: 'flag' }],
       ...pageFields,
     },
     ({ body, account }) => {
       const { link, module } = findLink(body.id)
-      const given = body.arguments.filter(isMap).find(({ name }) => name === link.argument)
+      const given = body.arguments.find(({ name }) => name === link.argument)
       const found = visibleRows(store.recordsOf(module), account.user).filter(
         (row) => given?.value && `${row[link.column]}` === given.value,
       )

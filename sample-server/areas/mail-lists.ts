@@ -1,5 +1,6 @@
-import { recordTest } from '../bills/search.ts'
-import { call, freeCall, checkFields, isMap, Refusal, type Area } from '../calls.ts'
+import { findManaged } from '../bills/rights.ts'
+import { recordTest, searchFields } from '../bills/search.ts'
+import { call, type Area, type Body } from '../calls.ts'
 import {
   boxesOfCustomer,
   colleagueBoxes,
@@ -10,15 +11,15 @@ import {
 } from '../data/mail-boxes.ts'
 import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
 import { customers } from '../data/customers.ts'
-import { manages, users } from '../data/users.ts'
-import { pageFields, pageRows, searchRows } from '../lists.ts'
+import { users } from '../data/users.ts'
+import { isWithin, pageFields, pageRows, quickSearch, quickSearchFields } from '../lists.ts'
 import type { AttachmentRow, MailRow } from '../mail/archive.ts'
 import type { Account, Store } from '../store.ts'
 
 const boxFields = {
   account: 'text?',
   group_id: 'integer?',
-  date_range: 'list?',
+  date_range: 'texts?',
   inner_op_code: 'text?',
   op_code: 'text?',
   cust_box_id: 'integer?',
@@ -35,16 +36,7 @@ const boxFields = {
   attached: 'flag',
 } as const
 
-const schemeFields = {
-  id: 'integer',
-  module_id: 'integer',
-  query_kind: 'integer',
-  scheme_id: 'integer',
-  fields: 'list',
-  sub_detail: 'list',
-  ...pageFields,
-  last_id: 'integer?',
-} as const
+const schemeFields = { ...searchFields, last_id: 'integer?' } as const
 
 interface BoxQuery {
   group_id?: number | null | undefined
@@ -83,19 +75,11 @@ export default (store: Store): Area => {
   const archive = store.mail
 
   /** The user's own mails, or those of somebody whom he manages. */
-  const mailsOf = async (code: string | null | undefined, { user }: Account) => {
-    const owner = users.find((other) => other.code.toLowerCase() === code?.toLowerCase()) ?? user
-    if (owner === user || manages(user, owner)) return archive.mailsOf(owner)
-    throw new Refusal(403, {
-      zh: '没有查看此人员邮件的权限',
-      en: 'You may not see the mails of this person',
-    })
-  }
+  const mailsOf = (code: string | null | undefined, { user }: Account) =>
+    archive.mailsOf(code ? findManaged(user, code) : user)
 
-  const pageOf = (mails: readonly MailRow[], page: { page_size: number; page_index: number }) => {
-    const found = pageRows(mails, page)
-    return Object.assign(found, { rows: found.rows.map((mail) => ({ mail })) })
-  }
+  const pageOf = (mails: readonly MailRow[], page: Body<typeof pageFields>) =>
+    pageRows(mails, page).map((mail) => ({ mail }))
 
   return {
     'mail/get-box': call(
@@ -143,13 +127,11 @@ export default (store: Store): Area => {
         ? await mailsOf(body.op_code, account)
         : await archive.seenBy(account.user)
       const mails = isWaiting ? await archive.waitingFor(account.user) : owned
-      const [from = '', to = ''] = body.date_range ?? []
       const found = mails.filter(
         (mail) =>
           (isWaiting || isInBox(body, mail)) &&
           isOpenOr(mail.account)(body.account) &&
-          (!from || `${mail.received_at}` >= `${from}`) &&
-          (!to || `${mail.received_at}` < `${to}`) &&
+          isWithin(mail.received_at, body.date_range ?? []) &&
           (!body.un_read || mail.read !== '1') &&
           (!body.un_reply || mail.replied === '0') &&
           (!body.attached || mail.attached === '1'),
@@ -164,28 +146,9 @@ export default (store: Store): Area => {
       const fits = testOf(20001, body.fields)
       return pageOf((await archive.seenBy(account.user)).filter(fits), body)
     }),
-    'mail/quick-query': freeCall(async ({ body, account }) => {
-      checkFields(body, {
-        module_id: 'integer',
-        query_kind: 'integer',
-        value: 'text?',
-        data: 'list?',
-        ...pageFields,
-      })
-      const conditions = body.data?.filter(isMap) ?? [{ id: null, value: body.value }]
-      const found = conditions.reduce<readonly MailRow[]>(
-        (mails, { id, value }) => {
-          const fields = mailQuickFields.filter((field) => !id || field.id === id)
-          return searchRows(
-            mails,
-            `${value}`,
-            fields.map(({ field }) => field.name),
-          )
-        },
-        await archive.seenBy(account.user),
-      )
-      return pageOf(found, body)
-    }),
+    'mail/quick-query': call(quickSearchFields, async ({ body, account }) =>
+      pageOf(quickSearch(await archive.seenBy(account.user), body, mailQuickFields), body),
+    ),
     'mail/query-attachment': call(schemeFields, async ({ body, account }) => {
       const rows = (await archive.seenBy(account.user)).flatMap((mail) =>
         attached(archive.attachmentsOf(mail.id)).map((file) => ({
@@ -212,7 +175,7 @@ export default (store: Store): Area => {
 /** Without the pictures of the text. */
 const attached = (files: readonly AttachmentRow[]) => files.filter((file) => file.is_atta === '1')
 
-function testOf(kind: number, conditions: unknown[]) {
+function testOf(kind: number, conditions: Parameters<typeof recordTest>[1]) {
   const form = mailSearchForms[kind]
   if (!form) throw new Error(`no search form ${kind}`)
   return recordTest(form, conditions)

@@ -1,8 +1,16 @@
-import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { call, Refusal, type Area, type Body } from '../calls.ts'
 import { distributionRules, mailLabels, mergeRules } from '../data/mail-boxes.ts'
 import { users } from '../data/users.ts'
 import { findContact, type MailRow } from '../mail/archive.ts'
 import type { Account, Store } from '../store.ts'
+
+const readFields = { mail_id: 'integer', read_status: 'flag' } as const
+const noteFields = {
+  mail_id: 'integer',
+  note_color: 'integer?',
+  note: 'text?',
+  origin_note: 'text?',
+} as const
 
 /** What users do with mails that are there already. */
 export default (store: Store): Area => {
@@ -10,59 +18,49 @@ export default (store: Store): Area => {
   /** The colleagues to whom a written mail goes, too. */
   const transits = new Map<number, string>()
 
-  const findMail = async (id: unknown, { user }: Account) => {
-    const mail = await archive.find(Number(id), user)
-    if (!mail) throw new Refusal(404, { zh: '没有这封邮件', en: 'There is no such mail' })
-    return mail
+  const change = async (id: number, account: Account, values: Partial<MailRow>) => {
+    Object.assign(await archive.find(id, account), values)
   }
 
-  const findMails = (ids: unknown[], account: Account) =>
-    Promise.all(ids.map((id) => findMail(id, account)))
+  const setRead = (by: Account, { mail_id, read_status }: Body<typeof readFields>) =>
+    change(mail_id, by, { read: read_status ? '1' : '0' })
 
-  /** A call that writes values into one mail. */
-  const change = <Kind extends 'integer' | 'flag' | 'text'>(
-    field: string,
-    kind: Kind,
-    toValues: (value: unknown) => Partial<MailRow>,
-  ) =>
-    call({ mail_id: 'integer', [field]: kind } as const, async ({ body, account }) => {
-      const values: Record<string, unknown> = body
-      Object.assign(await findMail(values.mail_id, account), toValues(values[field]))
-    })
+  const setNote = (by: Account, { mail_id, note, note_color }: Body<typeof noteFields>) =>
+    change(mail_id, by, { note_content: note ?? '', note_color })
 
-  const passOn = (mail: MailRow, codes: unknown[]) => {
+  const passOn = (mail: MailRow, codes: string[]) => {
     for (const { code } of users.filter((user) => codes.includes(user.code)))
       archive.passOn(mail, code)
   }
 
   return {
     'mail/subject-notes': call({}, () => mailLabels),
-    'mail/batch-read-status': call({ mails: 'list' }, async ({ body, account }) => {
-      for (const { mail_id, read_status } of body.mails.filter(isMap)) {
-        const mail = await findMail(mail_id, account)
-        mail.read = read_status === true ? '1' : '0'
-      }
+    'mail/read-status': call(readFields, ({ body, account }) => setRead(account, body)),
+    'mail/batch-read-status': call({ mails: [readFields] }, async ({ body, account }) => {
+      for (const mail of body.mails) await setRead(account, mail)
     }),
-    'mail/batch-note': call({ mails: 'list' }, async ({ body, account }) => {
-      for (const { mail_id, note } of body.mails.filter(isMap)) {
-        const mail = await findMail(mail_id, account)
-        mail.note_content = note
-      }
+    'mail/note': call(noteFields, ({ body, account }) => setNote(account, body)),
+    'mail/batch-note': call({ mails: [noteFields] }, async ({ body, account }) => {
+      for (const mail of body.mails) await setNote(account, mail)
     }),
-    'mail/batch-delete': call({ id: 'list' }, async ({ body, account }) => {
-      for (const { id } of await findMails(body.id, account)) archive.remove(id)
+    'mail/batch-delete': call({ id: 'integers' }, async ({ body, account }) => {
+      const mails = await Promise.all(body.id.map((id) => archive.find(id, account)))
+      for (const { id } of mails) archive.remove(id)
     }),
 
-    'mail/read-status': change('read_status', 'flag', (read) => ({ read: read ? '1' : '0' })),
-    'mail/sort-order': change('sort_order', 'integer', (sort_id) => ({ sort_id })),
-    'mail/reply-status': change('reply_status', 'text', (replied) => ({ replied })),
+    'mail/sort-order': call({ mail_id: 'integer', sort_order: 'integer' }, ({ body, account }) =>
+      change(body.mail_id, account, { sort_id: body.sort_order }),
+    ),
+    'mail/reply-status': call({ mail_id: 'integer', reply_status: 'text' }, ({ body, account }) =>
+      change(body.mail_id, account, { replied: body.reply_status }),
+    ),
     'mail/trace-status': call(
       { mail_id: 'integer', trace_status: 'flag', trace_at: 'text?' },
-      async ({ body, account }) => {
-        const traced = body.trace_status ? '1' : '0'
-        const mail = await findMail(body.mail_id, account)
-        Object.assign(mail, { traced, trace_date: body.trace_at ?? null })
-      },
+      ({ body: { mail_id, trace_status, trace_at }, account }) =>
+        change(mail_id, account, {
+          traced: trace_status ? '1' : '0',
+          trace_date: trace_at ?? null,
+        }),
     ),
     'mail/block': call(
       {
@@ -75,15 +73,14 @@ export default (store: Store): Area => {
       },
       async ({ body, account }) => {
         if (!body.delete) return
-        const mail = await findMail(body.mail_id, account)
-        mail.group_id = body.group_id ?? -4
+        await change(body.mail_id ?? 0, account, { group_id: body.group_id ?? -4 })
       },
     ),
 
     'mail/review': call(
       { mail_id: 'integer', approve: 'text', comment: 'text?' },
       async ({ body, account }) => {
-        const mail = await findMail(body.mail_id, account)
+        const mail = await archive.find(body.mail_id, account)
         if (mail.approve_op_code !== account.user.code) {
           throw new Refusal(403, {
             zh: '这封邮件不由您审批',
@@ -99,22 +96,20 @@ export default (store: Store): Area => {
     'mail/get-distribute-rules': call({}, () => distributionRules),
     'mail/distribute': call(
       { mail_id: 'integer', origin_opcode: 'text', dest_opcode: 'text' },
-      async ({ body, account }) => {
-        const mail = await findMail(body.mail_id, account)
-        Object.assign(mail, { op_code: body.dest_opcode, read: '0' })
-      },
+      ({ body, account }) =>
+        change(body.mail_id, account, { op_code: body.dest_opcode, read: '0' }),
     ),
     'mail/transit': call(
-      { mail_id: 'integer', origin_opcode: 'text', dest_opcodes: 'list' },
-      async ({ body, account }) => passOn(await findMail(body.mail_id, account), body.dest_opcodes),
+      { mail_id: 'integer', origin_opcode: 'text', dest_opcodes: 'texts' },
+      async ({ body, account }) => passOn(await archive.find(body.mail_id, account), body.dest_opcodes),
     ),
     'mail/get-transits': call({ mail_id: 'integer' }, ({ body }) => ({
       data: transits.get(body.mail_id) ?? '',
     })),
     'mail/update-transit': call(
-      { mail_id: 'integer', dest_opcodes: 'list' },
+      { mail_id: 'integer', dest_opcodes: 'texts' },
       async ({ body, account }) => {
-        const { id } = await findMail(body.mail_id, account)
+        const { id } = await archive.find(body.mail_id, account)
         transits.set(id, body.dest_opcodes.join(','))
       },
     ),
@@ -130,11 +125,9 @@ export default (store: Store): Area => {
         op_code: 'text',
         inner_op_code: 'text?',
       },
-      async ({ body, account }) => {
-        const { cust_id, link_id, box_id, group_id } = body
-        const mail = await findMail(body.mail_id, account)
+      ({ body: { mail_id, cust_id, link_id, box_id, group_id }, account }) => {
         const filed = { cust_id, contact_id: link_id, cust_box_id: box_id }
-        Object.assign(mail, { group_id, ...(cust_id && filed) })
+        return change(mail_id, account, { group_id, ...(cust_id && filed) })
       },
     ),
     'mail/update-customer-contact': call(
@@ -146,7 +139,7 @@ export default (store: Store): Area => {
         guid: 'text?',
       },
       async ({ body, account }) => {
-        const mail = await findMail(body.mail_id, account)
+        const mail = await archive.find(body.mail_id, account)
         const contact = findContact(body.email ?? '')
         if (!contact || contact.cust_id !== body.customer_id) return null
         Object.assign(mail, contact)

@@ -2,7 +2,9 @@ import type { Area } from '../calls.ts'
 import { languagePack } from '../data/language-pack.ts'
 
 /** The longest first: "客户名称" is no "客户" with something behind it. */
-const words = languagePack.toSorted((a, b) => b.zh.length - a.zh.length)
+const words = languagePack
+  .filter(({ zh }) => /\p{Script=Han}/u.test(zh))
+  .toSorted((a, b) => b.zh.length - a.zh.length)
 
 /** No more than a dictionary; a company has a real service for it. */
 export default (): Area => ({

@@ -1,4 +1,4 @@
-import { call, checkFields, Refusal, type Area, type Fields, type Handler } from '../calls.ts'
+import { call, readBody, Refusal, type Area, type Fields, type Handler } from '../calls.ts'
 import { customers } from '../data/customers.ts'
 import {
   mailGroups,
@@ -97,12 +97,12 @@ export default (store: Store): Area => ({
       // This one counts its pages from 0.
       pageRows(contacts().filter(matching(pattern)), { page_size, page_index: page_index + 1 }),
   ),
-  'mail/get-user-mails': call({ op_codes: 'list' }, ({ body }) =>
+  'mail/get-user-mails': call({ op_codes: 'texts' }, ({ body }) =>
     users.filter(({ code }) => body.op_codes.includes(code)).map(addressOf),
   ),
-  'mail/get-user-group-mails': call({ groups: 'list' }, ({ body }) => mailsOfGroups(body.groups)),
+  'mail/get-user-group-mails': call({ groups: 'integers' }, ({ body }) => mailsOfGroups(body.groups)),
   'mail/get-mail-groups': call({}, () => mailGroups.map(({ id, name }) => ({ id, name }))),
-  'mail/get-mail-group-mails': call({ groups: 'list' }, ({ body }) => mailsOfGroups(body.groups)),
+  'mail/get-mail-group-mails': call({ groups: 'integers' }, ({ body }) => mailsOfGroups(body.groups)),
 })
 
 const withoutHtml = (item: object) =>
@@ -114,8 +114,7 @@ function textCall(fields: Fields, items: readonly { id: number; html: string }[]
     method: 'POST',
     answer(exchange) {
       exchange.caller()
-      const body: Record<string, unknown> = JSON.parse(exchange.content.toString() || '{}')
-      checkFields(body, fields)
+      const body: Record<string, unknown> = readBody(exchange, fields)
       const item = items.find(({ id }) => id === body.id)
       if (!item) throw new Refusal(404, { zh: '没有这个模板', en: 'There is no such template' })
       return { type: 'text/html; charset=utf-8', content: item.html }
@@ -129,7 +128,7 @@ function matching(pattern: string) {
     `${name} ${email} ${row.customer_name ?? ''}`.toLowerCase().includes(wanted)
 }
 
-function mailsOfGroups(ids: unknown[]) {
+function mailsOfGroups(ids: number[]) {
   const departments = mailGroups.filter(({ id }) => ids.includes(id)).flatMap((g) => g.departments)
   return users.filter(({ departmentId }) => departments.includes(departmentId)).map(addressOf)
 }

@@ -1,5 +1,5 @@
 import { createTransport } from 'nodemailer'
-import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { call, Refusal, type Area } from '../calls.ts'
 import { mailRules } from '../data/mail-rules.ts'
 import { users } from '../data/users.ts'
 import { receiveAccountsOf, smtpAccountsOf } from '../mail/accounts.ts'
@@ -9,17 +9,28 @@ import type { Account, Store } from '../store.ts'
 export default (store: Store): Area => {
   const archive = store.mail
 
-  const findMail = async (id: number, { user }: Account) => {
-    const mail = await archive.find(id, user)
-    if (!mail) throw new Refusal(404, { zh: '没有这封邮件', en: 'There is no such mail' })
-    return mail
-  }
-
   /** The user himself, unless another one is asked for. */
   const userOf = (code: string | null | undefined, { user }: Account) =>
     users.find((other) => other.code.toLowerCase() === code?.toLowerCase()) ?? user
 
-  const saveMail = { mail: 'map', attachments: 'list' } as const
+  const saveMail = { mail: 'map', attachments: 'maps' } as const
+
+  const sendByServer = async (id: number, account: Account) => {
+    const mail = await archive.find(id, account)
+    await sendMail(store, mail, account)
+    Object.assign(mail, markSent)
+  }
+
+  const save = async (
+    { mail, attachments }: { mail: Record<string, unknown>; attachments: Record<string, unknown>[] },
+    account: Account,
+    known?: number,
+  ) => {
+    const files = attachmentsIn(attachments)
+    const id = archive.save(account.user, checkBody(store, mail), files, known)
+    if (mail.handle_at_server) await sendByServer(id, account)
+    return { id }
+  }
 
   return {
     'mail/get-pop3': call({ op_code: 'text?' }, ({ body, account }) =>
@@ -59,34 +70,23 @@ export default (store: Store): Area => {
     ),
 
     'mail/get': call({ id: 'integer' }, async ({ body, account }) => ({
-      mail: await findMail(body.id, account),
+      mail: await archive.find(body.id, account),
     })),
     'mail/get-attachments': call(
       { mail_id: 'integer', include_image: 'flag?' },
       async ({ body, account }) => {
-        const { id } = await findMail(body.mail_id, account)
+        const { id } = await archive.find(body.mail_id, account)
         return archive.attachmentsOf(id).filter((file) => body.include_image || !file.is_image)
       },
     ),
-    'mail/add': call(saveMail, ({ body, account: { user } }) => ({
-      id: archive.save(user, checkBody(store, body.mail), attachmentsIn(body.attachments)),
-    })),
+    'mail/add': call(saveMail, ({ body, account }) => save(body, account)),
     'mail/edit': call(saveMail, async ({ body, account }) => {
-      const { id } = await findMail(Number(body.mail.id), account)
-      const mail = checkBody(store, body.mail)
-      return { id: archive.save(account.user, mail, attachmentsIn(body.attachments), id) }
+      const { id } = await archive.find(Number(body.mail.id), account)
+      return save(body, account, id)
     }),
     'mail/delete': call({ id: 'integer' }, async ({ body, account }) => {
-      archive.remove((await findMail(body.id, account)).id)
+      archive.remove((await archive.find(body.id, account)).id)
     }),
-    'mail/note': call(
-      { mail_id: 'integer', note_color: 'integer?', note: 'text?', origin_note: 'text?' },
-      async ({ body, account }) => {
-        const mail = await findMail(body.mail_id, account)
-        mail.note_content = body.note ?? ''
-        mail.note_color = body.note_color
-      },
-    ),
 
     'mail/get-merge-rule': call({ email: 'text?', merge_to_child: 'flag' }, ({ body }) => {
       const addresses = (body.email ?? '').split(',')
@@ -108,7 +108,7 @@ export default (store: Store): Area => {
         transit_opcode: 'text?',
       },
       async ({ body, account }) => {
-        const mail = await findMail(body.mail_id, account)
+        const mail = await archive.find(body.mail_id, account)
         const filed = { cust_id: body.customer_id ?? null, contact_id: body.contact_id ?? null }
         Object.assign(mail, filed, markSent)
         const origin = archive.findAny(body.origin_id ?? 0)
@@ -116,11 +116,9 @@ export default (store: Store): Area => {
         if (origin && body.mail_type === 2) origin.forwarded = '1'
       },
     ),
-    'mail/send-by-server': call({ mail_id: 'integer' }, async ({ body, account }) => {
-      const mail = await findMail(body.mail_id, account)
-      await sendMail(store, mail, account)
-      Object.assign(mail, markSent)
-    }),
+    'mail/send-by-server': call({ mail_id: 'integer' }, ({ body, account }) =>
+      sendByServer(body.mail_id, account),
+    ),
 
     '/email/view/*': {
       method: 'GET',
@@ -145,9 +143,8 @@ function checkBody(store: Store, mail: Record<string, unknown>) {
   })
 }
 
-function attachmentsIn(list: unknown[]): AttachmentRow[] {
-  return list.filter(isMap).map((row) => ({ ...row, guid: `${row.guid}`, name: `${row.name}` }))
-}
+const attachmentsIn = (files: Record<string, unknown>[]): AttachmentRow[] =>
+  files.map((file) => ({ ...file, guid: `${file.guid}`, name: `${file.name}` }))
 
 async function sendMail({ mail: archive, files }: Store, mail: MailRow, { user }: Account) {
   const [account] = smtpAccountsOf(user, archive.server)

@@ -38,7 +38,7 @@ export default (store: Store): Area => {
         change(user, body.productids.split(','), { typeid: body.newtypeid }),
     ),
 
-    'product/restore': call({ product_id: 'list' }, ({ body, account: { user } }) =>
+    'product/restore': call({ product_id: 'integers' }, ({ body, account: { user } }) =>
       change(user, body.product_id, { status: '0' }),
     ),
   }

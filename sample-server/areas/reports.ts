@@ -20,7 +20,7 @@ export default (store: Store): Area => {
 
   return {
     'report/list': call(
-      { module_id: 'integer', catalog_id: 'integer', bill_ids: 'list' },
+      { module_id: 'integer', catalog_id: 'integer', bill_ids: 'integers' },
       ({ body }) =>
         reportNames.map((report_name, index) => ({
           report_id: body.module_id * 10 + index,

@@ -1,6 +1,5 @@
-import { mayOpen } from '../bills/rights.ts'
 import { approvalHistory } from '../bills/history.ts'
-import { mayApprove, review, toWireRules } from '../bills/approval.ts'
+import { mayApprove, review } from '../bills/approval.ts'
 import { call, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule } from '../data/modules/module.ts'
@@ -12,7 +11,7 @@ import { findRecord, showRecord } from './bills.ts'
 const flow = { flow_id: 1, flow_name: '部门经理审批' }
 
 export default (store: Store): Area => {
-  const area: Area = {
+  return {
     'review/check': call(
       { audit_type: 'integer', bill_id: 'integer' },
       ({ body, account: { user } }) => {
@@ -21,7 +20,7 @@ export default (store: Store): Area => {
       },
     ),
 
-    'review/flow': call({ audit_type: 'integer', opcode: 'text', bill_ids: 'list' }, ({ body }) => [
+    'review/flow': call({ audit_type: 'integer', opcode: 'text', bill_ids: 'integers' }, ({ body }) => [
       { ...flow, audit_type: body.audit_type, audit_condition: '' },
     ]),
 
@@ -30,7 +29,7 @@ export default (store: Store): Area => {
         audit_type: 'integer',
         flow_id: 'integer?',
         reviewer: 'text',
-        bill_ids: 'list',
+        bill_ids: 'integers',
         opinion: 'text?',
         result: 'integer',
       },
@@ -39,7 +38,7 @@ export default (store: Store): Area => {
         const records = store.recordsOf(module)
         // All of them or none.
         const reviews = body.bill_ids.map((id) => {
-          const row = findRecord(records, user, Number(id))
+          const row = findRecord(records, user, id)
           if (row) return review(module, row, body.result, user)
           throw new Refusal(404, { zh: '单据已被删除', en: 'The bill has been deleted' }, {})
         })
@@ -102,13 +101,6 @@ export default (store: Store): Area => {
       },
     ),
   }
-
-  for (const module of billModules) {
-    area[`${module.module}/approval-status`] = call({ audit_type: 'integer' }, ({ account }) =>
-      mayOpen(account.user, module) ? toWireRules(module) : [],
-    )
-  }
-  return area
 }
 
 function moduleOf(approvalType: number): BillModule {

@@ -6,7 +6,7 @@ import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { User } from '../data/users.ts'
-import type { Store } from '../store.ts'
+import type { Account, Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findModule, findRecord, requireModule } from './bills.ts'
 
@@ -40,6 +40,9 @@ export default (store: Store): Area => {
       { kind: 'integer', bill_id: 'integer', func_id: 'integer', op_code: 'text' },
       ({ body, account: { user } }) => {
         const module = billModules.find(({ main }) => main.structure.log_kind === body.kind)
+        if (body.op_code !== `'${user.code}'`) {
+          throw malformedField('op_code', { zh: '单引号中的本人代码', en: "your code in '...'" })
+        }
         const row = module && findRecord(store.recordsOf(module), user, body.bill_id)
         const kept = store.operationLog
           .filter(({ kind, bill_id }) => kind === body.kind && bill_id === body.bill_id)
@@ -163,20 +166,13 @@ export default (store: Store): Area => {
       },
     )
 
-    for (const name of ['batch-clear', 'batch-delete']) {
-      area[`${module.module}/${name}`] = call(
-        { data: 'list', status: 'text?' },
-        ({ body, account: { user } }) => {
-          requireEditor(user)
-          const ids = body.data.map(Number)
-          if (!ids.every(Number.isSafeInteger)) {
-            throw malformedField('data', { zh: '编号列表', en: 'a list of ids' })
-          }
-          for (const id of ids) discard(user, id)
-          return true
-        },
-      )
+    const discardAll = ({ body, account }: { body: { data: number[] }; account: Account }) => {
+      requireEditor(account.user)
+      for (const id of body.data) discard(account.user, id)
+      return true
     }
+    area[`${module.module}/batch-clear`] = call({ data: 'integers' }, discardAll)
+    area[`${module.module}/batch-delete`] = call({ data: 'integers', status: 'text' }, discardAll)
   }
   return area
 }

@@ -94,7 +94,7 @@ export default (store: Store): Area => {
     'customer/get-warning': warnedOf,
 
     'workspace/get-chart-item': call(
-      { id: 'integer', begin_date: 'text?', end_date: 'text?', items: 'list?' },
+      { id: 'integer', begin_date: 'text?', end_date: 'text?', items: 'integers?' },
       ({ body: { id, begin_date, end_date, items } }) => {
         const figures: Figures = {
           customers: store.recordsOf(customer).all,

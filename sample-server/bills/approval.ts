@@ -67,19 +67,6 @@ const steps: Record<ApprovalOperation, Step> = {
 const operationsOf = ({ approvalRights = {} }: BillModule) =>
   Object.entries(approvalRights) as [ApprovalOperation, number][]
 
-/** The operations of a module as the wire has them. */
-export const toWireRules = (module: BillModule) =>
-  operationsOf(module).map(([operation, tag_num]) => {
-    const { approval, execution } = steps[operation]
-    return {
-      operator_type: approvalOperations[operation],
-      tag_num,
-      value: true,
-      before_approve_value: approval.map((status) => `'${status}'`).join(','),
-      before_exec_value: execution,
-    }
-  })
-
 export interface Review {
   caption: string
   /** The bill as it is from now on. */

@@ -1,3 +1,4 @@
+import { Refusal } from '../calls.ts'
 import type { Field } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { authorityOf, modulesOf } from '../data/rights.ts'
@@ -10,6 +11,22 @@ export const hasRight = ({ role }: User, code: number) =>
   Object.values(authorityOf(role)).some((codes) => codes.includes(code))
 
 export const mayUseField = (user: User, { right }: Field) => !right || hasRight(user, right)
+
+export function findUser(code: string): User {
+  const found = users.find((user) => user.code.toLowerCase() === code.toLowerCase())
+  if (found) return found
+  throw new Refusal(404, { zh: '没有这个用户', en: 'There is no such user' })
+}
+
+/** The user himself or one whom he manages: of nobody else does he see what is theirs alone. */
+export function findManaged(user: User, code: string): User {
+  const found = findUser(code)
+  if (found === user || manages(user, found)) return found
+  throw new Refusal(403, {
+    zh: '没有查看此人员数据的权限',
+    en: 'You may not see what belongs to this person',
+  })
+}
 
 /** Whose records a user finds in a module. Those who only look things up there work for all sellers. */
 export function seenOwners(user: User, module: BillModule): (code: unknown) => boolean {

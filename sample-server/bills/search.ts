@@ -1,6 +1,7 @@
-import { isMap, malformedField } from '../calls.ts'
+import { malformedField, type Body } from '../calls.ts'
 import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
+import { pageFields } from '../lists.ts'
 import type { Text } from '../texts.ts'
 import type { ModuleRecords } from './records.ts'
 
@@ -8,6 +9,32 @@ import type { ModuleRecords } from './records.ts'
 export const fieldTypes: Record<string, number> = { bit: 0, int: 2, decimal: 3, datetime: 4 }
 /** Ways to enter a condition: a user, yes or no, a customer. */
 const inputModes: Record<string, number> = { DictUser: 1, DictBoolean: 2, DictCustFast: 9 }
+
+const conditionFields = { id: 'integer', value: 'text' } as const
+
+/** What a search asks for. */
+export const conditionsFields = {
+  fields: [conditionFields],
+  /** Of the tables below the records. */
+  sub_detail: [
+    {
+      id: 'integer',
+      query_detail_id: 'integer',
+      query_kind: 'integer',
+      fields: [conditionFields],
+    },
+  ],
+} as const
+
+/** What every search by a form sends. */
+export const searchFields = {
+  id: 'integer',
+  module_id: 'integer',
+  query_kind: 'integer',
+  scheme_id: 'integer',
+  ...conditionsFields,
+  ...pageFields,
+} as const
 
 type Comparison = 'holds' | 'from' | 'to'
 
@@ -111,15 +138,16 @@ function toWireCondition({ id, field, comparison }: Condition, queryKind: number
 }
 
 /** The records for which all of the conditions hold; those of a table need one row that fits them. */
-export function searchRecords(records: ModuleRecords, rows: Row[], query: SchemeQuery): Row[] {
-  const schemes = schemesOf(records.module)
-  const [main] = schemes
-  const fitsMain = testOf(main, query.fields)
-  const below = query.sub_detail.map((entry) => {
-    const scheme = isMap(entry) ? schemes.find(({ id }) => id === entry.id) : undefined
-    if (!scheme || !isMap(entry) || !Array.isArray(entry.fields))
-      throw unknownCondition('sub_detail')
-    return { table: scheme.table, fits: testOf(scheme, entry.fields) }
+export function searchRecords(
+  records: ModuleRecords,
+  rows: Row[],
+  { fields, sub_detail }: Body<typeof conditionsFields>,
+): Row[] {
+  const [main, ...tables] = schemesOf(records.module)
+  const fitsMain = testOf(main, fields)
+  const below = sub_detail.map((query) => {
+    const scheme = tables.find(({ id }) => id === query.id)
+    return { table: scheme?.table ?? '', fits: testOf(scheme, query.fields) }
   })
   return rows.filter(
     (row) =>
@@ -127,32 +155,23 @@ export function searchRecords(records: ModuleRecords, rows: Row[], query: Scheme
   )
 }
 
+type SentConditions = Body<{ fields: [typeof conditionFields] }>['fields']
+
 /** Whether a record itself meets the conditions. */
-export const recordTest = (module: Searched, conditions: unknown[]) =>
+export const recordTest = (module: Searched, conditions: SentConditions) =>
   testOf(schemesOf(module)[0], conditions)
 
-export interface SchemeQuery {
-  /** `{ id, value }` each. */
-  fields: unknown[]
-  /** `{ id, fields }` each. */
-  sub_detail: unknown[]
-}
-
-function testOf(scheme: Scheme | undefined, entries: unknown[]): (row: Row) => boolean {
-  const tests = entries.map((entry) => {
-    const condition = scheme?.conditions.find(({ id }) => isMap(entry) && id === entry.id)
-    if (!condition || !isMap(entry) || typeof entry.value !== 'string')
-      throw unknownCondition('fields')
-    return (row: Row) => holds(condition, row[condition.column], `${entry.value}`)
+function testOf(scheme: Scheme | undefined, sent: SentConditions): (row: Row) => boolean {
+  const tests = sent.map(({ id, value }) => {
+    const condition = scheme?.conditions.find((other) => other.id === id)
+    if (condition) return (row: Row) => holds(condition, row[condition.column], value)
+    throw malformedField('fields', {
+      zh: '该查询方案的条件列表',
+      en: 'a list of conditions of this search',
+    })
   })
   return (row) => tests.every((test) => test(row))
 }
-
-const unknownCondition = (name: string) =>
-  malformedField(name, {
-    zh: '该查询方案的条件列表，值为文本',
-    en: 'a list of conditions of this search with texts as values',
-  })
 
 /** Texts need only contain what is searched for; of several keys one must be the record's. */
 function holds({ field, comparison }: Condition, value: unknown, wanted: string): boolean {

@@ -153,6 +153,19 @@ export const makeDictionaries = (): Dictionary[] => [
       })),
     { keyField: 'OpCode', valueField: 'OpName', filterField: 'OrganizeID' },
   ),
+  list('DictCustGrade', '客户等级', { 1: 'A', 2: 'B', 3: 'C' }),
+  list('DictCustFromSrc', '客户来源', { 1: '展会', 2: '网站', 3: '老客户介绍' }),
+  list('DictBussType', '业务类型', { 1: '自营', 2: '代理' }),
+  list('DictUserGroup', '用户组', { 1: '业务部全体', 2: '采购与品质' }),
+  dictionary(
+    'DictPersonAddr',
+    '外部人员',
+    () => [
+      { id: 1, name: '周敏（报关行）', emailaddr: 'zhou@customs.example' },
+      { id: 2, name: '钱浩（货代）', emailaddr: 'qian@freight.example;booking@freight.example' },
+    ],
+    { keyField: 'ID' },
+  ),
   dictionary(
     'DictCurrency',
     '币种',
@@ -171,6 +184,13 @@ export const makeDictionaries = (): Dictionary[] => [
         name: withCode(code, name),
         country: code.slice(0, 2),
       })),
+    { filterField: 'Country' },
+  ),
+  dictionary(
+    'DictProvince',
+    '省份',
+    () =>
+      ['浙江', '江苏', '广东'].map((name, index) => ({ code: index + 1, name, country: 'CHINA' })),
     { filterField: 'Country' },
   ),
   dictionary('DictNumUnt', '单位', named(units)),

@@ -77,31 +77,39 @@ const quotations: Omit<ImportSelection, 'mode'> = {
   rowColumns: ['goodscode', 'goodscname', 'goodsnum', 'price'],
 }
 
+const productsInto = (
+  kind: number,
+  caption: Text,
+  target: number,
+  fields: Record<string, string>,
+): ImportScheme => ({
+  kind,
+  type: 1,
+  detail: {
+    id: kind * 100 + 1,
+    caption,
+    module: product,
+    table: 'spec',
+    idField: 'ProductSpecID',
+    target,
+    fields,
+  },
+})
+
 /** Products, a customer and a contact go into quotations and contracts alike. */
 function schemesOf(
   moduleId: number,
   { goods, terms, contact }: Record<'goods' | 'terms' | 'contact', Record<string, string>>,
 ): ImportScheme[] {
-  const scheme = (
-    number: number,
-    type: ImportScheme['type'],
-    detail: Omit<ImportDetail, 'id'>,
-  ): ImportScheme => {
+  const scheme = (number: number, detail: Omit<ImportDetail, 'id'>): ImportScheme => {
     const kind = moduleId * 100 + number
-    return { kind, type, detail: { ...detail, id: kind * 100 + 1 } }
+    return { kind, type: 3, detail: { ...detail, id: kind * 100 + 1 } }
   }
   const head = { module: customer, idField: 'ID', target: moduleId }
   return [
-    scheme(3, 1, {
-      caption: { zh: '产品', en: 'Products' },
-      module: product,
-      table: 'spec',
-      idField: 'ProductSpecID',
-      target: moduleId * 100 + 2,
-      fields: goods,
-    }),
-    scheme(6, 3, { ...head, caption: { zh: '客户', en: 'Customer' }, fields: terms }),
-    scheme(11, 3, {
+    productsInto(moduleId * 100 + 3, { zh: '产品', en: 'Products' }, moduleId * 100 + 2, goods),
+    scheme(6, { ...head, caption: { zh: '客户', en: 'Customer' }, fields: terms }),
+    scheme(11, {
       ...head,
       caption: { zh: '联系人', en: 'Contact' },
       table: 'contact',
@@ -120,6 +128,15 @@ export const importSchemes: ImportScheme[] = [
     goods: { ...fromProduct, ...customs },
     terms: sameFields('moneykindid', 'pricetermid'),
     contact: sameFields('linkemail'),
+  }),
+  productsInto(40005, { zh: '产品', en: 'Products' }, 40002, fromProduct),
+  productsInto(50111, { zh: '配件', en: 'Parts' }, 5011101, {
+    ...sameFields('goodscode', 'specno'),
+    partsname: 'goodscname',
+    partsunit: 'goodsunit',
+    partsspecid: 'productspecid',
+    specguid: 'recguid',
+    sourceguid: 'recguid',
   }),
   {
     kind: 170002,

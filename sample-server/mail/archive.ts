@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { Refusal } from '../calls.ts'
 import { customers } from '../data/customers.ts'
 import { manages, users, type User } from '../data/users.ts'
-import type { StoredFile } from '../store.ts'
+import type { Account, StoredFile } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findReceiveAccount, receiveAccountsOf } from './accounts.ts'
 import type { MailServer } from './mail-server.ts'
@@ -63,11 +64,12 @@ export class MailArchive {
     return [...this.mails.values()].filter(isSeen).toSorted(newestFirst)
   }
 
-  /** Undefined also for a mail that the user may not see. */
-  async find(id: number, user: User) {
+  /** Also refuses a mail that the user may not see. */
+  async find(id: number, { user }: Account) {
     await this.open(user)
     const mail = this.mails.get(id)
-    return mail && seenBy(user)(mail) ? mail : undefined
+    if (mail && seenBy(user)(mail)) return mail
+    throw new Refusal(404, { zh: '没有这封邮件', en: 'There is no such mail' })
   }
 
   findAny(id: number) {

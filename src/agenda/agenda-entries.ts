@@ -43,12 +43,15 @@ export class AgendaEntries extends Model {
     return this.markedDays.has(formatDateText(day)) ? 1 : 0
   }
 
-  /** What lies outside of the range stays, so that the chosen day keeps its entries while the user looks elsewhere. */
   async load(range: DayRange) {
     this.range = range
     this.loading.abort()
     this.loading = new AbortController()
-    const { signal } = this.loading
+    await this.renew(range, this.loading.signal)
+  }
+
+  /** What lies outside of the range stays, so that the chosen day keeps its entries while the user looks elsewhere. */
+  private async renew(range: DayRange, signal: AbortSignal) {
     const data = toDateRange(range)
     try {
       const answer = await this.session.loadDataList('agenda/get', { data, signal })
@@ -83,11 +86,11 @@ export class AgendaEntries extends Model {
 
   async open(entry: AgendaRecord) {
     const isSaved = await pages.push('/agenda/edit', entry)
-    const { range, selectedDay } = this
-    if (!isSaved || !range) return
+    if (!isSaved) return
+    const { selectedDay } = this
     // The chosen day may lie outside of what the calendar shows.
-    await this.load({ start: selectedDay, end: selectedDay })
-    await this.load(range)
+    await this.renew({ start: selectedDay, end: selectedDay }, this.session.signal)
+    await this.reload()
   }
 }
 

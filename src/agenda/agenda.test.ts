@@ -112,18 +112,21 @@ describe('the form', () => {
     expect(finish).not.toHaveBeenCalled()
 
     enter({ assign_to: 'buyer;boss' })
-    server.disturb('agenda/add', { status: 500 })
-    await page.saveAgendaRecord()
-    expect(finish).not.toHaveBeenCalled()
-    server.disturb('agenda/add')
+    for (const disturbance of [{ status: 500 }, { loseAnswer: true }]) {
+      server.disturb('agenda/add', disturbance)
+      await page.saveAgendaRecord()
+      expect(finish).not.toHaveBeenCalled()
+    }
+    expect(lastBody('agenda/add')).toMatchObject({ id: null, assign_to: 'buyer,boss', level: '' })
+    enter({ title: 'Spring fair' })
     await page.saveAgendaRecord()
     expect(finish).toHaveBeenCalledOnce()
-    expect(lastBody('agenda/add')).toMatchObject({ id: null, assign_to: 'buyer,boss', level: '' })
 
     const days = { from: '2027-03-28', to: '2027-03-28' }
-    const [entry] = server.store.agenda.entriesOf('buyer', days)
     // That night is an hour shorter.
-    expect(entry).toMatchObject({ title: 'Fair', reminder_time: '2027-03-27 00:00:01' })
+    expect(server.store.agenda.entriesOf('buyer', days)).toMatchObject([
+      { title: 'Spring fair', reminder_time: '2027-03-27 00:00:01' },
+    ])
     expect(server.store.agenda.entriesOf('linyue', days)).toEqual([])
   })
 
@@ -181,9 +184,14 @@ describe('the calendar', () => {
     })
     await entries.open(later)
     expect(titles()).toEqual(['trip', 'changed'])
+
+    // He goes on to the next month while the list is still loading.
     openPage.mockResolvedValueOnce(true)
-    await entries.add()
-    expect(lastBody('agenda/get')).toEqual({ begin_date: '2030-03-01', end_date: '2030-04-01' })
+    const adding = entries.add()
+    await Promise.resolve()
+    await entries.load({ start: new Date(2030, 3, 1), end: new Date(2030, 3, 30) })
+    await adding
+    expect(lastBody('agenda/get')).toEqual({ begin_date: '2030-04-01', end_date: '2030-05-01' })
   })
 
   it('asks for half a year on both sides of a day, whatever the months have', async () => {

@@ -114,10 +114,15 @@ it('has an own message once and in its place, though the receipt comes late and 
   await vi.waitFor(() => expect(shown(2)).toEqual(['question', 'answer']))
 
   question.requestId = ''
+  // Nobody tells this device what the user writes on another one.
+  chat.say('demo', chat.conversationWith('demo', { user_code: 'buyer' }), 'on the phone')
+  say('heard')
+  await vi.waitFor(() => expect(shown(1)).toEqual(['heard']))
   messageSocket().closeChannel()
   await disconnected()
   say('afterwards')
-  await vi.waitFor(() => expect(shown(3)).toEqual(['question', 'answer', 'afterwards']))
+  const all = ['question', 'answer', 'on the phone', 'heard', 'afterwards']
+  await vi.waitFor(() => expect(shown(5)).toEqual(all))
   expect(shown(10).filter((text) => text === 'question')).toHaveLength(1)
 })
 
@@ -240,4 +245,11 @@ it('lists the conversations with what is unread in them', async () => {
   expect(recent.list.rows.map(({ contact }) => contact.name)).not.toContain('施璇')
   await open('linyue')
   expect(recent.list.rows[0]).toMatchObject({ unread_count: 0, latest_unread: false })
+
+  // The list comes before the server knows what was read.
+  server.disturb('message/read-status', { delay: 300 })
+  say('newer', 'linyue')
+  await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBeGreaterThan(0))
+  await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBe(0))
+  server.disturb('message/read-status')
 })

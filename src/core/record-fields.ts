@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
+import { translateKey } from '@/core/translations'
 
 interface FieldTypes {
   integer: number
@@ -31,7 +32,9 @@ export function readFields<const Declared extends Fields>(
 ): FieldValues<Declared> {
   const entries = Object.entries(fields).map(([name, kind]) => {
     const value = map[name] ?? null
-    if (value !== null && !holds[kind](value)) throw new Error(`${name}: no ${kind}`)
+    if (value !== null && !holds[kind](value)) {
+      throw new Error(`${translateKey('common.request_exception')} (${name})`)
+    }
     return [name, kind === 'date' ? (parseDateTimeValue(value) ?? null) : value]
   })
   return Object.fromEntries(entries)

@@ -4,7 +4,7 @@ import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { uploadFile } from '@/core/transfers'
 import { getFileExtension } from '@/core/transfers/files'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import {
@@ -172,7 +172,7 @@ export class FileLibraryService {
     const { signal, showProgress } = job
     const extension = getFileExtension(file.name)
     if (!this.acceptedUploadTypes?.some((type) => equalsIgnoringCase(type, extension))) {
-      throw refusal(`${translateKey('file.not_upload_type')}：${file.name}`)
+      throw refusal(withCaption('file.not_upload_type', file.name))
     }
     const onProgress = (sent: number, total: number) => showProgress(sent / total, text)
     const uploaded = await uploadFile(file, LIBRARY, { signal, onProgress })

@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { isJsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import { boxes } from './boxes'
 import { FileActions } from './file-actions'
@@ -134,4 +136,33 @@ test('a refused deletion leaves the entry where it is', async () => {
   expect(overlay.content?.text).toBe('您没有此操作的权限')
   await page.list.refresh()
   expect(page.list.findRow(page.list.rowKey(file))).toBeDefined()
+})
+
+test('what is done late does not show where the user has gone meanwhile', async () => {
+  const page = await openLibrary(boxes.own)
+  const directory = await openDirectory(page, '工作记录')
+  const [file] = page.list.rows
+  if (!file) throw new Error('an empty directory')
+  const openPage = vi.spyOn(pages, 'push').mockImplementationOnce(async (_route, args) => {
+    await page.directories.goUp()
+    if (isJsonMap(args) && typeof args.onChanged === 'function') args.onChanged(file)
+    return undefined
+  })
+  await page.list.openRow(file)
+  expect(openPage).toHaveBeenCalledOnce()
+  const shownIds = () => page.list.rows.map(({ id }) => id)
+  expect(shownIds()).not.toContain(file.id)
+
+  const creating = vi.spyOn(fileLibrary(), 'createDirectory').mockImplementationOnce(async () => {
+    const company = page.boxes.options.find(({ value }) => value === boxes.company.value)
+    if (company) await page.boxes.choose(company)
+    await page.applyFilter()
+    return { ...directory, id: 99_999 }
+  })
+  const create = page.addActions.find(({ title }) => title === 'file.new_directory')
+  await create?.action?.()
+  await vi.waitFor(() => expect(creating).toHaveResolved())
+  await Promise.resolve()
+  expect(shownIds()).not.toHaveLength(0)
+  expect(shownIds()).not.toContain(99_999)
 })

@@ -2,6 +2,7 @@ import { isJsonMap, type JsonMap } from '@/core/json'
 import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import { currentSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 
 const storedFields = {
@@ -53,7 +54,9 @@ export const libraryFileToMap = (file: LibraryFile) => writeFields(file, storedF
 
 /** The lists of the library wrap each entry. */
 export function parseLibraryRow(row: unknown) {
-  if (!isJsonMap(row) || !isJsonMap(row.file)) throw new Error('a row without its file')
+  if (!isJsonMap(row) || !isJsonMap(row.file)) {
+    throw new Error(translateKey('common.request_exception'))
+  }
   return parseLibraryFile(row.file)
 }
 

@@ -2,7 +2,7 @@ import { toRaw } from 'vue'
 import { roundToPrecision } from '@/core/decimals'
 import { debugLog, logMessage } from '@/core/log'
 import { takeLeadingCharacters } from '@/core/text'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
 import type { FieldValue } from '@/forms/fields/types'
 import { showErrorToast } from '@/ui/overlay'
@@ -252,10 +252,8 @@ export class FormulaCalculator implements Calculation {
     if (error instanceof FormulaDivisionByZeroError || error instanceof FormulaDesignError) return
     if (this.shownFailures.has(formula)) return
     this.shownFailures.add(formula)
-    const field = `${translateKey('tracking.field')}:${targetReference}`
-    showErrorToast(
-      `${field} \n${translateKey('public.formula_execution_error')}：${messageOf(error)}`,
-    )
+    const reason = withCaption('public.formula_execution_error', messageOf(error))
+    showErrorToast(`${translateKey('tracking.field')}:${targetReference} \n${reason}`)
   }
 
   /** The log file has each failure once, however often the user types. */

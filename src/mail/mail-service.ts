@@ -1,17 +1,3 @@
-// What the mail screens use. Whatever fails is an error with a message for the user.
-//
-//   const mail = mailService()
-//   await mail.receiving.startMailReceiving(await mail.loadReceiveAccounts())   // then refresh the list
-//   <ReceiveStatus />                                   // how far it is, and the details on a tap
-//
-//   const editor = new MailComposeEditor(session, 'ctReply', recipients)
-//   await editor.prepareComposeEditor({ body: quotedMail, customerId, contactId })
-//   <RecipientField v-model="recipients" />  <MailHtmlEditor :editor="editor.html" />
-//
-//   if (!(await checkRecipientsFiled(mail, addresses, label))) return
-//   const saved = await mail.sending.saveComposedMail({ composeType, account, to, subject, body, files })
-//   if (!saved.approver) await mail.sending.sendMail(saved, colleagues)
-//   const message = await mail.sending.buildMailMessage(record, account)        // of a stored mail
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'

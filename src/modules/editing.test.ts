@@ -94,6 +94,17 @@ test('a customer is compared with those that the company knows, and saved if the
   expect(leave).toHaveBeenCalledOnce()
 })
 
+test('a customer at home has a province, any other a port', async () => {
+  const { head } = (await open(customer)).page
+  for (const [country, dictionary] of [
+    ['China', 'DictProvince'],
+    ['DE', 'DictHaven'],
+  ]) {
+    fieldOf(head, 'country').setFormFieldValue(country)
+    expect(fieldOf(head, 'province').dictionary?.dict_name).toBe(dictionary)
+  }
+})
+
 test('a quotation takes up its customer and the rate of its currency', async () => {
   const { page, leave } = await open(quotation)
   const { head } = page

@@ -74,6 +74,7 @@ export const express: BillModule = {
       ],
     },
   ),
+  listPath: 'query',
   boxes: billBoxes,
   searchFields: ['invoiceno', 'custname', 'carrier', 'opcode', 'senddate'],
   searchTables: { product: ['goodscode', 'goodscname'] },

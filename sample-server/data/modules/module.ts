@@ -1,3 +1,4 @@
+import type { Fields } from '../../calls.ts'
 import type { Text } from '../../texts.ts'
 import type { ModuleForms } from '../forms/form.ts'
 
@@ -19,6 +20,13 @@ export interface BillModule extends ModuleForms {
   /** Whether everybody who may open the module sees all of its records. */
   isShared?: boolean
   boxes: Box[]
+  /** Where its list is; undefined: an area of its own answers that. */
+  listPath?: 'query' | 'batch-get'
+  /**
+   * What a request for a record (`get`) or for the rows below one says, by their tables, where that is not its "bill_id".
+   * The id comes first.
+   */
+  requests?: Record<string, Fields>
   /** The fields of the search form. */
   searchFields: string[]
   /** The tables whose fields can be searched for, too. */

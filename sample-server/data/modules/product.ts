@@ -224,6 +224,13 @@ export const product: BillModule = {
     ),
   ],
   boxes: [],
+  requests: {
+    get: { product_id: 'integer', type_kind: 'integer', is_edit: 'flag' },
+    spec: { spec_id: 'integer' },
+    supply: { product_id: 'integer' },
+    parts: { product_id: 'integer' },
+    cust_spec: { product_id: 'integer' },
+  },
   searchFields: ['goodscode', 'goodscname', 'goodsename', 'typeid', 'fobprice', 'createtime'],
   searchTables: { spec: ['specno', 'barcode', 'isdefault'] },
   quickFields: ['goodscode', 'goodscname', 'goodsename'],

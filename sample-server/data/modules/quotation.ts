@@ -93,6 +93,7 @@ export const quotation: BillModule = {
       ],
     },
   ),
+  listPath: 'query',
   boxes: billBoxes,
   searchFields: ['quotedno', 'custname', 'opcode', 'quoteddate', 'moneykindid', 'fctotalmoney'],
   searchTables: { product: ['goodscode', 'goodscname'] },

@@ -73,7 +73,7 @@ const goods = [
 /** One card below the goods; the first two say whose it is. */
 const sums = [
   ...hidden('int', 'id', 'moduleid', 'billid'),
-  field('flag', 'sumkind', '自动合计', 'Add up by itself'),
+  field('flag', 'sumkind', '自动合计', 'Automatic totals'),
   field('decimal', 'tnum', '总箱数', 'Cartons'),
   field('memo', 'tnummemo', '箱数明细', 'Cartons in detail'),
   field('decimal', 'tqty', '总数量', 'Quantity'),
@@ -242,6 +242,7 @@ export const sale: BillModule = {
       },
     ],
   }),
+  listPath: 'batch-get',
   boxes: [
     ...billBoxes,
     {
@@ -318,6 +319,7 @@ export const sale: BillModule = {
         },
       ]
     },
+    declare_sum: () => [],
     cost: (head) => makeCosts(head, goodsOf(head), makeFees(head)),
     fee: makeFees,
     'files 1700': attachmentsOf(1700),

@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { readFields, type FieldValues } from '@/core/record-fields'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showErrorToast, showFailure, showInfoToast } from '@/ui/overlay'
@@ -73,7 +73,7 @@ export class DeviceBindings {
   private async post(path: string, data: JsonMap) {
     try {
       const refusal = textOf((await this.session.getPostData(path, { data }))?.err_msg)
-      if (refusal) showErrorToast(`${translateKey('common.bind_result_failed')}：${refusal}`)
+      if (refusal) showErrorToast(withCaption('common.bind_result_failed', refusal))
       else showInfoToast(translateKey('common.bind_result_success'))
       return !refusal
     } catch (error) {

@@ -12,14 +12,16 @@ const address = /^(https?:\/\/)?([^\s/:?#]+)(?::(\d+))?(?:[/?#].*)?$/i
  */
 export function readServerAddress(text: string) {
   const [, scheme = '', host = '', port] = address.exec(text.trim()) ?? []
-  if (!serverHost.test(host) || !isAddress(`http://${host}:${port ?? ''}`)) return undefined
+  if (!serverHost.test(host) || !isAddress(host, port)) return undefined
   const isSecure = scheme.toLowerCase() === 'https://'
   return { host: isSecure ? `https://${host}` : host, port: port ? Number(port) : undefined }
 }
 
-function isAddress(text: string) {
+function isAddress(host: string, port = '') {
   try {
-    return Boolean(new URL(text))
+    const { hostname } = new URL(`http://${host}:${port}`)
+    // Of numbers that are no whole address, "192.168.1" for one, the system makes the address of another machine.
+    return hostname === host || !/^[\d.]+$/.test(hostname)
   } catch {
     return false
   }

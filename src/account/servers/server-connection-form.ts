@@ -1,11 +1,10 @@
-import { deleteLocalDatabaseFile } from '@/core/database'
 import { Model } from '@/core/model'
 import { serverList } from '@/core/servers'
-import { databaseNameOf } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { validateRequired } from '@/forms/validators'
 import { checkFormItems, NumberFormItem, TextFormItem } from '@/ui/form-items/form-items'
 import type { ServerConnectionEditArgs } from '../page-args'
+import { forgetAccount } from './delete-server-connection'
 import { readServerAddress, validateServerHost, validateServerPort } from './server-address'
 
 export class ServerConnectionForm extends Model {
@@ -57,6 +56,6 @@ export class ServerConnectionForm extends Model {
     const before = server && { ...server }
     serverList.updateServerConnection(index, ...values)
     // What the device kept of the old address, nobody can reach any more.
-    if (before?.guid && !server?.guid) void deleteLocalDatabaseFile(databaseNameOf(before))
+    if (before && !server?.guid) void forgetAccount(before)
   }
 }

@@ -21,6 +21,8 @@ test.each([
   ['erp.example.com:port', false],
   ['erp.example.com:70000', false],
   ['256.1.1.1', false],
+  ['192.168.1', false],
+  ['192.168.1.010', false],
 ])('%j can be a server address: %s', (host, passes) => {
   expect(validateServerHost(host)).toBe(passes ? undefined : 'common.server_host_invalid')
 })

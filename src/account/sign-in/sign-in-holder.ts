@@ -10,7 +10,7 @@ import {
   type UserSession,
 } from '@/core/session'
 import { loadTranslationPacks, locale } from '@/core/translations'
-import { showFailure } from '@/ui/overlay'
+import { dismissLoading, showFailure } from '@/ui/overlay'
 
 /** Whether somebody is signed in, for the whole run of the app. */
 class SignInHolder extends Model {
@@ -41,6 +41,8 @@ class SignInHolder extends Model {
 
   signOut() {
     this.state = 'SignInChecking'
+    // What went wrong for him is nothing to whoever signs in next.
+    dismissLoading({ kind: 'error' })
     return this.settle(async () => {
       await signOut(currentSession())
       return 'SignedOut'

@@ -1,3 +1,4 @@
+import { parseDateTimeValue } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -20,6 +21,7 @@ import {
   agendaRecordToMap,
   isAllDayAgenda,
   parseAgendaRecord,
+  toDateRange,
   wholeDayOf,
   type AgendaRecord,
 } from '../agenda-record'
@@ -67,6 +69,8 @@ const buildDefinitions = () => [
 export class AgendaEditPage extends Page {
   readonly row: RecordRowModel
   private saving = false
+  /** A new entry on its way. The server may have it though its answer got lost. */
+  private sent: AgendaRecord | undefined
   private readonly session = currentSession()
 
   /** `finish` closes the page once the entry is saved. */
@@ -177,8 +181,10 @@ export class AgendaEditPage extends Page {
     const text = `${translateKey('public.saving')}...`
     showLoading({ text, kind: 'custom', closeOnTap: false })
     try {
-      const path = this.row.isNew ? 'agenda/add' : 'agenda/edit'
-      await this.session.getPostData(path, { data: agendaRecordToMap(edited) })
+      const id = edited.id ?? (await this.findSentEntry())?.id ?? null
+      if (!id) this.sent = edited
+      const data = agendaRecordToMap({ ...edited, id })
+      await this.session.getPostData(id ? 'agenda/edit' : 'agenda/add', { data })
       showSuccessToast(translateKey('agenda.successfully_saved'))
       this.finish()
     } catch (error) {
@@ -187,6 +193,18 @@ export class AgendaEditPage extends Page {
       this.saving = false
       dismissLoading({ kind: 'custom' })
     }
+  }
+
+  private async findSentEntry() {
+    const { sent } = this
+    const start = parseDateTimeValue(sent?.start_time)
+    if (!sent || !start) return undefined
+    const data = toDateRange({ start, end: start })
+    const entries = await this.session.loadDataList('agenda/get', { data })
+    const told = ['title', 'content', 'start_time', 'end_time', 'created_by'] as const
+    return entries
+      .map(parseAgendaRecord)
+      .find((entry) => told.every((name) => entry[name] === sent[name]))
   }
 
   async confirmLeave() {

@@ -2,10 +2,12 @@
 import { expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { listLogFiles } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { files } from '@/platform/files'
+import { overlay } from '@/ui/overlay'
 import { catchErrors } from './errors'
 
-test('errors that nobody caught end in the log files', async () => {
+test('errors that nobody caught end in the log files, and what a server refused is told', async () => {
   const places = ['a component', 'a timer', 'a promise']
   const [component, timer, promise] = places.map((place) => new Error(`in ${place}`))
   const app = createApp({
@@ -16,8 +18,11 @@ test('errors that nobody caught end in the log files', async () => {
   catchErrors(app)
   app.mount(document.createElement('div'))
   window.dispatchEvent(new ErrorEvent('error', { error: timer }))
-  const rejection = new Event('unhandledrejection')
-  window.dispatchEvent(Object.assign(rejection, { reason: promise }))
+  const reject = (reason: unknown) =>
+    window.dispatchEvent(Object.assign(new Event('unhandledrejection'), { reason }))
+  reject(promise)
+  reject(new RequestError('Not in stock'))
+  expect(overlay.content?.text).toBe('Not in stock')
 
   await vi.waitFor(async () => {
     const logs = (await listLogFiles()).map(async (path) =>
@@ -25,5 +30,6 @@ test('errors that nobody caught end in the log files', async () => {
     )
     const text = (await Promise.all(logs)).join()
     for (const place of places) expect(text).toContain(`: Error: in ${place}\n`)
+    expect(text).not.toContain('stock')
   })
 })

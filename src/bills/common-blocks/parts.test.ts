@@ -212,29 +212,6 @@ test('what customers call a specification stands below it', async () => {
   expect(names?.recordsOf(second)).toEqual([])
 })
 
-test('a part of a product is a product itself', async () => {
-  const edit = new BillEditPage(product, new BillEditRouteArgs(7), () => {})
-  await edit.start()
-  const specifications = blockOf(edit.bill, 'spec')
-  const [owner] = specifications.table.rows.values()
-  const parts = specifications.childBlocks.find(({ name }) => name === 'parts')
-  const part = parts?.addRecord({}, owner)
-  if (!parts || !part) throw new Error('no part')
-  await edit.prepareRow(parts, part)
-  runners.push(new FieldRuleRunner(part, parts.kind.rows?.rules ?? {}))
-  const code = part.findFormField('goodscode')
-  const chosen = {
-    key: '9',
-    value: 'K9',
-    filter: '',
-    extra: { productspecid: 901, specno: 'K9-1' },
-  }
-  code?.applyDictionarySelection([chosen])
-  expect(part.data).toMatchObject({ goodscode: 'K9', specno: 'K9-1', partsspecid: 901 })
-  expect(part.data.recguid).toBe(owner?.data.recguid)
-  edit.close()
-})
-
 test('the shipping documents name whom one chooses', async () => {
   const names = [
     'tidanheadpeoplekind',

@@ -1,7 +1,7 @@
 import { nextTick } from 'vue'
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { translateKey, withVerb } from '@/core/translations'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
 import { revealField } from '@/forms/form-view/reveal-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -101,7 +101,7 @@ export class BillEditPage extends Page {
     if (options.attachmentsOnly) return translateKey('sale.modify_attachments')
     const isNew = billId <= 0 || options.copy
     const mode = isNew ? 'common.add' : this.isReadOnly ? 'common.browse' : 'common.edit'
-    return translateKey(mode) + translateKey(this.module.title)
+    return withVerb(mode, translateKey(this.module.title))
   }
 
   /** The parts that have a tab, in the server's order. */

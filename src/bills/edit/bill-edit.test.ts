@@ -281,10 +281,14 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await stored(2981)).toMatchObject({ remark: 'later' })
   })
 
-  test('before the answer comes: nothing is saved twice', async () => {
+  test.each([
+    ['the answer comes', {}],
+    ['the whole of it has come', { body: '{"err_code":0,"res' }],
+    ['it names the record', { body: '{"err_code":0,"err_msg":"","result":null}' }],
+  ])('before %s: nothing is saved twice', async (_, answer) => {
     const { page, onRecordSaved } = await open()
     await fillContract(page)
-    server.disturb('sale/save', { loseAnswer: true })
+    server.disturb('sale/save', { loseAnswer: true, ...answer })
     await page.save()
     expect([overlay.content?.look, onRecordSaved.mock.calls.length]).toEqual(['error', 0])
     server.disturb('sale/save')

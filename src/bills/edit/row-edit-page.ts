@@ -12,6 +12,7 @@ import { Page } from '@/ui/page'
 import type { RowEditRouteArgs } from '../model/route-args'
 import { findRowMistake } from './checks'
 import { outerSizeRules } from './outer-size'
+import { ProductChoice } from './row-sections/product-choice'
 import { rulesOfRows } from './row-sections/product-rules'
 
 /**
@@ -24,6 +25,7 @@ export class RowEditPage extends Page {
   /** What it held when the user came to it. */
   private before = new Map<string, FieldValue>()
   private rules: FieldRuleRunner | undefined
+  private choice: ProductChoice | undefined
   private isAdded: boolean
 
   constructor(private readonly args: RowEditRouteArgs) {
@@ -130,10 +132,12 @@ export class RowEditPage extends Page {
     if (this.isReadOnly) return
     const { rules } = rulesOfRows(this.block.kind)
     this.rules = new FieldRuleRunner(this.row, { ...outerSizeRules, ...rules })
+    this.choice = new ProductChoice(this.block, this.row, this.args.page.imports, this.rules)
   }
 
   private end() {
     this.rules?.dispose()
+    this.choice?.dispose()
     this.block.currentRowModel = undefined
   }
 
@@ -141,6 +145,7 @@ export class RowEditPage extends Page {
   private giveUp() {
     const { row, before, block } = this
     this.rules?.dispose()
+    this.choice?.dispose({ isGivenUp: true })
     if (this.isAdded) block.removeRecords(row.recordId)
     else for (const field of row.fields) restoreFieldValue(field, before.get(field.field_name))
   }

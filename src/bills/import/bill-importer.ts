@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -7,7 +8,13 @@ import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from
 import { runJob } from '@/ui/overlay/job'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import { BillBlock } from '../model/bill'
-import { chooseProducts, chooseSourceRows, scanProduct, type ChooseSource } from './choose-source'
+import {
+  chooseProducts,
+  chooseSourceRows,
+  scanProduct,
+  toSource,
+  type ChooseSource,
+} from './choose-source'
 import { loadImportInterface, loadImportSchemes, type ImportScheme } from './definitions'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
@@ -20,6 +27,18 @@ import {
 
 /** More of them nobody reads. */
 const MAX_REFUSALS = 5
+
+interface ProductImport {
+  block: BillBlock
+  row: RecordRowModel
+  /** As its dictionary knows it. */
+  product: JsonMap
+  /** The number of the import. */
+  kind: number
+  /** Aborted when the user has chosen another one meanwhile. */
+  signal: AbortSignal
+  takeUp: (write: () => void) => void
+}
 
 /** Fills the bill that a page edits from other records, in the ways that the company has set up. */
 export class BillImporter {
@@ -69,6 +88,15 @@ export class BillImporter {
     })
   }
 
+  /** Fills a row from the product that was chosen for it. */
+  importProduct({ block, row, product, kind, signal, takeUp }: ProductImport) {
+    const findRequest = async () => {
+      const detail = await loadImportInterface(kind)
+      return detail && { table: block, detail, source: toSource(detail, [product]), signal }
+    }
+    return this.importSelectedRows(new ImportWriter(row), findRequest, takeUp)
+  }
+
   /** Lets the user choose the records first. */
   private async runImportSelection(
     { scheme, choose }: { scheme: ImportScheme; choose: ChooseSource },
@@ -101,11 +129,12 @@ export class BillImporter {
 
   /**
    * Nothing is written before everything has been loaded. Answers how many of the records there were not any more;
-   * undefined: no such import is set up.
+   * undefined: no such import is set up. `takeUp` writes it where the rules of the filled record know of it.
    */
   private async importSelectedRows(
     writer: ImportWriter,
     findRequest: () => Promise<ImportRequest | undefined>,
+    takeUp = (write: () => void) => this.page.rules?.takeUpImport(write),
   ) {
     const { page } = this
     const missing = await page.engine?.calculateAfterImport(async (values) => {
@@ -113,7 +142,7 @@ export class BillImporter {
       if (!request) return undefined
       const node = await loadImportNode(request)
       if (request.signal?.aborted || page.closed) return 0
-      page.rules?.takeUpImport(() => writer.write(node))
+      takeUp(() => writer.write(node))
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
       await Promise.allSettled(writer.records.map((record) => this.completeRecord(record)))

@@ -52,6 +52,9 @@ async function chooseProduct(products: readonly JsonMap[], columns: readonly Jso
   return chosen && products[Number(chosen.key)]
 }
 
-const toSource = ({ bill_id_name }: ImportDetail, rows: readonly JsonMap[]): ImportSource => ({
+export const toSource = (
+  { bill_id_name }: ImportDetail,
+  rows: readonly JsonMap[],
+): ImportSource => ({
   ids: rows.map((row) => idUnder(row, bill_id_name)).filter(Boolean),
 })

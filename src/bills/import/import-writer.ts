@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
-import { Bill, type BillBlock } from '../model/bill'
+import { Bill, BillBlock } from '../model/bill'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
 import { parseDesktopAttachmentFile } from './imported-file'
 import { checkImportRowAgainstTable, tellClash } from './row-check'
@@ -45,11 +45,12 @@ export class ImportWriter {
   private readonly before: JsonMap
 
   constructor(
-    private readonly head: RecordRowModel,
+    /** The one that is there already: the bill itself, or a row that takes what the first table gives. */
+    private readonly record: RecordRowModel,
     /** To which those of the first table belong; otherwise they belong to the record itself. */
     private readonly parent?: RecordRowModel,
   ) {
-    this.before = { ...head.data }
+    this.before = { ...record.data }
   }
 
   /** `owners`: what has come into the table above. */
@@ -57,12 +58,13 @@ export class ImportWriter {
     const { table, below } = node
     const guids = new ImportedGuids()
     if (table instanceof Bill) {
-      this.fillRecord(node, this.head, guids)
+      this.fillRecord(node, this.record, guids)
     } else if (['files', 'pictures'].includes(table.kind.look)) {
       this.addFiles(node.rows, table)
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []
-      if (card) this.fillRecord(node, card, guids)
+      const record = table.table.rows.get(this.record.recordId) === this.record ? this.record : card
+      if (record) this.fillRecord(node, record, guids)
       else this.appendImportedRows(node, table, guids, owners)
     }
     for (const child of below) this.write(child, guids)
@@ -91,10 +93,12 @@ export class ImportWriter {
       field.setFormFieldValue(fixed ?? source[name])
       this.values.push({ block: table, row: record, fieldName: target })
     }
+    const showsProduct = table instanceof BillBlock && table.kind.productImageKind
+    if (showsProduct) record.data.__product_image_url = productImageUrlOf(record.data)
   }
 
   private isChanged(record: RecordRowModel, name: string) {
-    return record === this.head && record.data[name] !== this.before[name]
+    return record === this.record && record.data[name] !== this.before[name]
   }
 
   private appendImportedRows(

@@ -2,6 +2,8 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import product from '@/modules/product'
 import { ProductSelectPage } from '@/modules/product/product-select-page'
 import sale from '@/modules/sale'
 import { scanCodeText } from '@/scan/open'
@@ -10,10 +12,12 @@ import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
+import { RowEditPage } from '../edit/row-edit-page'
 import {
   BillEditRouteArgs,
   ImportSourceRouteArgs,
   ProductSelectRouteArgs,
+  RowEditRouteArgs,
 } from '../model/route-args'
 import { loadImportInterface, type ImportDetail } from './definitions'
 import { ImportSourcePage } from './import-source-page'
@@ -35,8 +39,12 @@ afterEach(() => {
 
 const fromQuotation = { source: { importKind: 170002, ids: [longQuotationId] } }
 
-async function open(options?: BillEditRouteArgs['options'], state = 'ready') {
-  const page = new BillEditPage(sale, new BillEditRouteArgs(-1, undefined, options), vi.fn())
+async function open(
+  options?: BillEditRouteArgs['options'],
+  state = 'ready',
+  { module = sale, id = -1 } = {},
+) {
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, undefined, options), vi.fn())
   opened.push(page)
   await page.start()
   expect(page.loadState).toBe(state)
@@ -44,7 +52,8 @@ async function open(options?: BillEditRouteArgs['options'], state = 'ready') {
 }
 
 const blockOf = (page: BillEditPage, name: string) => {
-  const block = page.bill.blocks.find((other) => other.name === name)
+  const blocks = page.bill.blocks.flatMap((block) => [block, ...block.childBlocks])
+  const block = blocks.find((other) => other.name === name)
   if (!block) throw new Error(`no ${name}`)
   return block
 }
@@ -78,8 +87,8 @@ async function runImport(
   await entry.action?.()
 }
 
-async function choose(page: BillEditPage, name: string, search: string) {
-  const field = page.head.findFormField(name)
+async function choose(row: RecordRowModel, name: string, search: string) {
+  const field = row.findFormField(name)
   const dictionary = await dictionaryCache().loadDictionary(field?.dict_name ?? '')
   if (!field || !dictionary) throw new Error(`nothing to choose for ${name}`)
   const [item] = await dictionaryCache().fetchDictionaryPage(dictionary, { search })
@@ -220,6 +229,57 @@ describe('products', () => {
     await runImport(page, 'product', 'common.scan')
     await vi.waitFor(() => expect(goodsOf(page)).toMatchObject([{ specno: 'K1001-2' }]))
   })
+
+  async function openRow(page: BillEditPage, name: string, id: number | undefined) {
+    const rowPage = new RowEditPage(new RowEditRouteArgs(page, blockOf(page, name), id ?? 0))
+    await rowPage.start()
+    expect(rowPage.loadError).toBe('')
+    return rowPage
+  }
+
+  test('fill the row that they are chosen for; the last choice counts', async () => {
+    const page = await open()
+    const id = blockOf(page, 'product').addRecord()?.recordId
+    const rowPage = await openRow(page, 'product', id)
+    const { row } = rowPage
+    server.disturb('import/data', { delay: 100 })
+    await choose(row, 'goodscode', 'K1001')
+    await choose(row, 'goodscode', 'K1002')
+    row.findFormField('color')?.enterText('mine')
+    rowPage.close()
+    await page.engine?.finishCalculation()
+    const { goodscname } = row.data
+    expect(goodscname).toBeTruthy()
+    expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', color: 'mine' })
+    expect(row.data.cdhsname).toBeTruthy()
+    expect(row.data.__product_image_url).toContain('product_id=2')
+    expect(goodsOf(page)).toHaveLength(1)
+
+    const again = await openRow(page, 'product', id)
+    await choose(row, 'goodscode', 'K1001')
+    row.findFormField('goodscode')?.enterText('own')
+    await page.engine?.finishCalculation()
+    expect(row.data).toMatchObject({ goodscode: 'own', productid: 0, specid: 0, goodscname })
+    again.close()
+  })
+
+  test('are parts of others', async () => {
+    const page = await open({}, 'ready', { module: product, id: 7 })
+    const [owner] = blockOf(page, 'spec').table.rows.values()
+    const rowPage = await openRow(
+      page,
+      'parts',
+      blockOf(page, 'parts').addRecord({}, owner)?.recordId,
+    )
+    const { row } = rowPage
+    await choose(row, 'goodscode', 'K1002')
+    await page.engine?.finishCalculation()
+    // The product that it names is the one that it belongs to.
+    const keys = { partsspecid: 20, productid: 0, recguid: owner?.data.recguid }
+    expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', ...keys })
+    expect(row.data.partsname).toBeTruthy()
+    rowPage.close()
+  })
 })
 
 describe('choosing records', () => {
@@ -261,7 +321,7 @@ describe('choosing records', () => {
 test('a chosen customer brings his terms, but for what the user has chosen meanwhile', async () => {
   const page = await open()
   server.disturb('import/data', { delay: 200 })
-  await choose(page, 'custname', 'Elbefield')
+  await choose(page.head, 'custname', 'Elbefield')
   page.head.findFormField('moneykindid')?.enterValue('3')
   await vi.waitFor(() => expect(page.head.data.linker).toBeTruthy())
   expect(page.head.data.pricetermid).toBe('FOB')

@@ -1,7 +1,7 @@
 import type { Component } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { localizeServerText, translateKey } from '@/core/translations'
+import { localizeServerText, translateKey, withVerb } from '@/core/translations'
 import { deviceNumber } from '@/forms/layouts/form-layout'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { PageRequest } from '@/ui/lists/paged-rows'
@@ -163,7 +163,7 @@ export class BillListPage extends Page {
   buildListAddMenu(): ActionMenuEntry[] {
     const entries: ActionMenuEntry[] = []
     if (this.canAdd) {
-      const title = translateKey('common.add') + translateKey(this.module.title)
+      const title = withVerb('common.add', translateKey(this.module.title))
       entries.push({ title, icon: 'add', action: () => void this.openNewBillFromList() })
     }
     entries.push(...buildTaskMenu(this.rows.model))

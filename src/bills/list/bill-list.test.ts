@@ -297,6 +297,14 @@ test('a list is sorted by what people read, and filtered by any date', () => {
   expect(dates).toEqual(['createtime', 'end'])
   expect(order).toEqual(['common.sort_default', 'contractno', 'createtime', 'totalprice', 'memo'])
   expect(menu.dateSection.rows.map(({ isChosen }) => isChosen)).toEqual([true, false])
+
+  menu.change({ sort_field: 'TotalPrice', sort_asc: true, date_field: 'finish_date' })
+  const chosen = { sort: [{ field_name: 'TotalPrice', order: 0 }], date_field: 'finish_date' }
+  expect(menu.toQuery()).toEqual(chosen)
+  // The form has changed since then.
+  fields.splice(0)
+  const usual = { sort: [{ field_name: 'paymentreqid', order: 1 }], date_field: 'CreateTime' }
+  expect(menu.toQuery()).toEqual(usual)
 })
 
 test('a box that stands below itself, or below none, is there all the same', () => {

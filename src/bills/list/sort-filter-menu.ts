@@ -52,12 +52,9 @@ export class SortFilterMenu extends Model {
     super()
   }
 
-  get sortField() {
-    return this.settings.sort_field || this.options.idField
-  }
-
   get dateField() {
-    return this.settings.date_field || this.options.dateField
+    const { date_field } = this.settings
+    return this.has(date_field) ? date_field : this.options.dateField
   }
 
   get sections(): SortMenuSection[] {
@@ -89,8 +86,8 @@ export class SortFilterMenu extends Model {
       title: translateKey('common.sort_order'),
       icon: 'sort',
       rows: entries.map((entry) => {
-        const isChosen = equalsIgnoringCase(entry.field_name, this.sortField)
-        const direction = this.settings.sort_asc ? 'ascending' : 'descending'
+        const isChosen = equalsIgnoringCase(entry.field_name, this.sorting.field_name)
+        const direction = this.sorting.order ? 'descending' : 'ascending'
         return {
           caption: entry.caption,
           isChosen,
@@ -103,8 +100,7 @@ export class SortFilterMenu extends Model {
 
   /** What a list's query sends. */
   toQuery() {
-    const sort = [{ field_name: this.sortField, order: this.settings.sort_asc ? 0 : 1 }]
-    return { sort, date_field: this.dateField }
+    return { sort: [this.sorting], date_field: this.dateField }
   }
 
   async restore() {
@@ -123,6 +119,17 @@ export class SortFilterMenu extends Model {
       sort_field: field_name,
       sort_asc: field_name !== this.options.idField && sort_asc,
     })
+  }
+
+  private get sorting() {
+    const { sort_field, sort_asc } = this.settings
+    if (this.has(sort_field)) return { field_name: sort_field, order: sort_asc ? 0 : 1 }
+    return { field_name: this.options.idField, order: 1 }
+  }
+
+  /** The company may have taken a field away since the user chose it, or his right to see it. */
+  private has(name: string) {
+    return this.fields.some(({ field_name }) => equalsIgnoringCase(field_name, name))
   }
 
   /** Also those that the list hides, such as the date of creation, unless only the system knows them: they have no caption. */

@@ -44,6 +44,11 @@ export interface BlockKind {
   readonly productImageKind?: number
   /** Where its rows say how many there are of the product, and in which unit; otherwise as in all bills. */
   readonly quantityFields?: { unit: string; quantity: string }
+  /**
+   * Its rows follow the product that is chosen for them: the import that fills them, and the field that keeps the
+   * specification. Where rows have pictures, these are the number of the pictures and "specid".
+   */
+  readonly productChoice?: { importKind: number; specification: string }
   /** Its rows are products, but nobody looks them up from there. */
   readonly hidesProducts?: boolean
   /** The pictures are those of the row's product, to which a bill can only add some of its own. */

@@ -18,7 +18,8 @@ export interface AreaQuery {
 
 /** Finds what is no bill, such as mails: by a text, or by the conditions of a search form. */
 export abstract class AreaSearchPage extends Page {
-  fields: readonly QuickSearchField[] = []
+  /** Those in which a text can be searched; undefined while they load. */
+  fields: readonly QuickSearchField[] | undefined
   /** What is searched for; undefined: nothing yet. */
   query: AreaQuery | undefined
   /** The conditions, to be read; empty for a text. */
@@ -44,7 +45,10 @@ export abstract class AreaSearchPage extends Page {
 
   protected override async load() {
     const { module_id, query_kind } = this.area
-    this.fields = await loadQuickSearchFields(this.session, { module_id, query_kind })
+    // Whoever searches in all of them doesn't wait for them.
+    void loadQuickSearchFields(this.session, { module_id, query_kind }).then(
+      (fields) => (this.fields = fields),
+    )
   }
 
   searchByText(chips: readonly SearchChip[]) {

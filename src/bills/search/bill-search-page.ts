@@ -21,8 +21,8 @@ export interface BillSearch {
 
 /** What the search box offers. */
 export interface SearchBoxOptions {
-  /** Those in which a text can be searched. */
-  fields: readonly QuickSearchField[]
+  /** Those in which a text can be searched; undefined while they load. */
+  fields: readonly QuickSearchField[] | undefined
   /** One condition at a time. */
   single?: boolean
   hint?: string
@@ -34,7 +34,7 @@ export interface SearchBoxOptions {
 
 /** The records of a module that contain a text, or that meet the conditions of a search form. */
 export class BillSearchPage extends BillListPage {
-  private fields: readonly QuickSearchField[] = []
+  private fields: readonly QuickSearchField[] | undefined
   /** What the rows answer; undefined as long as nothing is searched for. */
   search: BillSearch | undefined
   /** The conditions by which the rows were found; empty for a text. */
@@ -64,8 +64,9 @@ export class BillSearchPage extends BillListPage {
   }
 
   protected override async load() {
-    const [fields] = await Promise.all([this.loadQuickSearchFields(), super.load()])
-    this.fields = fields
+    // Whoever searches in all of them doesn't wait for them.
+    void this.loadQuickSearchFields().then((fields) => (this.fields = fields))
+    await super.load()
     const { scheme } = this.opening
     if (scheme) this.searchByConditions(scheme)
   }

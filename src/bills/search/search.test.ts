@@ -73,7 +73,7 @@ describe('a search by text', () => {
 
   it('names the fields that the user has chosen', async () => {
     const page = await openSearch(sales)
-    const [number, customer] = page.box.fields
+    const [number, customer] = await vi.waitUntil(() => page.box.fields)
     page.searchByText([
       { field: number, text: 'SC' },
       { field: customer, text: 'ltd' },
@@ -194,7 +194,7 @@ it('products are searched by one text or by a bar code', async () => {
 
 it('each contact of a customer is a duplicate of its own', async () => {
   const page = await openSearch(customers)
-  page.searchByText([{ field: page.box.fields[3], text: '@' }])
+  page.searchByText([{ field: page.box.fields?.[3], text: '@' }])
   await settled(page)
   expect(sentTo('customer/repeat-check')).toEqual([{ contact_email: '@' }])
   const { rows } = page.rows.list

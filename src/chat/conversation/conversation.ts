@@ -5,7 +5,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { uploadFile } from '@/core/transfers'
 import { compressImageForUpload } from '@/core/transfers/files'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { pickFiles } from '@/platform/pickers'
 import { handOver, pickPictures, type AttachmentSourceOptions } from '@/ui/attachments'
 import { PagedRows } from '@/ui/lists/paged-rows'
@@ -36,8 +36,8 @@ export class Conversation extends Page {
   private readonly recent = recentConversations()
   /** The oldest message that came as history; 0 before there was any. */
   private lastId = 0
-  /** The newest message before those that were missed, as long as they are. */
-  private gapAfter: number | undefined
+  /** Up to this one nothing is missing. Of what the user writes on another device nobody may tell this one. */
+  private completeTo = 0
   private inSight = true
   private readonly unseen: ChatMessage[] = []
   private readonly stops: (() => void)[]
@@ -111,7 +111,7 @@ export class Conversation extends Page {
       await this.outbox.send(message)
       return true
     } catch (error) {
-      showFailure(error, `${translateKey('mail.failed_to_send')}：`)
+      showFailure(error, withCaption('mail.failed_to_send', ''))
       return false
     }
   }
@@ -123,6 +123,7 @@ export class Conversation extends Page {
     while (page.length < pageSize) {
       const older = await this.pull(lastId)
       if (!older.length) break
+      if (!lastId) this.completeTo = older[0]?.id ?? 0
       page.push(...older.filter(({ key }) => !this.list.findRow(key)))
       lastId = older.at(-1)?.id ?? 0
     }
@@ -185,12 +186,11 @@ export class Conversation extends Page {
 
   /** Gets what was said while there was no connection. */
   private async catchUp() {
-    // What an earlier attempt did not get is still missing.
-    const newest = (this.gapAfter ??= this.newestId)
     await persist(
       async () => {
-        this.applyMessageBatch(await this.pullSince(newest))
-        this.gapAfter = undefined
+        const missed = await this.pullSince(this.completeTo)
+        this.completeTo = missed[0]?.id ?? this.completeTo
+        this.applyMessageBatch(missed)
       },
       () => this.closed,
     )
@@ -258,6 +258,12 @@ export class Conversation extends Page {
       message_type: 3,
       is_read: true,
     }))
-    await this.session.postForResult('message/read-status', { messages: read }).catch(debugLog)
+    try {
+      await this.session.postForResult('message/read-status', { messages: read })
+      // It may have been asked for just before.
+      void this.recent.follow()
+    } catch (error) {
+      debugLog(error)
+    }
   }
 }

@@ -99,7 +99,7 @@ class RecentConversations {
   }
 
   /** Shows what others have written since; of several messages at once the server is asked once. */
-  private async follow() {
+  async follow() {
     if (this.following) return
     this.following = true
     // An open conversation first tells the server what was read.

@@ -44,8 +44,9 @@ export function readJsonMap(response: HttpResponse): JsonMap {
 }
 
 function malformed(response: HttpResponse) {
-  debugLog(`malformed answer: ${withoutSecrets(response.text())}`)
-  return refusal('')
+  const shown = `malformed answer: ${withoutSecrets(response.text())}`
+  debugLog(shown)
+  return new RequestError(translateKey('common.request_exception'), { cause: new Error(shown) })
 }
 
 /** The error for a refusal of the server, with its message if it gives one. */

@@ -62,6 +62,14 @@ describe('the stored session', () => {
     expect(restored?.isSessionTokenValid).toBe(true)
   })
 
+  it('keeps none of the other settings from being stored', async () => {
+    vi.spyOn(crypto.subtle, 'encrypt').mockRejectedValueOnce(new Error('the key store is broken'))
+    settings.theme = 'dark'
+    expect(await saveAppSettings()).toBe(true)
+    await restart()
+    expect(settings.theme).toBe('dark')
+  })
+
   it('goes on with the token that it was exchanged for', async () => {
     const { token } = session
     server.store.expireTokens()

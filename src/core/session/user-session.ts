@@ -124,7 +124,8 @@ export class UserSession extends ServerRequests {
       expiredAt: this.expiredAt?.toISOString() ?? null,
       lastLogin: formatDateTimeText(this.lastLogin),
       theme: this.theme,
-      token: this.token && (await protectText(this.token)),
+      // A device that keeps no secrets asks for the password at the next start.
+      token: this.token && (await protectText(this.token).catch(() => '')),
       userName: this.userName,
       locale: this.locale,
       guid: this.guid,

@@ -1,3 +1,4 @@
+export { withCaption, withVerb } from './captions'
 export { formatText } from './format-text'
 export {
   isTranslationPackListEmpty,

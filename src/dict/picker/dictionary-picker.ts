@@ -109,7 +109,7 @@ export class DictionaryPicker extends Model {
     const items = this.withChosen(this.offeredItems)
     const isSearch = !!this.searchText.trim()
     this.depths = markRaw(dictionary.isTree && !isSearch ? arrangeBranches(items) : new Map())
-    if (isSearch) return searchItems(items, this.searchText, dictionary.dict_name)
+    if (isSearch) return searchItems(items, this.searchText, dictionary.dict_name, signal)
     return this.depths.size ? [...this.depths.keys()] : items
   }
 
@@ -163,6 +163,7 @@ async function searchItems(
   items: readonly DictionaryItem[],
   searchText: string,
   dictionaryName: string,
+  signal: AbortSignal,
 ) {
   const wanted = searchText.trim().toLowerCase()
   const holds = (text: unknown) => textOf(text).toLowerCase().includes(wanted)
@@ -170,20 +171,23 @@ async function searchItems(
     return items.filter(({ value }) => holds(value))
 
   // Goods are also found by the spelling of their Chinese names.
-  const spell = /[a-z]/.test(wanted) ? await loadSpelling() : () => ''
+  if (/[a-z]/.test(wanted)) await spellNames(items, signal)
   return items.filter((item) => {
     const { hsno, hsname, hsename } = item.extra ?? {}
-    return [item.value, hsno, hsname, hsename].some(holds) || spell(item).includes(wanted)
+    return [item.value, hsno, hsname, hsename, spellings.get(item)].some(holds)
   })
 }
 
 const spellings = new WeakMap<DictionaryItem, string>()
+const SPELT_AT_ONCE = 100
 
-async function loadSpelling() {
+/** There are thousands: the user can go on typing meanwhile. */
+async function spellNames(items: readonly DictionaryItem[], signal: AbortSignal) {
   const toPinyin = await loadPinyin()
-  return (item: DictionaryItem) => {
-    const spelling = spellings.get(item) ?? toPinyin(textOf(item.extra?.hsname))
-    spellings.set(item, spelling)
-    return spelling
+  const missing = items.filter((item) => !spellings.has(item))
+  for (const [index, item] of missing.entries()) {
+    if (index % SPELT_AT_ONCE === 0) await new Promise((resolve) => setTimeout(resolve))
+    if (signal.aborted) return
+    spellings.set(item, toPinyin(textOf(item.extra?.hsname)))
   }
 }

@@ -44,6 +44,11 @@ export interface FileLibraryRouteArgs {
   picking?: boolean
 }
 
+interface Place {
+  box: number
+  directory: number
+}
+
 /** The company's file library, box by box and directory by directory, or what a search has found in it. */
 export class FileLibraryPage extends Page {
   readonly list: PagedRows<LibraryFile>
@@ -238,7 +243,7 @@ export class FileLibraryPage extends Page {
   private async openFileRow(file: LibraryFile) {
     if (isDirectory(file)) return this.directories.enter(file)
     const { picking } = this
-    const onChanged = (changed: LibraryFile) => this.list.putRow(changed)
+    const onChanged = (changed: LibraryFile) => this.replaceRow(changed)
     const hasLeft = await pages.push<boolean>('/file/details', { file, picking, onChanged })
     if (hasLeft) await this.leaveList([file])
   }
@@ -266,41 +271,50 @@ export class FileLibraryPage extends Page {
 
   private actionsOf(file: LibraryFile) {
     return new FileActions(file, {
-      onChanged: (changed) => this.list.putRow(changed),
+      onChanged: (changed) => this.replaceRow(changed),
       onLeft: () => void this.leaveList([file]),
     })
   }
 
   private async addFilesToDirectory() {
-    const { currentId } = this.directories
+    const { place } = this
     const files: File[] = []
     await showAttachmentSourceSheet({
       allowMultiple: true,
       onEachFile: (file, total) => {
         files.push(file)
-        if (files.length === total) void this.uploadInto(currentId, files)
+        if (files.length === total) void this.uploadInto(place, files)
       },
     })
   }
 
-  private async uploadInto(directory: number, files: readonly File[]) {
-    await this.library.uploadFiles(directory, files, (file) => this.addRow(directory, file))
+  private async uploadInto(place: Place, files: readonly File[]) {
+    await this.library.uploadFiles(place.directory, files, (file) => this.addRow(place, file))
   }
 
   private async createDirectory() {
-    const { currentId } = this.directories
-    const isCompany = this.box === boxes.company.value
+    const { place } = this
+    const isCompany = place.box === boxes.company.value
     const added = await this.library.createDirectory({
-      parent_id: currentId,
+      parent_id: place.directory,
       kind: isCompany ? fileKinds.companyDirectory : fileKinds.ownDirectory,
       customer_id: this.args.customer_id ?? 0,
     })
-    if (added) this.addRow(currentId, added)
+    if (added) this.addRow(place, added)
   }
 
-  /** The user may have gone elsewhere meanwhile. */
-  private addRow(directory: number, file: LibraryFile) {
-    if (directory === this.directories.currentId) this.list.putRow(file)
+  /** What the list shows. The user may have gone elsewhere when something is done. */
+  private get place(): Place {
+    return { box: this.box, directory: this.directories.currentId }
+  }
+
+  private addRow({ box, directory }: Place, file: LibraryFile) {
+    const { place } = this
+    if (box === place.box && directory === place.directory) this.list.putRow(file)
+  }
+
+  private replaceRow(file: LibraryFile) {
+    if (this.list.findRow(this.list.rowKey(file))) this.list.putRow(file)
   }
 
   private async deleteFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {

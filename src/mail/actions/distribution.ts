@@ -19,10 +19,13 @@ import {
 
 const done = () => `${translateKey('public.operation_success')}!`
 
+/** Those whose mails the user manages, and he himself. */
+const managed = { scopeType: 'managed', scopeText: '|200' }
+
 /** Gives a mail to a colleague, any that the user names. */
 export async function distributeMailTo(mail: MailRecord, onListChanged: () => void) {
   const title = translateKey('mail.mail_designated_distribution')
-  const [user] = (await openUserPicker({ title })) ?? []
+  const [user] = (await openUserPicker({ title, ...managed })) ?? []
   if (user) await distributeMail(mail, user, onListChanged)
 }
 

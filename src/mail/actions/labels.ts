@@ -2,11 +2,16 @@ import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { showOptionPickerSheet } from '@/ui/sheets'
 
 /** Lets the user label mails with one of the company's words or with his own; undefined when he did not. */
 export async function pickMailLabel(initialText = ''): Promise<string | undefined> {
-  const rows = (await currentSession().getPostDataList('mail/subject-notes')) ?? []
+  const rows = await prepareOperation(
+    async ({ signal }) =>
+      (await currentSession().getPostDataList('mail/subject-notes', { signal })) ?? [],
+  )
+  if (!rows) return undefined
   const names = rows.filter(isJsonMap).map(({ notename }) => textOf(notename))
   const title = translateKey('mail.enter_label_content')
   const label = names.length

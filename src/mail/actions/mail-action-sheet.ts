@@ -6,7 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
-import type { MailRecord } from '../record/mail-record'
+import { boxIds, type MailRecord } from '../record/mail-record'
 import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
 import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
 import {
@@ -53,7 +53,7 @@ const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
 const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
 const mayDistribute = () => hasUserRight(DISTRIBUTE)
 const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
-  in_out === '1' && group_id === -3 && (approve_status === '0' || approve_status === '1')
+  in_out === '1' && group_id === boxIds.drafts && (approve_status === '0' || approve_status === '1')
 
 const answers = (
   [
@@ -178,7 +178,7 @@ const mailActions: readonly MailAction[] = [
   {
     title: 'mail.merge',
     icon: 'merge_type',
-    isOffered: ({ group_id }) => group_id === 0 && hasUserRight(MERGE),
+    isOffered: ({ group_id }) => group_id === boxIds.inbox && hasUserRight(MERGE),
     run: mergeMail,
   },
   {
@@ -218,7 +218,7 @@ export async function showMailActionSheet(mail: MailRecord, context: ActionConte
 
 /** His own drafts, and received mails where the company lets them be changed. */
 async function mayEditMail(mail: MailRecord) {
-  if (mail.group_id === -3 && isCurrentUserCode(mail.op_code)) return true
+  if (mail.group_id === boxIds.drafts && isCurrentUserCode(mail.op_code)) return true
   const rules = await mailService().getMailControlSet()
-  return rules?.can_edit_mail === true && mail.group_id === 0 && isReceived(mail)
+  return rules?.can_edit_mail === true && mail.group_id === boxIds.inbox && isReceived(mail)
 }

@@ -65,8 +65,8 @@ it('a name never stands in for another address, and hidden addresses stay hidden
   expect(mailSenderText(mail, rules)).toBe('Li, Anna')
   expect(mailSenderText(trap, undefined)).toBe('trap@evil.example')
   expect(mailSenderText(trap, rules)).toBe('******')
-  expect(mailCustomerText(mail, rules)).toMatch(/：Shop\[C5\]$/)
-  expect(mailCustomerText(mail, undefined)).toMatch(/：Shop Ltd$/)
+  expect(mailCustomerText(mail, rules)).toMatch(/Shop\[C5\]$/)
+  expect(mailCustomerText(mail, undefined)).toMatch(/Shop Ltd$/)
 })
 
 it('quotes a mail with its head, whatever that holds', () => {

@@ -22,7 +22,7 @@ import {
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
-import type { MailRecord } from '../record/mail-record'
+import { boxIds, type MailRecord } from '../record/mail-record'
 import { checkRecipientsFiled } from '../send/filing-check'
 import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
@@ -249,6 +249,8 @@ export class MailComposePage extends Page {
     if (!(await this.mayLeave())) return
     const saved = await this.saveMailFromPage({ handleAtServer: true })
     if (!saved) return
+    // Whoever opened a draft sees that it is none any more.
+    saved.mail.group_id = boxIds.sent
     showInfoToast(`${translateKey('mail.sent_successfully')}!`)
     await this.finish(true)
   }

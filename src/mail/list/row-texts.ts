@@ -1,4 +1,4 @@
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import type { MailControlSet } from '../accounts/control-set'
 import { maskedAddress, shouldMaskMailAddress } from '../accounts/masking'
 import { nameOrAddress, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
@@ -30,5 +30,5 @@ export function mailCustomerText(mail: MailRecord, rules: MailControlSet | undef
   const name = rules
     ? (customerNames[rules.cust_info_type ?? 0]?.(mail) ?? mail.customer_short_name)
     : mail.customer_name
-  return `${translateKey('module.customer')}：${name ?? ''}`
+  return withCaption('module.customer', name)
 }

@@ -2,7 +2,7 @@ import type { UserSession } from '@/core/session'
 import { markRaw, shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { receiveAccountDisplayName, type MailReceiveAccount } from '../accounts/accounts'
 import { ReceivedMails } from './received-mails'
@@ -62,7 +62,7 @@ export class MailReceiving extends Model implements ReceiveListener {
   onReceiving(n: number, total: number) {
     this.show(n, total)
     const text = translateKey('mail.receiving_the_first') + n + translateKey('mail.seal_up')
-    this.add('normal', `${text}，${allMails(total)}`)
+    this.add('normal', text + translateKey('public.comma') + allMails(total))
   }
 
   onIncoming(n: number, total: number, text: string, isNormal: boolean) {
@@ -73,12 +73,12 @@ export class MailReceiving extends Model implements ReceiveListener {
 
   onReceiveError(n: number, total: number, reason: string) {
     if (!n && !total) {
-      return this.add('error', `${translateKey('mail.failed_to_receive')}：${reason}`)
+      return this.add('error', withCaption('mail.failed_to_receive', reason))
     }
     this.show(n, total)
     const mail = translateKey('mail.receive_the_first') + n + translateKey('mail.failed_to_seal')
-    const why = `${translateKey('mail.reason_for_failure')}：${reason}`
-    this.add('error', `${mail}，${allMails(total)} \n${why}`)
+    const why = withCaption('mail.reason_for_failure', reason)
+    this.add('error', `${mail}${translateKey('public.comma')}${allMails(total)} \n${why}`)
   }
 
   onReceiveComplete(failed: number, saved: number, isWhole: boolean) {

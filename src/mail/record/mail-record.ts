@@ -3,6 +3,9 @@ import { newDatedGuid } from '@/core/text/dated-guid'
 import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import type { MailAttachment } from './mail-attachment'
 
+/** The boxes that every user has, as `group_id` names them; a positive one is that of a customer. */
+export const boxIds = { inbox: 0, toBeSent: -1, sent: -2, drafts: -3 } as const
+
 const fields = {
   id: 'integer',
   parent_id: 'integer',
@@ -39,7 +42,6 @@ const fields = {
   file_guid: 'text',
   op_code: 'text',
   inner_op_code: 'text',
-  /** 0: inbox, -1: to be approved, -2: sent, -3: drafts; positive: the customer's box. */
   group_id: 'integer',
   cust_id: 'integer',
   customer_code: 'text',

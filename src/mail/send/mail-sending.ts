@@ -8,7 +8,7 @@ import { loginOf, type SmtpAccount } from '../accounts/accounts'
 import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
 import { readFields } from '@/core/record-fields'
 import { writeMail, type OutgoingMailMessage } from '../mime/write-mail'
-import type { MailRecord } from '../record/mail-record'
+import { boxIds, type MailRecord } from '../record/mail-record'
 import { MailServerError } from '../servers/connection'
 import { sendOverSmtp } from '../servers/smtp'
 import { findMatchingApprovalRule } from './approval-rules'
@@ -169,7 +169,7 @@ export class MailSending {
 
   private async finish(mail: MailRecord, report: SendReport) {
     if (!(await this.sentMails.report(report))) return
-    Object.assign(mail, { group_id: -2, sent: '1', read: true })
+    Object.assign(mail, { group_id: boxIds.sent, sent: '1', read: true })
   }
 }
 

@@ -6,7 +6,7 @@ import type { Job } from '@/ui/overlay/job'
 import type { SmtpAccount } from '../accounts/accounts'
 import type { OutgoingFile, OutgoingMailMessage } from '../mime/write-mail'
 import { mailAttachmentToMap, type MailAttachment } from '../record/mail-attachment'
-import { mailRecordToMap, newMailRecord, type MailRecord } from '../record/mail-record'
+import { boxIds, mailRecordToMap, newMailRecord, type MailRecord } from '../record/mail-record'
 import { addressMessage } from './build-message'
 import { collectInlinePictures } from './inline-pictures'
 import { ATTACHMENT_KIND, BODY_KIND } from './server-files'
@@ -74,7 +74,7 @@ export async function saveComposedMail(
   if (rule) {
     mail.approve_status = '1'
     mail.approve_op_code = rule.reviewer
-    if (mail.group_id === -3) mail.group_id = -1
+    if (mail.group_id === boxIds.drafts) mail.group_id = boxIds.toBeSent
   } else if (findApprover || !existing) {
     mail.approve_status = '0'
   }
@@ -109,7 +109,7 @@ function fillRecord(composed: ComposedMail): MailRecord {
     from_type: base.from_type ?? 0,
     approve_level: base.approve_level ?? 0,
     priority: base.priority ?? 3,
-    group_id: base.group_id ?? -3,
+    group_id: base.group_id ?? boxIds.drafts,
     approve_status: base.approve_status ?? '0',
     content_type: '0',
     charset: 'utf-8',

@@ -14,13 +14,11 @@ import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
 import { loadMailBodyText } from '../record/mail-body'
-import type { MailRecord } from '../record/mail-record'
+import { boxIds, type MailRecord } from '../record/mail-record'
 import { sendStoredMail } from '../send/stored-mail'
 
 /** So long after it was opened, a mail counts as read. */
 const READ_AFTER = 1000
-const DRAFTS = -3
-const TO_BE_SENT = -1
 const PASSED = '2'
 const RETURNED = '3'
 
@@ -43,14 +41,15 @@ export class MailViewPage extends Page {
     super()
     const { in_out, group_id } = mail
     this.isApproverView = isMailOwnedByCurrentUser(mail)
-    this.isOwnUnsent = in_out === '1' && (group_id === DRAFTS || group_id === TO_BE_SENT)
+    this.isOwnUnsent =
+      in_out === '1' && (group_id === boxIds.drafts || group_id === boxIds.toBeSent)
     if (!mail.read) setTimeout(() => this.markRead().catch(debugLog), READ_AFTER)
   }
 
   /** One that has passed its approval, or needed none. */
   get canSend() {
     const { group_id, in_out, approve_status } = this.mail
-    return group_id === TO_BE_SENT && in_out === '1' && approve_status !== '1'
+    return group_id === boxIds.toBeSent && in_out === '1' && approve_status !== '1'
   }
 
   get actions(): ActionMenuEntry[] {

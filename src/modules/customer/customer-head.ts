@@ -4,6 +4,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { currentTime } from '@/bills/edit/trade-rules'
 import { hasUserRight } from '@/bills/rights'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { validateEmailList } from '@/forms/validators'
 import { findEntriesOf } from '@/formulas/field-rules'
@@ -36,6 +37,7 @@ export const customerHead: EditRules = {
     },
   },
   async prepare(row) {
+    await dictionaryCache().loadDictionaries(Object.values(regions))
     offerProvinces(row)
     await lockImportantFields(row, 'customer', row)
   },
@@ -102,9 +104,11 @@ function customerIdOf(customer: RecordRowModel | undefined) {
 }
 
 /** Only the home country has provinces of its own; the others share a list of regions. */
+const regions = { home: 'DictProvince', abroad: 'DictHaven' }
+
 function offerProvinces(row: RecordRowModel) {
   const isHome = equalsIgnoringCase(textOf(row.findFormField('country')?.value), 'CHINA')
-  row.findFormField('province')?.redefine({ dict_name: isHome ? 'DictProvince' : 'DictHaven' })
+  row.findFormField('province')?.redefine({ dict_name: isHome ? regions.home : regions.abroad })
 }
 
 async function lockImportantFields(

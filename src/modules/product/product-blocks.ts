@@ -53,6 +53,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
         path: 'product/parts',
         formulaKey: '{frmProductParts.FTTblParts}',
         rows: partRows,
+        productChoice: { importKind: 50111, specification: 'partsspecid' },
         masterKey: 'productid',
         detailRoute: '/Spec/view',
         query: ofProduct,

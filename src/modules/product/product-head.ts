@@ -103,18 +103,10 @@ export const supplyRows: EditRules = {
   presets: { supplyguid: { valueIfEmpty: newDatedGuid } },
 }
 
-/** What a part takes over from the specification that is chosen for it. */
-const partSources = { partsspecid: 'productspecid', specguid: 'recguid', sourceguid: 'recguid' }
-
 export const partRows: EditRules = {
   fields: {
-    goodscode: { definition: { dict_name: 'DictInputProduct', editorType: 'etDictInput' } },
+    // The product that its rows name is the one that they are part of.
     specno: { definition: { dict_name: 'DictInputSpec', editorType: 'etDictInput' } },
-  },
-  rules: {
-    // A number that is only typed names no specification: so it comes first.
-    goodscode: { fill: { specno: 'specno', ...partSources } },
-    specno: { fill: partSources },
   },
   imported: {
     // One of each, unless the user says otherwise.

@@ -103,7 +103,8 @@ async function send(
 
 async function* blocks(start: Uint8Array<ArrayBuffer>, file?: Blob) {
   yield start
-  for (let at = 0; file && at < file.size; at += FILE_PIECE) {
+  if (!file) return
+  for (let at = 0; at < file.size; at += FILE_PIECE) {
     yield new Uint8Array(await file.slice(at, at + FILE_PIECE).arrayBuffer())
   }
 }

@@ -5,7 +5,7 @@ import {
   openFileWithSystem,
   type FileOpenResult,
 } from '@/core/transfers/files'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { shareFile } from '@/platform/share'
 import { files, type Folder } from '@/platform/files'
 import { readNamedFile } from '@/platform/open-file'
@@ -57,8 +57,8 @@ const openErrors: Record<Exclude<FileOpenResult['kind'], 'done'>, string> = {
 export async function openDownloadedFile(path: string, folder?: Folder) {
   const { kind, message } = await openFileWithSystem(path, folder)
   if (kind === 'done') return
-  const text = translateKey(openErrors[kind])
-  showErrorToast(kind === 'error' ? `${text}：${message}` : text)
+  const text = openErrors[kind]
+  showErrorToast(kind === 'error' ? withCaption(text, message) : translateKey(text))
 }
 
 export async function shareDownloadedFile(path: string, name: string) {

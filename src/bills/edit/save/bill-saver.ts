@@ -3,7 +3,6 @@ import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { HttpError } from '@/platform/http'
 import { showWarningToast } from '@/ui/overlay'
 import type { BillEditPage } from '../bill-edit-page'
 import { buildSaveBody } from './save-body'
@@ -44,10 +43,13 @@ export class BillSaver {
     const { bill, module } = this.page
     const data = buildSaveBody(bill)
     const answer = await this.session.getPostData(`${module.module_name}/save`, { data })
-    if (!answer) throw new RequestError('')
-    const values = listMaps(answer.data)
-    const key = values.find(({ name }) => textOf(name).toLowerCase() === module.fields.id)
-    return Number(key?.value ?? bill.id)
+    const key = listMaps(answer?.data).find(
+      ({ name }) => textOf(name).toLowerCase() === module.fields.id,
+    )
+    const id = Number(key?.value ?? bill.id)
+    if (answer && id > 0) return id
+    const message = translateKey('common.request_exception')
+    throw new RequestError(message, { cause: new Error('the answer names no record') })
   }
 
   /**
@@ -82,7 +84,7 @@ export class BillSaver {
   }
 }
 
+/** Only a refusal tells that it has done nothing. */
 function mayHaveArrived(error: unknown) {
-  if (!(error instanceof RequestError)) return false
-  return error.cause instanceof HttpError || (error.status ?? 0) >= 500
+  return error instanceof RequestError && (!!error.cause || (error.status ?? 0) >= 500)
 }

@@ -1,10 +1,11 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { currentSession, type UserSession } from '@/core/session'
+import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import type { MailControlSet } from '../../accounts/control-set'
 import { parseNamedMailAddress, splitMailAddressList, type MailAddress } from '../../mime/addresses'
@@ -89,22 +90,20 @@ async function pickContactRecipients(rules?: MailControlSet) {
 }
 
 async function pickUserRecipients() {
-  const session = currentSession()
   const users = await pickDictionaryItems('DictUser', {
     title: translateKey('mail.select_user'),
     multiple: true,
   })
   if (!users?.length) return []
-  return loadAddresses(session, 'mail/get-user-mails', { op_codes: users.map(({ key }) => key) })
+  return loadAddresses('mail/get-user-mails', { op_codes: users.map(({ key }) => key) })
 }
 
 async function pickUserGroupRecipients() {
-  const session = currentSession()
   const title = translateKey('mail.select_user_group')
   const groups = await pickDictionaryItems('DictUserGroup', { title, multiple: true })
   if (!groups?.length) return []
   const data = { groups: groups.map(({ key }) => Number(key)) }
-  return loadAddresses(session, 'mail/get-user-group-mails', data)
+  return loadAddresses('mail/get-user-group-mails', data)
 }
 
 async function pickOutsideRecipients() {
@@ -120,17 +119,21 @@ async function pickOutsideRecipients() {
 }
 
 async function pickMailGroupRecipients() {
-  const session = currentSession()
-  const rows = await session.loadDataList('mail/get-mail-groups')
+  const rows = await loadRows('mail/get-mail-groups')
+  if (!rows) return []
   const options = rows.map(({ id, name }) => ({ key: textOf(id), text: textOf(name) }))
   const title = translateKey('mail.select_mail_group')
   const groups = await openSelectionSheet(options, { title, multiSelect: true })
   if (!groups?.length) return []
   const data = { groups: groups.map(({ key }) => Number(key)) }
-  return loadAddresses(session, 'mail/get-mail-group-mails', data)
+  return loadAddresses('mail/get-mail-group-mails', data)
 }
 
-async function loadAddresses(session: UserSession, path: string, data: JsonMap) {
-  const rows = await session.loadDataList(path, { data })
+async function loadAddresses(path: string, data: JsonMap) {
+  const rows = (await loadRows(path, data)) ?? []
   return rows.flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
+}
+
+function loadRows(path: string, data?: JsonMap) {
+  return prepareOperation(({ signal }) => currentSession().loadDataList(path, { data, signal }))
 }

@@ -58,6 +58,7 @@ const defaultFlags = {
 
 const signBegin = '<span id="zarn_sign_begin"></span>'
 const signEnd = '<span id="zarn_sign_end"></span>'
+const signMarks = /<span id="zarn_sign_(begin|end)"><\/span>/g
 const emptyLine = '<div>&nbsp;</div>'
 
 interface ComposeSource {
@@ -107,7 +108,9 @@ export class MailComposeEditor extends Model {
     const beginning = !signed
       ? text
       : emptyLine + (template === undefined ? signed + text : text + signed)
-    this.html.setEditorContent(emptyLine + beginning + (isAnswer ? emptyLine + body : ''))
+    // The quoted mail keeps its signature, whatever comes in place of the writer's own.
+    const quoted = isAnswer ? emptyLine + body.replace(signMarks, '') : ''
+    this.html.setEditorContent(emptyLine + beginning + quoted)
   }
 
   /** Lets the user choose a template, which replaces the text. */

@@ -1,5 +1,6 @@
 package com.lanxu.erp;
 
+import android.Manifest;
 import android.content.ContentResolver;
 import android.content.ContentValues;
 import android.graphics.Color;
@@ -11,15 +12,23 @@ import android.util.Base64;
 import android.view.Window;
 import androidx.core.view.WindowCompat;
 import com.getcapacitor.JSObject;
+import com.getcapacitor.PermissionState;
 import com.getcapacitor.Plugin;
 import com.getcapacitor.PluginCall;
 import com.getcapacitor.PluginMethod;
 import com.getcapacitor.annotation.CapacitorPlugin;
+import com.getcapacitor.annotation.Permission;
+import com.getcapacitor.annotation.PermissionCallback;
 import java.io.IOException;
 import java.io.OutputStream;
 
-@CapacitorPlugin(name = "Device")
+@CapacitorPlugin(
+    name = "Device",
+    permissions = @Permission(alias = DevicePlugin.PHOTOS, strings = Manifest.permission.WRITE_EXTERNAL_STORAGE)
+)
 public class DevicePlugin extends Plugin {
+
+    static final String PHOTOS = "photos";
 
     @PluginMethod
     public void getInfo(PluginCall call) {
@@ -58,6 +67,14 @@ public class DevicePlugin extends Plugin {
 
     @PluginMethod
     public void keepPhoto(PluginCall call) {
+        // From Android 10 on every app may add photos of its own.
+        boolean mayAdd = Build.VERSION.SDK_INT >= Build.VERSION_CODES.Q || getPermissionState(PHOTOS) == PermissionState.GRANTED;
+        if (mayAdd) addPhoto(call);
+        else requestPermissionForAlias(PHOTOS, call, "addPhoto");
+    }
+
+    @PermissionCallback
+    private void addPhoto(PluginCall call) {
         ContentValues description = new ContentValues();
         description.put(MediaStore.Images.Media.DISPLAY_NAME, call.getString("name"));
         description.put(MediaStore.Images.Media.MIME_TYPE, "image/jpeg");
