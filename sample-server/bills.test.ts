@@ -60,6 +60,16 @@ test('offers to import only what comes from modules that the user may open', asy
   expect([await offered('xuhan'), await offered('buyer')]).toEqual([[170006, 170011, 170002], []])
 })
 
+test.each([
+  ['sale/get', { product_id: 1 }, 'The field product_id is not known here'],
+  ['product/spec', { spec_id: '1' }, 'The field spec_id must be a whole number'],
+  ['report/list', { module_id: 1700, catalog_id: 1700, bill_ids: ['1'] }, 'bill_ids must be'],
+  ['customer/claim', { data: [{ bill_id: 1 }] }, 'The field cust_no is missing'],
+  ['message/delete', { messages: [1] }, 'The field messages must be a list of objects'],
+])('%s refuses %j', async (path, body, message) => {
+  expect((await post('boss', path, body)).err_msg).toContain(message)
+})
+
 describe('a list', () => {
   test('has every record once over its pages, in the asked order', async () => {
     const sort = [{ field_name: 'contractMoney', order: 1 }]

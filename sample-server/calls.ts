@@ -49,6 +49,12 @@ export class Refusal extends Error {
   }
 }
 
+/** Refuses to go on without a thing that a request names. */
+export function existing<Thing>(thing: Thing | undefined | null | false, zh: string, en: string) {
+  if (thing) return thing
+  throw new Refusal(404, { zh: `没有${zh}`, en: `There is no ${en}` })
+}
+
 /** A refusal that some calls tell inside their result, under an err_code of 0. */
 export class QuietRefusal extends Refusal {}
 
@@ -81,11 +87,7 @@ type FieldKind = keyof FieldTypes
 
 /** What a map holds: values of a kind, another such map, or a list of them, which may be missing with a "?". */
 export interface Fields {
-  readonly [name: string]:
-    | FieldKind
-    | `${FieldKind}?`
-    | Fields
-    | readonly [Fields, '?'?]
+  readonly [name: string]: FieldKind | `${FieldKind}?` | Fields | readonly [Fields, '?'?]
 }
 
 export type Body<Declared extends Fields> = {
@@ -205,7 +207,10 @@ export function freeCall(
   })
 }
 
-export function readBody<Declared extends Fields>(exchange: Exchange, fields: Declared): Body<Declared> {
+export function readBody<Declared extends Fields>(
+  exchange: Exchange,
+  fields: Declared,
+): Body<Declared> {
   const body = readMap(exchange)
   checkFields(body, fields)
   return body

@@ -81,7 +81,10 @@ export function quickSearch<Found extends Row>(
   return conditions.reduce((found, condition) => {
     const asked = fields.filter(({ id }) => !condition.id || id === condition.id)
     if (!asked.length) {
-      throw malformedField('data', { zh: '快速查询字段的列表', en: 'a list of quick-search fields' })
+      throw malformedField('data', {
+        zh: '快速查询字段的列表',
+        en: 'a list of quick-search fields',
+      })
     }
     return searchRows(
       found,

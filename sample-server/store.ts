@@ -104,6 +104,8 @@ export class Store {
   tokenLifetime = 24 * hour
   /** The pictures of goods that only their bills have. */
   goodsPictures: Record<string, unknown>[] = []
+  /** The products in the shopping boxes of users and in task boxes. */
+  readonly productBoxes = new Map<string, Set<number>>()
   /** The customers that users have marked for themselves: "0" in common use, "1" followed. */
   customerMarks: { user: string; cust_id: number; kind: '0' | '1' }[] = []
   private records = new Map<BillModule, ModuleRecords>()

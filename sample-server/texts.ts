@@ -12,4 +12,6 @@ export function formatDateTime(time: Date | number): string {
   return `${date.getFullYear()}-${month}-${day} ${hour}:${minute}:${twoDigits(date.getSeconds())}`
 }
 
+export const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+
 const twoDigits = (number: number) => `${number}`.padStart(2, '0')

@@ -56,7 +56,7 @@ test('server connections are added, copied, changed, chosen and deleted', async 
   await alert.filter({ hasText: /连接/ }).tap()
 
   await openServerList(page)
-  await expect(sheet(page).getByText('分公司(默认)')).toBeVisible()
+  await expect(sheet(page).getByText('分公司 (默认)')).toBeVisible()
   await chooseFromMenu(page, '分公司', '复制')
   await expect(field(page, '端口')).toHaveValue('1')
   await expect(page.getByRole('switch')).not.toBeChecked()
@@ -67,7 +67,7 @@ test('server connections are added, copied, changed, chosen and deleted', async 
 
   await page.reload()
   await openServerList(page)
-  await expect(sheet(page).getByText('备用(默认)')).toBeVisible()
+  await expect(sheet(page).getByText('备用 (默认)')).toBeVisible()
   await chooseFromMenu(page, '备用', '编辑')
   await field(page, '服务器名称').fill('仓库')
   await page.goBack()

@@ -31,6 +31,8 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   address,
   browser,
 }) => {
+  // Two people start the app, one after the other.
+  test.slow()
   await page.setViewportSize({ width: 375, height: 812 })
   await openContracts(page, address, 'xuhan')
   await page.locator('.bill-row-card').filter({ hasText: 'Draft' }).first().click()

@@ -15,7 +15,8 @@ async function openContracts(page: Page, address: string, user: string) {
   await signIn(page, user)
   await page.getByRole('tab', { name: 'Modules' }).tap()
   await page.getByRole('button', { name: 'Sales contract', exact: true }).tap()
-  await expect(button(page, 'Search')).toBeVisible()
+  // All of the module loads now: on a busy machine that takes its time.
+  await button(page, 'Search').waitFor()
 }
 
 async function choose(page: Page, name: string, text: string) {

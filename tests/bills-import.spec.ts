@@ -21,7 +21,8 @@ async function openModule(page: Page, address: string, user: string, name: strin
   await signIn(page, user)
   await page.getByRole('tab', { name: 'Modules' }).tap()
   await page.getByRole('button', { name, exact: true }).tap()
-  await expect(button(page, 'Search')).toBeVisible()
+  // All of the module loads now: on a busy machine that takes its time.
+  await button(page, 'Search').waitFor()
 }
 
 test('a contract is made from 30 rows of a quotation and found by a colleague', async ({

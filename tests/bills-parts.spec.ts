@@ -55,6 +55,8 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   erp,
   browser,
 }) => {
+  // Two people start the app, one after the other.
+  test.slow()
   const contracts = erp.store.recordsOf(sale).all
   const draft = contracts.findLast(
     ({ opcode, approvestatus, status }) =>

@@ -134,6 +134,16 @@ test('a long conversation keeps its place, also when the server has gone and com
 
   await scroller.evaluate((list) => list.scrollTo(0, 0))
   await expect(message(page, 'said while')).toBeInViewport()
+
+  // Who looks at another page has read nothing.
+  await page.getByRole('button', { name: '用户信息' }).tap()
+  await expect(page.getByRole('heading', { name: '用户信息' })).toBeVisible()
+  const unseen = say('said behind his back')
+  await page.waitForTimeout(1500)
+  expect(unseen.unreadBy.has('demo')).toBe(true)
+  await page.goBack()
+  await expect.poll(() => unseen.unreadBy.has('demo')).toBe(false)
+
   await erp.close()
   say('said to nobody')
   await expect.poll(() => chat.isOnline('demo')).toBe(false)

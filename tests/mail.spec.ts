@@ -35,6 +35,15 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   await expect(body).not.toContainText('gladly')
   await page.getByRole('button', { name: 'Redo' }).tap()
 
+  // A picture from a web page comes with an address, too, which the mail must not depend on.
+  await body.evaluate((editor) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', '<img src="https://shop.example.com/a.png">')
+    clipboardData.items.add(new File(['picture'], 'a.png', { type: 'image/png' }))
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  })
+  await expect(body.locator('img[src^="data:image/png"]')).toHaveCount(1)
+
   // A new line in a quotation opens it.
   await body.evaluate((editor) => {
     const text = editor.querySelector('blockquote')?.firstChild

@@ -199,9 +199,12 @@ test('a form of the app itself', async ({ page, gallery }) => {
   await expect(told).toHaveText('true')
 
   await section.getByRole('button', { name: /^Date/ }).press('Enter')
-  await page.getByRole('dialog').getByRole('spinbutton').last().press('ArrowDown')
+  const [, month, day] = await page.getByRole('dialog').getByRole('spinbutton').all()
+  for (const _ of [10, 20, 30]) await day?.press('PageDown')
+  // June lies between, and has one day less.
+  for (const _ of ['June', 'July']) await month?.press('ArrowDown')
   await page.getByRole('button', { name: 'OK' }).tap()
-  await expect(told).toHaveText('2024-05-02')
+  await expect(told).toHaveText('2024-07-31')
 
   await section.getByText('Locked').tap({ force: true })
   await expect(section.getByRole('checkbox', { name: 'Use as default' })).not.toBeChecked()
@@ -209,7 +212,7 @@ test('a form of the app itself', async ({ page, gallery }) => {
   await expect(section.getByRole('checkbox', { name: 'Use as default' })).toBeChecked()
 
   await section.getByText('Short').tap()
-  await expect(told).toHaveText('2024-05-02')
+  await expect(told).toHaveText('2024-07-31')
   await section.getByRole('button', { name: 'Show more' }).first().tap()
   await expect(told).toHaveText('long')
 })

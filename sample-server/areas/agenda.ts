@@ -1,5 +1,5 @@
 import { call, malformedField, type Area } from '../calls.ts'
-import type { Store } from '../store.ts'
+import type { Account, Store } from '../store.ts'
 
 const entryFields = {
   message_id: 'integer?',
@@ -34,27 +34,26 @@ const entryFields = {
   daily_reminder: 'integer?',
 } as const
 
-function checkTimes(times: { start_time: string; end_time: string }) {
-  for (const [name, time] of Object.entries(times)) {
-    if (/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(time)) continue
-    throw malformedField(name, { zh: '日期时间', en: 'a date with its time' })
+export default ({ agenda }: Store): Area => {
+  const save = ({ user }: Account, entry: Parameters<typeof agenda.put>[1], id?: number) => {
+    for (const name of ['start_time', 'end_time'] as const) {
+      if (/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(entry[name])) continue
+      throw malformedField(name, { zh: '日期时间', en: 'a date with its time' })
+    }
+    return agenda.put(user.code, entry, id)
+  }
+
+  return {
+    'agenda/get': call({ begin_date: 'text', end_date: 'text' }, ({ body, account }) => ({
+      data: agenda.entriesOf(account.user.code, { from: body.begin_date, to: body.end_date }),
+    })),
+
+    'agenda/add': call({ ...entryFields, id: 'integer?' }, ({ body, account }) =>
+      save(account, body),
+    ),
+
+    'agenda/edit': call({ ...entryFields, id: 'integer' }, ({ body, account }) =>
+      save(account, body, body.id),
+    ),
   }
 }
-
-export default ({ agenda }: Store): Area => ({
-  'agenda/get': call({ begin_date: 'text', end_date: 'text' }, ({ body, account }) => ({
-    data: agenda.entriesOf(account.user.code, { from: body.begin_date, to: body.end_date }),
-  })),
-
-  'agenda/add': call({ ...entryFields, id: 'integer?' }, ({ body, account }) => {
-    const { start_time, end_time } = body
-    checkTimes({ start_time, end_time })
-    return agenda.put(account.user.code, body)
-  }),
-
-  'agenda/edit': call({ ...entryFields, id: 'integer' }, ({ body, account }) => {
-    const { start_time, end_time } = body
-    checkTimes({ start_time, end_time })
-    return agenda.put(account.user.code, body, body.id)
-  }),
-})

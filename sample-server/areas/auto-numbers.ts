@@ -1,4 +1,4 @@
-import { call, Refusal, type Area } from '../calls.ts'
+import { call, existing, type Area } from '../calls.ts'
 import {
   autoNumberConfigs,
   autoNumberDictionaries,
@@ -23,12 +23,8 @@ export default (): Area => ({
   'autonumber/dictionary-data': call(
     { dict_type: 'integer', dict_id: 'integer', dict_name: 'text' },
     ({ body }) => {
-      const found = autoNumberDictionaries.find(({ id }) => id === body.dict_id)
-      if (found) return found.entries
-      throw new Refusal(404, {
-        zh: `没有编号字典 ${body.dict_name}`,
-        en: `There is no dictionary ${body.dict_name} for numbers`,
-      })
+      const dictionary = autoNumberDictionaries.find(({ id }) => id === body.dict_id)
+      return existing(dictionary, `字典 ${body.dict_name}`, `dictionary ${body.dict_name}`).entries
     },
   ),
 })

@@ -12,14 +12,14 @@ import { searchFields, searchRecords, toWireScheme } from '../bills/search.ts'
 import {
   call,
   checkFields,
+  existing,
   freeCall,
-  type Page,
   Refusal,
   type Area,
   type Fields,
+  type Page,
 } from '../calls.ts'
-import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
-import { messageQuickFields, messageSearchForms } from '../data/message-search.ts'
+import { areaSearchForms, mailQuickFields, messageQuickFields } from '../data/area-search.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
@@ -51,8 +51,7 @@ const tablePaths: Record<string, string> = {
   cust_spec: 'product/spec-cust',
 }
 
-/** What is no bill is searched by forms of its own. */
-const areaSearchForms = { ...mailSearchForms, ...messageSearchForms }
+/** What is no bill has fields of its own for a search by any text. */
 const areaQuickFields: Record<number, QuickField[]> = {
   200: mailQuickFields,
   900: messageQuickFields,
@@ -163,11 +162,12 @@ export default (store: Store): Area => {
 const idIn = (body: Record<string, unknown>, fields: Fields) =>
   Number(body[Object.keys(fields)[0] ?? ''])
 
-export function findModule(moduleId: number): BillModule {
-  const found = billModules.find((module) => module.moduleId === moduleId)
-  if (found) return found
-  throw new Refusal(404, { zh: `没有模块 ${moduleId}`, en: `There is no module ${moduleId}` })
-}
+export const findModule = (id: number) =>
+  existing(
+    billModules.find(({ moduleId }) => moduleId === id),
+    `模块 ${id}`,
+    `module ${id}`,
+  )
 
 export function requireModule(user: User, module: BillModule) {
   if (mayOpen(user, module)) return
@@ -220,28 +220,25 @@ const newestFirst = ({ idField }: BillModule) => [{ field_name: idField, order: 
 const mayUseBox = (user: User, module: BillModule, { forEditors }: Box) =>
   !forEditors || hasRight(user, module.editRight)
 
-function isInBox(row: Row, box: Box | undefined): boolean {
-  const isTrash = row.status === '1'
-  if (isTrash !== (box?.type === 'trash')) return false
-  const fits = (values: string[] | undefined, status: unknown) =>
-    !values || values.includes(`${status}`)
-  return (
-    fits(box?.approval, row.approvestatus) &&
-    fits(box?.execution, row.execstatus) &&
-    (box?.holds?.(row) ?? true)
-  )
+function isInBox(row: Row, { type, statuses, holds }: Partial<Box> = {}): boolean {
+  if ((row.status === '1') !== (type === 'trash')) return false
+  const found = [`${row.approvestatus}`, `${row.execstatus}`]
+  const fits = statuses?.every((known, index) => known.split(',').includes(found[index] ?? ''))
+  return (fits ?? true) && (holds?.(row) ?? true)
 }
 
-function toWireBox({ id, type, name, approval, execution, parentId }: Box, boxes: Box[]) {
-  const quoted = (values: string[] = []) => values.map((value) => `'${value}'`).join(',')
+function toWireBox({ id, type, name, statuses = ['', ''], parentId = -1 }: Box, boxes: Box[]) {
+  const [approve_status_value, exec_status_value] = statuses.map((known) =>
+    known.replace(/\d/g, "'$&'"),
+  )
   return {
     box_id: id,
     box_type: boxTypes[type],
     box_name: name.zh,
     condition_sql: '',
-    approve_status_value: quoted(approval),
-    exec_status_value: quoted(execution),
-    parent_id: parentId ?? -1,
+    approve_status_value,
+    exec_status_value,
+    parent_id: parentId,
     has_child: boxes.some((other) => other.parentId === id),
     box_value: 0,
   }

@@ -1,10 +1,9 @@
 // What can happen to a bill that is under way: a request to change it, another user who carries it out.
-import { hasRight } from '../bills/rights.ts'
-import { call, Refusal, type Area } from '../calls.ts'
+import { findUser, hasRight } from '../bills/rights.ts'
+import { call, existing, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { Row } from '../data/modules/module.ts'
 import { sale } from '../data/modules/sale.ts'
-import { users } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
 
@@ -15,11 +14,9 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         const records = store.recordsOf(sale)
         const row = findRecord(records, user, Number(body.idlist))
-        const executor = users.find(({ code }) => code === body.opcode)
-        if (!row || !executor) {
-          throw new Refusal(404, { zh: '没有这个合同或用户', en: 'No such contract or user' })
-        }
-        records.put(Object.assign({}, row, { opcode: executor.code, opname: executor.name }))
+        const { code: opcode, name: opname } = findUser(body.opcode)
+        const contract = existing(row, `合同 ${body.idlist}`, `contract ${body.idlist}`)
+        records.put({ ...contract, opcode, opname })
         return true
       },
     ),

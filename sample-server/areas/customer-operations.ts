@@ -1,7 +1,7 @@
 // What a salesperson does with a customer: marks him, gives him away, takes him out of the pool of those without one.
 import { isDeepStrictEqual } from 'node:util'
-import { findUser, hasRight } from '../bills/rights.ts'
-import { call, isMap, Refusal, type Area } from '../calls.ts'
+import { findUser, requireRight } from '../bills/rights.ts'
+import { call, existing, isMap, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
@@ -26,24 +26,16 @@ const claimFields = {
 export default (store: Store): Area => {
   const records = store.recordsOf(customer)
 
-  function find(user: User, id: number): Row {
-    const row = findRecord(records, user, id)
-    if (row) return row
-    throw new Refusal(404, { zh: '客户不存在', en: 'There is no such customer' })
-  }
-
-  function demand(user: User, right: number) {
-    if (hasRight(user, right)) return
-    throw new Refusal(403, { zh: '没有此操作的权限', en: 'You may not do this' })
-  }
+  const find = (user: User, id: number) =>
+    existing(findRecord(records, user, id), `客户 ${id}`, `customer ${id}`)
 
   /** Marks a customer for the user alone, or takes the mark away. */
   const mark = (kind: '0' | '1') =>
     call({ bill_id: 'integer', operator_type: 'integer' }, ({ body, account: { user } }) => {
       find(user, body.bill_id)
-      const mark = { user: user.code, cust_id: body.bill_id, kind }
-      const others = store.customerMarks.filter((other) => !isDeepStrictEqual(other, mark))
-      store.customerMarks = body.operator_type ? [mark, ...others] : others
+      const asked = { user: user.code, cust_id: body.bill_id, kind }
+      const others = store.customerMarks.filter((other) => !isDeepStrictEqual(other, asked))
+      store.customerMarks = body.operator_type ? [asked, ...others] : others
       return {}
     })
 
@@ -121,7 +113,7 @@ export default (store: Store): Area => {
     'customer/transfer': call(
       { bill_id: 'integer', old_op_code: 'text', target_op_code: 'text' },
       ({ body, account: { user } }) => {
-        demand(user, transferRight)
+        requireRight(user, transferRight)
         const row = find(user, body.bill_id)
         const target = findUser(body.target_op_code)
         records.put({ ...row, opcode: target.code, opname: target.name })
@@ -142,7 +134,7 @@ export default (store: Store): Area => {
     'customer/review-claim': call(
       { review_type: 'integer', data: [{ ...claimFields, claim_op_code: 'text' }] },
       ({ body, account: { user } }) => {
-        demand(user, reviewRight)
+        requireRight(user, reviewRight)
         return forEach(body.data, (row) => {
           const claimant = findUser(`${row.renlingopcode}`)
           const owner = { opcode: claimant.code, opname: claimant.name, status: '0' }

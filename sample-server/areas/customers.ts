@@ -3,7 +3,7 @@ import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
 import { listFields, queryRows, searchRows } from '../lists.ts'
-import type { Account, Store } from '../store.ts'
+import type { Store } from '../store.ts'
 import { findRecord, showPage, visibleRows } from './bills.ts'
 
 /** The kinds of lists by their numbers: what a user looks after, and what nobody does. */
@@ -19,8 +19,6 @@ const duplicateColumns: Record<string, string> = {
   contact_mobile: 'linkmobile',
   contact_email: 'linkemail',
 }
-
-const commentFields = { bill_id: 'integer', module_id: 'integer?' } as const
 
 export default (store: Store): Area => {
   const records = store.recordsOf(customer)
@@ -78,8 +76,14 @@ export default (store: Store): Area => {
       return head ? [{ ...head, telno: contact?.linktel, openbank: 'Deutsche Handelsbank' }] : []
     }),
 
-    'customer/get-contact-info-comment': call(commentFields, commentsOf),
-    'message/get-contact-info-comment': call(commentFields, commentsOf),
+    // The comments on a contact record.
+    'customer/get-contact-info-comment': call(
+      { bill_id: 'integer', module_id: 'integer' },
+      ({ body, account }) =>
+        visibleRows(records, account.user)
+          .flatMap((head) => records.rowsOf('comment', head))
+          .filter(({ custcontactid }) => custcontactid === body.bill_id),
+    ),
 
     'customer/allowed-edit': call({ bill_id: 'integer' }, ({ body, account: { user } }) => ({
       allowed_edit: hasRight(user, customer.editRight) && !!findRecord(records, user, body.bill_id),
@@ -100,13 +104,6 @@ export default (store: Store): Area => {
         ],
       }
     }),
-  }
-
-  /** The comments on a contact record. */
-  function commentsOf({ body, account }: { body: { bill_id: number }; account: Account }) {
-    return visibleRows(records, account.user)
-      .flatMap((head) => records.rowsOf('comment', head))
-      .filter(({ custcontactid }) => custcontactid === body.bill_id)
   }
 
   function contactsOf(head: Row): Row[] {

@@ -1,4 +1,4 @@
-import { call, Refusal, type Area } from '../calls.ts'
+import { call, existing, type Area } from '../calls.ts'
 import type { Dictionary } from '../data/dictionaries.ts'
 import { pageFields, pageRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
@@ -6,11 +6,7 @@ import type { Store } from '../store.ts'
 export default (store: Store): Area => {
   const find = (name: string) =>
     store.dictionaries.find((entry) => entry.name.toLowerCase() === name.toLowerCase())
-  const require = (name: string) => {
-    const found = find(name)
-    if (found) return found
-    throw new Refusal(404, { zh: `没有字典 ${name}`, en: `There is no dictionary ${name}` })
-  }
+  const require = (name: string) => existing(find(name), `字典 ${name}`, `dictionary ${name}`)
 
   return {
     'dictionary/list': call({ dict_name: 'texts' }, ({ body }) =>

@@ -1,6 +1,6 @@
 import { extname } from 'node:path'
-import { findManaged, findUser, hasRight } from '../bills/rights.ts'
-import { call, malformedField, Refusal, type Area, type Body } from '../calls.ts'
+import { findManaged, findUser, refuse, requireRight } from '../bills/rights.ts'
+import { call, existing, malformedField, Refusal, type Area, type Body } from '../calls.ts'
 import { customers } from '../data/customers.ts'
 import {
   fileKinds,
@@ -62,14 +62,6 @@ const nameOf = (code: string) => users.find((user) => user.code === code)?.name 
 const isDirectory = ({ kind }: LibraryEntry) => kind < fileKinds.file
 const isOwn = ({ owner, creator }: LibraryEntry, { code }: User) => [owner, creator].includes(code)
 
-function requireRight(user: User, right: number) {
-  if (!hasRight(user, right)) refuse()
-}
-
-function refuse(): never {
-  throw new Refusal(403, { zh: '您没有此操作的权限', en: 'You may not do this' })
-}
-
 /** The company's files: who sees which, and what he may do with them. */
 class Library {
   private entries = structuredClone(libraryFiles) as LibraryEntry[]
@@ -123,8 +115,8 @@ class Library {
   }
 
   find(id: number | null | undefined, user: User): LibraryEntry {
-    const entry = this.entries.find((other) => other.id === id)
-    if (!entry) throw new Refusal(404, { zh: '文件不存在', en: 'There is no such file' })
+    const stored = this.entries.find((other) => other.id === id)
+    const entry = existing(stored, `文件 ${id}`, `file ${id}`)
     if (!this.maySee(entry, user)) refuse()
     return entry
   }

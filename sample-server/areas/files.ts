@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
-import { jsonReply, Refusal, type Area, type Exchange, type Reply } from '../calls.ts'
+import { existing, jsonReply, Refusal, type Area, type Exchange, type Reply } from '../calls.ts'
 import { productPicture } from '../data/product-pictures.ts'
 import { products } from '../data/products.ts'
 import type { Store, StoredFile } from '../store.ts'
@@ -66,8 +66,8 @@ export default (store: Store): Area => {
     '/file/image/avatar': {
       method: 'GET',
       answer({ query }) {
-        const account = store.accounts.get(query.get('user_code') ?? '')
-        if (!account) throw new Refusal(404, { zh: '没有这个用户', en: 'There is no such user' })
+        const code = query.get('user_code') ?? ''
+        const account = existing(store.accounts.get(code), `用户 ${code}`, `user ${code}`)
         const file = store.files.get(account.avatarGuid)
         return file ? fileReply(file) : svgReply(drawAvatar(account.user))
       },
@@ -78,8 +78,7 @@ export default (store: Store): Area => {
       answer({ query }) {
         const id = Number(query.get('product_id'))
         const product = products.find((item) => item.id === id)
-        if (!product) throw new Refusal(404, { zh: '没有这个产品', en: 'There is no such product' })
-        return svgReply(productPicture(product))
+        return svgReply(productPicture(existing(product, `产品 ${id}`, `product ${id}`)))
       },
     },
 
@@ -90,8 +89,8 @@ export default (store: Store): Area => {
         const key = query.get('image_str') ?? ''
         const product = products.find(({ id }) => key === `product-${id}`)
         // The app gets nothing but bytes, by which a browser knows a bitmap and no drawing.
-        if (product) return { type: 'image/bmp', content: drawBrand(product.id) }
-        throw new Refusal(404, { zh: '没有这张图片', en: 'There is no such picture' })
+        const { id } = existing(product, `图片 ${key}`, `picture ${key}`)
+        return { type: 'image/bmp', content: drawBrand(id) }
       },
     },
 

@@ -1,5 +1,5 @@
 import { mayUseField } from '../bills/rights.ts'
-import { call, Refusal, type Area } from '../calls.ts'
+import { call, existing, type Area } from '../calls.ts'
 import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import { groupsOf, modules, type StoredForm } from '../data/forms/index.ts'
 import type { User } from '../data/users.ts'
@@ -77,12 +77,8 @@ export default (store: Store): Area => {
       answerFieldList(own, body.field_list, account.user),
     )
     area[`${module}/field`] = call({ name: 'text', style: 'integer' }, ({ body, account }) => {
-      const form = findForm(own, body)
-      if (form) return definitionsOf(form, account.user)
-      throw new Refusal(404, {
-        zh: `没有表单 ${body.name}`,
-        en: `There is no form ${body.name}`,
-      })
+      const form = existing(findForm(own, body), `表单 ${body.name}`, `form ${body.name}`)
+      return definitionsOf(form, account.user)
     })
     area[`${module}/form-set`] = call({ form_id: 'integer' }, ({ body }) =>
       own.filter(({ id }) => id === body.form_id).flatMap(onAllDevices),

@@ -1,6 +1,6 @@
 import { hiddenColumns, mayOpen, without } from '../bills/rights.ts'
 import { conditionsFields, fieldTypes, searchRecords } from '../bills/search.ts'
-import { call, malformedField, Refusal, type Area } from '../calls.ts'
+import { call, existing, malformedField, type Area } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import {
   importDetails,
@@ -168,16 +168,18 @@ function toDesktopFile(
   }
 }
 
-function findDetail(id: number): ImportDetail {
-  const found = importDetails.find((detail) => detail.id === id)
-  if (found) return found
-  throw new Refusal(404, { zh: `没有导入明细 ${id}`, en: `There is no import detail ${id}` })
-}
+const findDetail = (id: number) =>
+  existing(
+    importDetails.find((detail) => detail.id === id),
+    `导入明细 ${id}`,
+    `import detail ${id}`,
+  )
 
 function findSelection(kind: number) {
-  const scheme = importSchemes.find((other) => other.kind === kind)
-  if (scheme?.selection) return { ...scheme, selection: scheme.selection }
-  throw new Refusal(404, { zh: `没有选择方案 ${kind}`, en: `There is no selection ${kind}` })
+  const [scheme] = importSchemes.flatMap(({ selection, ...other }) =>
+    selection && other.kind === kind ? { ...other, selection } : [],
+  )
+  return existing(scheme, `选择方案 ${kind}`, `selection ${kind}`)
 }
 
 function toWireScheme({ kind, type, selection, detail }: ImportScheme) {

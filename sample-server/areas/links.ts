@@ -1,12 +1,11 @@
 // What the forms that a company has added show of other modules.
 import { mayUseField } from '../bills/rights.ts'
-import { call, Refusal, type Area } from '../calls.ts'
+import { call, existing, type Area } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import { links } from '../data/links.ts'
-import { billModules } from '../data/modules/index.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-import { visibleRows } from './bills.ts'
+import { findModule, visibleRows } from './bills.ts'
 
 export default (store: Store): Area => ({
   'customize/link-fields': call({ id: 'integer', module_id: 'integer' }, ({ body, account }) => {
@@ -57,8 +56,10 @@ export default (store: Store): Area => ({
 })
 
 function findLink(id: number) {
-  const link = links.find((other) => other.id === id)
-  const module = billModules.find((other) => other.module === link?.module)
-  if (link && module) return { link, module }
-  throw new Refusal(404, { zh: `没有关联 ${id}`, en: `There is no link ${id}` })
+  const link = existing(
+    links.find((other) => other.id === id),
+    `关联 ${id}`,
+    `link ${id}`,
+  )
+  return { link, module: findModule(link.moduleId) }
 }

@@ -1,5 +1,5 @@
 import { findManaged } from '../bills/rights.ts'
-import { recordTest, searchFields } from '../bills/search.ts'
+import { areaTest, searchFields } from '../bills/search.ts'
 import { call, type Area, type Body } from '../calls.ts'
 import {
   boxesOfCustomer,
@@ -9,7 +9,7 @@ import {
   firstSingleBox,
   mailBoxes,
 } from '../data/mail-boxes.ts'
-import { mailQuickFields, mailSearchForms } from '../data/mail-search.ts'
+import { mailQuickFields } from '../data/area-search.ts'
 import { customers } from '../data/customers.ts'
 import { users } from '../data/users.ts'
 import { isWithin, pageFields, pageRows, quickSearch, quickSearchFields } from '../lists.ts'
@@ -143,7 +143,7 @@ export default (store: Store): Area => {
     }),
 
     'mail/query': call(schemeFields, async ({ body, account }) => {
-      const fits = testOf(20001, body.fields)
+      const fits = areaTest(20001, body.fields)
       return pageOf((await archive.seenBy(account.user)).filter(fits), body)
     }),
     'mail/quick-query': call(quickSearchFields, async ({ body, account }) =>
@@ -167,19 +167,13 @@ export default (store: Store): Area => {
           mailid: mail.id,
         })),
       )
-      return pageRows(rows.filter(testOf(20002, body.fields)), body)
+      return pageRows(rows.filter(areaTest(20002, body.fields)), body)
     }),
   }
 }
 
 /** Without the pictures of the text. */
 const attached = (files: readonly AttachmentRow[]) => files.filter((file) => file.is_atta === '1')
-
-function testOf(kind: number, conditions: Parameters<typeof recordTest>[1]) {
-  const form = mailSearchForms[kind]
-  if (!form) throw new Error(`no search form ${kind}`)
-  return recordTest(form, conditions)
-}
 
 const toBox = ({ id, name, type, value = 0, group, parent = 0 }: (typeof mailBoxes)[number]) => ({
   box_id: id,

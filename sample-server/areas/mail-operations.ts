@@ -101,7 +101,8 @@ export default (store: Store): Area => {
     ),
     'mail/transit': call(
       { mail_id: 'integer', origin_opcode: 'text', dest_opcodes: 'texts' },
-      async ({ body, account }) => passOn(await archive.find(body.mail_id, account), body.dest_opcodes),
+      async ({ body, account }) =>
+        passOn(await archive.find(body.mail_id, account), body.dest_opcodes),
     ),
     'mail/get-transits': call({ mail_id: 'integer' }, ({ body }) => ({
       data: transits.get(body.mail_id) ?? '',

@@ -1,4 +1,4 @@
-import { call, readBody, Refusal, type Area, type Fields, type Handler } from '../calls.ts'
+import { call, existing, readBody, type Area, type Fields, type Handler } from '../calls.ts'
 import { customers } from '../data/customers.ts'
 import {
   mailGroups,
@@ -42,12 +42,7 @@ export default (store: Store): Area => ({
       specs.some(({ id }) => id === body.product_spec_id),
     )
     const spec = product?.specs.find(({ id }) => id === body.product_spec_id)
-    if (!product || !spec) {
-      throw new Refusal(404, {
-        zh: '没有这个产品规格',
-        en: 'There is no such product specification',
-      })
-    }
+    if (!product || !spec) return null
     const guid = `picture-${product.id}`
     const content = Buffer.from(productPicture(product))
     store.files.set(guid, {
@@ -100,9 +95,13 @@ export default (store: Store): Area => ({
   'mail/get-user-mails': call({ op_codes: 'texts' }, ({ body }) =>
     users.filter(({ code }) => body.op_codes.includes(code)).map(addressOf),
   ),
-  'mail/get-user-group-mails': call({ groups: 'integers' }, ({ body }) => mailsOfGroups(body.groups)),
+  'mail/get-user-group-mails': call({ groups: 'integers' }, ({ body }) =>
+    mailsOfGroups(body.groups),
+  ),
   'mail/get-mail-groups': call({}, () => mailGroups.map(({ id, name }) => ({ id, name }))),
-  'mail/get-mail-group-mails': call({ groups: 'integers' }, ({ body }) => mailsOfGroups(body.groups)),
+  'mail/get-mail-group-mails': call({ groups: 'integers' }, ({ body }) =>
+    mailsOfGroups(body.groups),
+  ),
 })
 
 const withoutHtml = (item: object) =>
@@ -116,8 +115,8 @@ function textCall(fields: Fields, items: readonly { id: number; html: string }[]
       exchange.caller()
       const body: Record<string, unknown> = readBody(exchange, fields)
       const item = items.find(({ id }) => id === body.id)
-      if (!item) throw new Refusal(404, { zh: '没有这个模板', en: 'There is no such template' })
-      return { type: 'text/html; charset=utf-8', content: item.html }
+      const { html } = existing(item, '这个模板', 'such template')
+      return { type: 'text/html; charset=utf-8', content: html }
     },
   }
 }

@@ -1,10 +1,11 @@
 import { createTransport } from 'nodemailer'
-import { call, Refusal, type Area } from '../calls.ts'
+import { call, existing, Refusal, type Area } from '../calls.ts'
 import { mailRules } from '../data/mail-rules.ts'
 import { users } from '../data/users.ts'
 import { receiveAccountsOf, smtpAccountsOf } from '../mail/accounts.ts'
 import { findContact, type AttachmentRow, type MailRow } from '../mail/archive.ts'
 import type { Account, Store } from '../store.ts'
+import { escapeHtml } from '../texts.ts'
 
 export default (store: Store): Area => {
   const archive = store.mail
@@ -22,7 +23,10 @@ export default (store: Store): Area => {
   }
 
   const save = async (
-    { mail, attachments }: { mail: Record<string, unknown>; attachments: Record<string, unknown>[] },
+    {
+      mail,
+      attachments,
+    }: { mail: Record<string, unknown>; attachments: Record<string, unknown>[] },
     account: Account,
     known?: number,
   ) => {
@@ -123,10 +127,10 @@ export default (store: Store): Area => {
     '/email/view/*': {
       method: 'GET',
       answer({ path }) {
-        const mail = archive.findAny(Number(path.split('/').at(-1)))
-        if (!mail) throw new Refusal(404, { zh: '没有这封邮件', en: 'There is no such mail' })
+        const id = Number(path.split('/').at(-1))
+        const mail = existing(archive.findAny(id), `邮件 ${id}`, `mail ${id}`)
         const body = archive.bodyOf(mail)
-        const content = mail.content_type === '1' ? `<pre>${escape(body)}</pre>` : body
+        const content = mail.content_type === '1' ? `<pre>${escapeHtml(body)}</pre>` : body
         return { type: 'text/html; charset=utf-8', content }
       },
     },
@@ -167,5 +171,3 @@ async function sendMail({ mail: archive, files }: Store, mail: MailRow, { user }
     })),
   })
 }
-
-const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

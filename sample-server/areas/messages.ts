@@ -1,9 +1,9 @@
 import { findManaged } from '../bills/rights.ts'
-import { recordTest, searchFields } from '../bills/search.ts'
-import { call, malformedField, type Area } from '../calls.ts'
+import { areaTest, searchFields } from '../bills/search.ts'
+import { call, type Area } from '../calls.ts'
 import { billFiles } from '../data/bill-files.ts'
 import { messageTypes } from '../data/messages.ts'
-import { messageQuickFields, messageSearchForms } from '../data/message-search.ts'
+import { messageQuickFields } from '../data/area-search.ts'
 import { isWithin, pageFields, pageRows, quickSearch, quickSearchFields } from '../lists.ts'
 import { toWireMessage, type WireMessage } from '../messages/message-box.ts'
 import type { Store } from '../store.ts'
@@ -56,13 +56,11 @@ export default ({ messages, agenda, chat }: Store): Area => ({
   'message/query': call(
     { message_type: 'integer', ...searchFields, last_id: 'integer' },
     ({ body, account }) => {
-      const form = messageSearchForms[body.query_kind]
-      if (!form) throw malformedField('query_kind', { zh: '查询方案', en: 'a search form' })
       const rows = messages
         .messagesOf(account.user.code)
         .filter(({ type }) => !body.message_type || type === body.message_type)
         .map(toWireMessage)
-      return pageBelow(rows.filter(recordTest(form, body.fields)), body)
+      return pageBelow(rows.filter(areaTest(body.query_kind, body.fields)), body)
     },
   ),
 

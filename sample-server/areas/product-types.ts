@@ -5,6 +5,7 @@ import { users } from '../data/users.ts'
 
 const OWN = '1'
 const CUSTOMER = '2'
+const TASK = '3'
 
 export default (): Area => ({
   'product/type': call(
@@ -19,8 +20,9 @@ export default (): Area => ({
     },
     ({ body, account }) => {
       if (body.owner_type === CUSTOMER) return customerFolders(body.product_type_id)
-      if (body.is_custom || !['0', OWN].includes(body.owner_type)) return []
-      const isOffered = ({ owner, shared }: ProductTypeRow) => {
+      if (body.is_custom) return []
+      const isOffered = ({ owner, shared, isTask = false }: ProductTypeRow) => {
+        if (isTask || body.owner_type === TASK) return isTask && body.owner_type === TASK
         if (body.owner_type !== OWN) return !owner
         return body.is_share === '1' ? !!shared : owner === account.user.code
       }

@@ -12,6 +12,8 @@ const companyFolder = 1
 const ownFolder = 2
 const customerFolder = 4
 const trash = 8
+/** ... and the boxes that they are put into, by their names. */
+const boxNames: Record<number, string> = { 5: 'shop', 6: 'task' }
 
 export default (store: Store): Area => {
   const records = store.recordsOf(product)
@@ -36,7 +38,10 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         const { type_kind, product_type, cust_id, op_code } = body
         const rows = type_kind === trash ? visibleRows(records, user) : listed(user)
+        const boxName = boxNames[type_kind ?? 0]
+        const box = store.productBoxes.get(`${boxName} ${product_type || user.code}`)
         const found = rows.filter((row) => {
+          if (boxName) return box?.has(Number(row.productid))
           if (type_kind === trash && row.status !== '1') return false
           if (type_kind === ownFolder && op_code && row.opcode !== op_code) return false
           // A customer's folder holds what was made for him.

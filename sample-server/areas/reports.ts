@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { call, jsonReply, malformedField, Refusal, type Area, type Exchange } from '../calls.ts'
 import type { Row } from '../data/modules/module.ts'
 import type { Store } from '../store.ts'
+import { escapeHtml } from '../texts.ts'
 import { findModule, findRecord } from './bills.ts'
 
 /** A report takes its time: until then it isn't there. */
@@ -83,9 +84,7 @@ export default (store: Store): Area => {
 function toTable(rows: Row[]): string {
   const names = Object.keys(rows[0] ?? {}).filter((name) => !name.startsWith('_'))
   const line = (cells: unknown[]) =>
-    `<tr>${cells.map((cell) => `<td>${escape(`${cell ?? ''}`)}</td>`).join('')}</tr>`
+    `<tr>${cells.map((cell) => `<td>${escapeHtml(`${cell ?? ''}`)}</td>`).join('')}</tr>`
   const lines = rows.map((row) => line(names.map((name) => row[name])))
   return `<table border="1">${line(names)}${lines.join('')}</table>`
 }
-
-const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

@@ -8,13 +8,19 @@ import { billModules } from '../data/modules/index.ts'
 import type { User } from '../data/users.ts'
 import type { Account, Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
-import { findModule, findRecord, requireModule } from './bills.ts'
+import { findModule, findRecord, requireModule, rowsBelow } from './bills.ts'
 
 const removal = 3
 const removalOfPicture = 5
 const logTypes = { add: 2, change: 4, remove: 6 }
 
 export default (store: Store): Area => {
+  const rowsOf = (
+    { user }: Account,
+    { module_id, bill_id }: { module_id: number; bill_id: number },
+    table: string,
+  ) => rowsBelow(store.recordsOf(findModule(module_id)), user, table, bill_id)
+
   const area: Area = {
     'log/main': call({}, () =>
       billModules.flatMap(({ moduleId, main, numberField }) =>
@@ -53,12 +59,8 @@ export default (store: Store): Area => {
     ),
 
     'customize/data': call(
-      { module_id: 'integer', track_id: 'integer?', bill_id: 'integer', id: 'integer' },
-      ({ body, account }) => {
-        const records = store.recordsOf(findModule(body.module_id))
-        const head = findRecord(records, account.user, body.bill_id)
-        return head ? records.rowsOf(customTable(body.id), head) : []
-      },
+      { module_id: 'integer', track_id: 'integer', bill_id: 'integer', id: 'integer' },
+      ({ body, account }) => rowsOf(account, body, customTable(body.id)),
     ),
 
     'customize/attachment': call(
@@ -69,24 +71,18 @@ export default (store: Store): Area => {
         file_type: 'integer',
         is_third: 'flag',
       },
-      ({ body, account }) => {
-        const records = store.recordsOf(findModule(body.module_id))
-        const head = findRecord(records, account.user, body.bill_id)
-        const files = head ? records.rowsOf(fileTable(body.catalog_id), head) : []
-        return files
+      ({ body, account }) =>
+        rowsOf(account, body, fileTable(body.catalog_id))
           .filter(({ type }) => type === body.file_type)
-          .map((file) => ({ ...file, ...store.addressesOf(file.guid) }))
-      },
+          .map((file) => ({ ...file, ...store.addressesOf(file.guid) })),
     ),
 
     'customize/directory': call(
       { module_id: 'integer', catalog_id: 'integer', bill_id: 'integer', rec_guid: 'text?' },
-      ({ body, account }) => {
-        const records = store.recordsOf(findModule(body.module_id))
-        const head = findRecord(records, account.user, body.bill_id)
-        const all = head ? records.rowsOf(directoryTable(body.catalog_id), head) : []
-        return all.filter(({ recguid }) => !body.rec_guid || recguid === body.rec_guid)
-      },
+      ({ body, account }) =>
+        rowsOf(account, body, directoryTable(body.catalog_id)).filter(
+          ({ recguid }) => !body.rec_guid || recguid === body.rec_guid,
+        ),
     ),
   }
 

@@ -2,11 +2,12 @@
 import { call, type Area } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import { sale } from '../data/modules/sale.ts'
-import { listFields, pageRows } from '../lists.ts'
+import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-import { findRecord, visibleRows } from './bills.ts'
+import { findRecord, rowsBelow, visibleRows } from './bills.ts'
 
 const taskFields = { fix: 'integer', task_id: 'integer' } as const
+const batchFields = { date_field: 'text', date_range: 'texts', ...pageFields } as const
 
 const shownFields = (fields: typeof sale.main.forms, names: string[]) =>
   (fields[0]?.fields ?? [])
@@ -38,7 +39,7 @@ export default (store: Store): Area => {
         },
       ],
     })),
-    'purchase/task-batch': call({ ...taskFields, ...listFields }, ({ body, account }) =>
+    'purchase/task-batch': call({ ...taskFields, ...batchFields }, ({ body, account }) =>
       pageRows(
         visibleRows(records, account.user)
           .filter(({ execstatus }) => execstatus === '1')
@@ -49,9 +50,8 @@ export default (store: Store): Area => {
     'purchase/task-get': call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
       findRecord(records, account.user, body.bill_id),
     ),
-    'purchase/task-product': call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) => {
-      const head = findRecord(records, account.user, body.bill_id)
-      return head ? records.rowsOf('product', head) : []
-    }),
+    'purchase/task-product': call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
+      rowsBelow(records, account.user, 'product', body.bill_id),
+    ),
   }
 }

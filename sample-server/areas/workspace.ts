@@ -1,6 +1,6 @@
 // What the home page shows: to-dos, warnings and the company's figures.
 import { mayOpen } from '../bills/rights.ts'
-import { call, Refusal, type Area } from '../calls.ts'
+import { call, existing, type Area } from '../calls.ts'
 import { charts, type Figures } from '../data/charts.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
@@ -47,11 +47,12 @@ export default (store: Store): Area => {
     icon_name: icon,
   })
 
-  const findWarning = (id: number) => {
-    const warning = warnings.find((other) => other.id === id)
-    if (warning) return warning
-    throw new Refusal(404, { zh: `没有预警 ${id}`, en: `There is no warning ${id}` })
-  }
+  const findWarning = (id: number) =>
+    existing(
+      warnings.find((other) => other.id === id),
+      `预警 ${id}`,
+      `warning ${id}`,
+    )
 
   const toWarning = ({ id, moduleId, label }: (typeof warnings)[number]) => ({
     id,

@@ -8,60 +8,22 @@ import {
 import { manages, users, type User } from '../data/users.ts'
 import { hasRight } from './rights.ts'
 
-interface Step {
-  caption: string
-  /** The statuses in which it is offered. */
-  approval: string[]
-  execution: string
-  /** The statuses that it leads to; none: it only leaves a comment. */
-  result?: { approvestatus?: string; execstatus: string }
-}
+const draft = { approvestatus: '0', execstatus: '0' }
 
-const steps: Record<ApprovalOperation, Step> = {
-  submit: {
-    caption: '提交审批',
-    approval: ['0'],
-    execution: '0',
-    result: { approvestatus: '1', execstatus: '0' },
-  },
-  comment: { caption: '签署意见', approval: ['1'], execution: '' },
-  approve: {
-    caption: '审批通过',
-    approval: ['1'],
-    execution: '0',
-    result: { approvestatus: '2', execstatus: '1' },
-  },
-  returnToDraft: {
-    caption: '退回草稿',
-    approval: ['1'],
-    execution: '0',
-    result: { approvestatus: '0', execstatus: '0' },
-  },
-  revoke: {
-    caption: '已批退回',
-    approval: ['2', '3'],
-    execution: '1',
-    result: { approvestatus: '0', execstatus: '0' },
-  },
-  finish: {
-    caption: '完成',
-    approval: ['2', '3'],
-    execution: '1',
-    result: { execstatus: '2' },
-  },
-  resume: {
-    caption: '完成退回',
-    approval: ['2', '3'],
-    execution: '2',
-    result: { execstatus: '1' },
-  },
-  abort: { caption: '中止', approval: ['2', '3'], execution: '1', result: { execstatus: '3' } },
-  resumeAborted: {
-    caption: '中止退回',
-    approval: ['2', '3'],
-    execution: '3',
-    result: { execstatus: '1' },
-  },
+/**
+ * What an operation is called, the statuses of the approval and of the work in which it is offered, and those that it
+ * leads to; without them it only leaves a comment.
+ */
+const steps: Record<ApprovalOperation, [string, approval: string, execution: string, Row?]> = {
+  submit: ['提交审批', '0', '0', { approvestatus: '1', execstatus: '0' }],
+  comment: ['签署意见', '1', ''],
+  approve: ['审批通过', '1', '0', { approvestatus: '2', execstatus: '1' }],
+  returnToDraft: ['退回草稿', '1', '0', draft],
+  revoke: ['已批退回', '2,3', '1', draft],
+  finish: ['完成', '2,3', '1', { execstatus: '2' }],
+  resume: ['完成退回', '2,3', '2', { execstatus: '1' }],
+  abort: ['中止', '2,3', '1', { execstatus: '3' }],
+  resumeAborted: ['中止退回', '2,3', '3', { execstatus: '1' }],
 }
 
 const operationsOf = ({ approvalRights = {} }: BillModule) =>
@@ -80,7 +42,7 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
     throw new Refusal(400, { zh: '没有这个审批操作', en: 'There is no such approval operation' })
   }
   const [name, right] = found
-  const { caption, approval, execution, result } = steps[name]
+  const [caption, approval, execution, result] = steps[name]
   const number = row[module.numberField]
   if (
     !approval.includes(`${row.approvestatus}`) ||

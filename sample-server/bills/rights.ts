@@ -1,4 +1,4 @@
-import { Refusal } from '../calls.ts'
+import { existing, Refusal } from '../calls.ts'
 import type { Field } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { authorityOf, modulesOf } from '../data/rights.ts'
@@ -10,13 +10,23 @@ export const mayOpen = ({ role }: User, { moduleId }: BillModule) =>
 export const hasRight = ({ role }: User, code: number) =>
   Object.values(authorityOf(role)).some((codes) => codes.includes(code))
 
+/** Ends a request of somebody who may not make it. */
+export function refuse(): never {
+  throw new Refusal(403, { zh: '您没有此操作的权限', en: 'You may not do this' })
+}
+
+export function requireRight(user: User, right: number) {
+  if (!hasRight(user, right)) refuse()
+}
+
 export const mayUseField = (user: User, { right }: Field) => !right || hasRight(user, right)
 
-export function findUser(code: string): User {
-  const found = users.find((user) => user.code.toLowerCase() === code.toLowerCase())
-  if (found) return found
-  throw new Refusal(404, { zh: '没有这个用户', en: 'There is no such user' })
-}
+export const findUser = (code: string) =>
+  existing(
+    users.find((user) => user.code.toLowerCase() === code.toLowerCase()),
+    `用户 ${code}`,
+    `user ${code}`,
+  )
 
 /** The user himself or one whom he manages: of nobody else does he see what is theirs alone. */
 export function findManaged(user: User, code: string): User {

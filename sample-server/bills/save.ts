@@ -192,7 +192,7 @@ export class RecordSave {
     for (const entry of listOf(data, 'data')) {
       this.changeRow(files, entry, 'id', (file) => {
         // A copy names the file that it is one of.
-        const guid = file.guid || (isMap(file.source) && file.source.guid)
+        const guid = file.guid || (isMap(file.source) ? file.source.guid : '')
         return { ...file, guid, type: entry.file_type }
       })
     }

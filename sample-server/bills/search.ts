@@ -1,4 +1,5 @@
 import { malformedField, type Body } from '../calls.ts'
+import { areaSearchForms } from '../data/area-search.ts'
 import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { pageFields } from '../lists.ts'
@@ -157,9 +158,11 @@ export function searchRecords(
 
 type SentConditions = Body<{ fields: [typeof conditionFields] }>['fields']
 
-/** Whether a record itself meets the conditions. */
-export const recordTest = (module: Searched, conditions: SentConditions) =>
-  testOf(schemesOf(module)[0], conditions)
+/** Whether a mail or a message meets the conditions of its search form. */
+export function areaTest(queryKind: number, conditions: SentConditions) {
+  const form = areaSearchForms[queryKind]
+  return testOf(form && schemesOf(form)[0], conditions)
+}
 
 function testOf(scheme: Scheme | undefined, sent: SentConditions): (row: Row) => boolean {
   const tests = sent.map(({ id, value }) => {

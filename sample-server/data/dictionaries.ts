@@ -72,7 +72,7 @@ const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name
 
 /** Made anew for each server: a test may change them. */
 export const makeDictionaries = (): Dictionary[] => [
-  list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 41: '1' }),
+  list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 41: '1', 501141: '3' }),
   list('DictModuleParameter', '模块参数', { 1: 'USD', 2: 'CNNGB' }),
   list('DictModules', '模块', { 100: '客户', 501: '产品', 1700: '外销合同', 2101: '采购合同' }),
   list('DictMessExecLvl', '执行级别', { 1: '普通', 2: '重要', 3: '紧急' }),

@@ -1,3 +1,4 @@
+import { areaSearchForms } from './area-search.ts'
 import { searchCaptions } from '../bills/search.ts'
 import type { Text } from '../texts.ts'
 import { chartTexts } from './charts.ts'
@@ -8,8 +9,6 @@ import { groupNames } from './forms/form.ts'
 import { groupsOf, makeForms } from './forms/index.ts'
 import { importCaptions } from './imports.ts'
 import { boxesOfCustomer, mailBoxes } from './mail-boxes.ts'
-import { mailSearchForms } from './mail-search.ts'
-import { messageSearchForms } from './message-search.ts'
 import { billModules } from './modules/index.ts'
 import { ports } from './ports.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
@@ -39,9 +38,7 @@ export const languagePack: Text[] = [
     ...groupsOf(main).map(({ caption }) => caption),
     ...boxes.map(({ name }) => name),
   ]),
-  ...[...billModules, ...Object.values({ ...mailSearchForms, ...messageSearchForms })].flatMap(
-    searchCaptions,
-  ),
+  ...[...billModules, ...Object.values(areaSearchForms)].flatMap(searchCaptions),
   ...importCaptions,
   ...[...todoKinds, ...warnings].map(({ label }) => label),
   ...chartTexts,

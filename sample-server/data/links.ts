@@ -2,7 +2,7 @@
 export const links = [
   {
     id: 1,
-    module: 'sale',
+    moduleId: 1700,
     caption: '客户的合同',
     argument: 'CustID',
     column: 'custid',
@@ -10,7 +10,7 @@ export const links = [
   },
   {
     id: 2,
-    module: 'quotation',
+    moduleId: 1600,
     caption: '客户的报价',
     argument: 'CustID',
     column: 'custid',
@@ -18,7 +18,7 @@ export const links = [
   },
   {
     id: 3,
-    module: 'product',
+    moduleId: 501,
     caption: '产品档案',
     argument: 'goodsCode',
     column: 'goodscode',
@@ -27,9 +27,9 @@ export const links = [
 ]
 
 /** As a form has them. */
-export const linksTo = (modules: string[]) =>
+export const linksTo = (modules: number[]) =>
   links
-    .filter(({ module }) => modules.includes(module))
+    .filter(({ moduleId }) => modules.includes(moduleId))
     .map(({ id, caption, argument }) => ({
       id,
       kind_id: 10 + id,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { Refusal } from '../calls.ts'
+import { existing } from '../calls.ts'
 import { customers } from '../data/customers.ts'
 import { manages, users, type User } from '../data/users.ts'
 import type { Account, StoredFile } from '../store.ts'
@@ -68,8 +68,7 @@ export class MailArchive {
   async find(id: number, { user }: Account) {
     await this.open(user)
     const mail = this.mails.get(id)
-    if (mail && seenBy(user)(mail)) return mail
-    throw new Refusal(404, { zh: '没有这封邮件', en: 'There is no such mail' })
+    return existing(mail && seenBy(user)(mail) && mail, `邮件 ${id}`, `mail ${id}`)
   }
 
   findAny(id: number) {

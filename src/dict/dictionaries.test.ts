@@ -6,6 +6,7 @@ import { connectSampleServer } from '../../host/sample-server-for-test.ts'
 import { backgroundWrites } from './background-writes'
 import { DictionaryDefinition, withoutCodes, type DictionaryItem } from './dictionary'
 import { dictionaryCache } from './dictionary-cache'
+import { DictionaryStore } from './dictionary-store'
 import { DictionaryPicker } from './picker/dictionary-picker'
 import { readModuleParameter, readSystemOption } from './system-options'
 import {
@@ -67,6 +68,15 @@ describe('the dictionaries on the device', () => {
     expect(dictionaryCache().getCachedDictionary('dictNumUnt')?.items).toEqual([
       { key: 'NEW', value: '新单位', filter: '' },
     ])
+    const currencies = dictionaryCache().getCachedDictionary('DictCurrency')
+    expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
+  })
+
+  it('are fetched again where the device can no longer read them', async () => {
+    const read = vi.spyOn(DictionaryStore.prototype, 'readDictionaryItems')
+    read.mockRejectedValue(new Error('disk I/O error'))
+    await signIn()
+    read.mockRestore()
     const currencies = dictionaryCache().getCachedDictionary('DictCurrency')
     expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
   })

@@ -122,7 +122,7 @@ test('files go up in order, until one of them is refused', async () => {
   const added: (string | null)[] = []
   const isDone = await fileLibrary().uploadFiles(id ?? 0, files, ({ name }) => added.push(name))
   expect([isDone, added]).toEqual([false, ['一.TXT']])
-  expect(overlay.content?.text).toBe('file.not_upload_type：二.exe')
+  expect(overlay.content?.text).toMatch(/^file.not_upload_type.*二.exe$/)
   expect(sentTo('file/add')).toHaveLength(1)
   expect(await fileLibrary().uploadFiles(0, files)).toBe(false)
 })

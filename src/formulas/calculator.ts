@@ -53,8 +53,8 @@ export class FormulaCalculator implements Calculation {
   filledField: FormulaField | undefined
   /** In the order in which they run; those that read each other are together. */
   private groups: readonly Formula[][]
-  /** What was last given its value by anything but a formula. */
-  private readonly enteredFields = new WeakSet<FormulaField>()
+  /** What has last given a field its value, since the bill was loaded. */
+  private readonly sources = new WeakMap<FormulaField, 'formula' | 'other'>()
   private work = 0
   private current: Formula | undefined
   private readonly failures = new Map<Formula, unknown>()
@@ -72,6 +72,10 @@ export class FormulaCalculator implements Calculation {
   get readsCurrencies() {
     const inputs = this.groups.flat().flatMap((formula) => formula.inputs)
     return inputs.some(({ parameter: { definition } }) => definition && isCurrency(definition))
+  }
+
+  isCalculated(field: FormulaField) {
+    return this.sources.get(field) === 'formula'
   }
 
   findCursor(block: FormulaBlock) {
@@ -121,7 +125,7 @@ export class FormulaCalculator implements Calculation {
     }
     for (const field of changes.enteredFields) {
       entered.add(field)
-      this.enteredFields.add(field)
+      this.sources.set(field, 'other')
     }
   }
 
@@ -132,7 +136,7 @@ export class FormulaCalculator implements Calculation {
       if (rows.size) yield [formula, rows] as const
       return
     }
-    yield* walkCircle(group, changes, fixed, (field) => this.enteredFields.has(field))
+    yield* walkCircle(group, changes, fixed, (field) => this.sources.get(field) === 'other')
   }
 
   /** Nothing for a formula that is not for this page, or that nobody could calculate. */
@@ -233,7 +237,7 @@ export class FormulaCalculator implements Calculation {
     this.filledField = raw
     try {
       field.setFormFieldValue(value)
-      this.enteredFields.delete(raw)
+      this.sources.set(raw, 'formula')
       if (!formula.readsItself) return true
       // A formula may keep what it finds in its own field, but not count on from there with each change.
       const again = toStoredValue(raw, formula.evaluate())

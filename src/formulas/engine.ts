@@ -8,7 +8,7 @@ import { FormulaCalculator } from './calculator'
 import { Changes } from './changes'
 import { parseFormulaDefinition, type FormulaDefinition } from './definitions'
 import { loadCurrencyRates } from './exchange-rates'
-import type { FormulaBlock, FormulaHead, FormulaRow, ImportFieldValue } from './page'
+import type { FormulaBlock, FormulaField, FormulaHead, FormulaRow, ImportFieldValue } from './page'
 import type { TableCursor } from './table-cursor'
 
 /** Rules and formulas that answer each other longer than this would do so for ever. */
@@ -58,6 +58,11 @@ export class FormulaEngine {
     if (this.released) return
     this.calculator = calculator
     for (const cursor of calculator.cursors) this.watchTable(cursor)
+  }
+
+  /** Whether a formula has given the field its value. */
+  isCalculated(field: FormulaField) {
+    return this.calculator?.isCalculated(toRaw(field)) ?? false
   }
 
   /** Takes each value of the row for a new one. */

@@ -103,6 +103,21 @@ it('a customer brings his data and his first contact; who is chosen meanwhile co
   expect(imports).toHaveLength(4)
 })
 
+it('a new customer takes the place of what is still coming for the former one', async () => {
+  const signals: (AbortSignal | undefined)[] = []
+  follow(contract, headRules, async (_scheme, _key, signal) => {
+    signals.push(signal)
+    if (signals.length > 1) throw new Error('no connection')
+    await new Promise(() => {})
+  })
+  await choose(contract, 'linker', 'DictCustLinkerFast', 0)
+  contract.findFormField('linkemail')?.setFormFieldValue('former@example.com')
+  await choose(contract, 'custname', 'DictCustFast', 3)
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('no connection'))
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true, false])
+  expect(valuesOf(contract, 'linker', 'linkemail')).toEqual([undefined, undefined])
+})
+
 it('a currency brings its rates, but never a refused one', async () => {
   const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
   server.disturb('common/change-rate', { body: refusal })

@@ -34,19 +34,18 @@ export interface FieldRule {
 /** By the names of the fields in lower case. */
 export type FieldRules = Readonly<Record<string, FieldRule>>
 
-/** Fills the record from the one with the key. */
-export type RunImport = (schemeId: number, key: string) => Promise<unknown>
+/** Fills the record from the one with the key, unless it is given up first. */
+export type RunImport = (schemeId: number, key: string, signal?: AbortSignal) => Promise<unknown>
 
 interface RunningImport {
   field: FormField
   value: FieldValue
-  /** What the user has chosen instead meanwhile. */
-  next?: FieldChange
+  ending: AbortController
 }
 
 /** Lets a record follow what is chosen in its fields, as its module tells. */
 export class FieldRuleRunner {
-  private importRunning: RunningImport | undefined
+  private running: RunningImport | undefined
   /** The field that a rule of its own is filling. */
   private filled: FormField | undefined
   /** What the import that is writing right now has changed so far. */
@@ -66,6 +65,7 @@ export class FieldRuleRunner {
   /** Called when the page closes. */
   dispose() {
     this.released = true
+    this.running?.ending.abort()
     this.release()
   }
 
@@ -98,7 +98,7 @@ export class FieldRuleRunner {
       this.filled = undefined
     }
     if (rule.rates) {
-      this.row.saveAfter(this.fillExchangeRates(rule.rates, field).catch(tellError))
+      this.row.saveAfter(this.fillExchangeRates(rule.rates, field).catch(showFailure))
     }
     if (rule.importScheme && !this.imported) this.row.saveAfter(this.importChosen(change))
     rule.run?.(change)
@@ -129,39 +129,51 @@ export class FieldRuleRunner {
     }
   }
 
-  /** What an import writes starts no other. A new choice in the same field follows when it has ended. */
+  /** While a record is taken over, all other fields follow it: only another choice in its own counts, and at once. */
   private async importChosen(change: FieldChange) {
-    const { importRunning: running } = this
+    const { field } = change
+    const { running } = this
+    if (running && (running.field !== field || running.value === field.value)) return
+    running?.ending.abort()
+    this.running = undefined
+    this.dropFirstEntry(field)
     if (!keyOf(change)) return
-    if (running) {
-      const isNewChoice = running.field === change.field && running.value !== change.field.value
-      if (isNewChoice) running.next = change
-      return
+    const ending = new AbortController()
+    this.running = { field, value: field.value, ending }
+    try {
+      await this.importRecord(change, ending.signal)
+    } catch (error) {
+      if (!ending.signal.aborted) showFailure(error)
     }
-    for (let next: FieldChange | undefined = change; next; next = this.importRunning.next) {
-      this.importRunning = { field: next.field, value: next.field.value }
-      await this.importRecord(next).catch(tellError)
-    }
-    this.importRunning = undefined
+    if (!ending.signal.aborted) this.running = undefined
   }
 
-  private async importRecord(change: FieldChange) {
-    const { field } = change
-    const { value } = field
-    const { importScheme, firstEntry } = this.ruleOf(field) ?? {}
-    if (!importScheme || this.released) return
+  /** The contact of the former customer has gone with him, and so does his address. */
+  private dropFirstEntry(owner: FormField) {
+    const { firstEntry } = this.ruleOf(owner) ?? {}
+    const isEmpty = firstEntry && !this.row.findFormField(firstEntry.field)?.value
+    if (isEmpty && firstEntry.fill) this.fillFields(firstEntry.fill)
+  }
+
+  private async importRecord(change: FieldChange, signal: AbortSignal) {
+    const { importScheme, firstEntry } = this.ruleOf(change.field) ?? {}
+    if (!importScheme) return
     const key = keyOf(change)
-    await this.runImport?.(importScheme, key)
+    await this.runImport?.(importScheme, key, signal)
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
-    if (first && field.value === value && !this.released) await this.choose(first, firstEntry)
+    if (first && !signal.aborted) await this.choose(first, firstEntry, signal)
   }
 
-  private async choose(entry: DictionaryItem, { field, fill = {} }: FirstEntry) {
+  private async choose(
+    entry: DictionaryItem,
+    { field, fill = {} }: FirstEntry,
+    signal: AbortSignal,
+  ) {
     this.row.findFormField(field)?.applyDictionarySelection([entry])
     this.fillFields(fill, entry)
     const { importScheme } = this.rules[field] ?? {}
-    if (importScheme && entry.value) await this.runImport?.(importScheme, entry.key)
+    if (importScheme && entry.value) await this.runImport?.(importScheme, entry.key, signal)
   }
 }
 
@@ -178,8 +190,4 @@ export async function findEntriesOf(dictionaryName: string, ownerKey: string) {
   return isSearchedByServer(dictionary)
     ? dictionaryCache().fetchDictionaryPage(dictionary, { filterValue: ownerKey })
     : dictionary.filterDictionaryItems(ownerKey)
-}
-
-function tellError(error: unknown) {
-  showFailure(error)
 }

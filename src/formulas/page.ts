@@ -67,3 +67,9 @@ export interface ImportFieldValue {
   row: FormulaRow
   fieldName: string
 }
+
+/** What a row holds that has come in with it. */
+export const valuesOfRow = (block: FormulaBlock, row: FormulaRow): ImportFieldValue[] =>
+  row.fields
+    .filter(({ value }) => value !== undefined)
+    .map(({ field_name }) => ({ block, row, fieldName: field_name }))

@@ -117,6 +117,11 @@ describe('a push message', () => {
     await openPushExtras({ 'cn.jpush.android.EXTRA': '{"module_id": 900, "type": 1002}' })
     expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true })
     openPage.mockClear()
+    // Who taps it must not wonder why nothing happens.
+    server.disturb('message/get', { status: 500 })
+    await openPushExtras({ module_id: 900, id, type: 0 })
+    expect(overlay.content?.look).toBe('error')
+    server.disturb('message/get')
     await openPushExtras({ id: 4 })
     await openPushExtras({})
     await expect(openPushExtras({ module_id: 'abc' })).rejects.toThrow('module_id')

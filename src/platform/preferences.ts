@@ -14,4 +14,11 @@ export const preferences = {
   async keys(): Promise<string[]> {
     return (await Preferences.keys()).keys
   },
+  /** Runs when another page of the browser has changed the text. */
+  onOtherPage(key: string, listener: () => void) {
+    // Unit tests have no other pages.
+    globalThis.window?.addEventListener('storage', (event) => {
+      if (event.key === `CapacitorStorage.${key}`) listener()
+    })
+  },
 }

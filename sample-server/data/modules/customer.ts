@@ -3,7 +3,13 @@ import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { Random } from '../random.ts'
 import { users } from '../users.ts'
 import type { BillModule, Row } from './module.ts'
-import { billedCustomers, dateAfter, ownerFields, stateFields } from './trade-bills.ts'
+import {
+  attachmentGroup,
+  billedCustomers,
+  dateAfter,
+  ownerFields,
+  stateFields,
+} from './trade-bills.ts'
 
 const contact = [
   ...hidden('int', 'id', 'linkid', 'customerid'),
@@ -137,9 +143,7 @@ export const customer: BillModule = {
             }),
           ],
         }),
-        formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
-          structure: { catalog_id: 100 },
-        }),
+        attachmentGroup(100),
       ],
     },
   ),

@@ -57,9 +57,8 @@ export interface Box {
   id: number
   type: keyof typeof boxTypes
   name: Text
-  /** The statuses that its bills can have; none: any. */
-  approval?: string[]
-  execution?: string[]
+  /** The statuses of the approval and of the work that its bills can have, joined by ","; none: any. */
+  statuses?: [approval: string, execution: string]
   parentId?: number
   /** Only for those who may change records. */
   forEditors?: boolean
@@ -73,38 +72,13 @@ export const billBoxes: Box[] = [
     id: 11,
     type: 'draft',
     name: { zh: '草稿箱', en: 'Drafts' },
-    approval: ['0'],
-    execution: ['0'],
+    statuses: ['0', '0'],
     forEditors: true,
   },
-  {
-    id: 12,
-    type: 'pending',
-    name: { zh: '待批箱', en: 'Awaiting approval' },
-    approval: ['1'],
-    execution: ['0'],
-  },
-  {
-    id: 13,
-    type: 'running',
-    name: { zh: '执行箱', en: 'In progress' },
-    approval: ['2', '3'],
-    execution: ['1'],
-  },
-  {
-    id: 14,
-    type: 'finished',
-    name: { zh: '完成箱', en: 'Completed' },
-    approval: ['2', '3'],
-    execution: ['2'],
-  },
-  {
-    id: 15,
-    type: 'aborted',
-    name: { zh: '中止箱', en: 'Aborted' },
-    approval: ['2', '3'],
-    execution: ['3'],
-  },
+  { id: 12, type: 'pending', name: { zh: '待批箱', en: 'Pending' }, statuses: ['1', '0'] },
+  { id: 13, type: 'running', name: { zh: '执行箱', en: 'In progress' }, statuses: ['2,3', '1'] },
+  { id: 14, type: 'finished', name: { zh: '完成箱', en: 'Completed' }, statuses: ['2,3', '2'] },
+  { id: 15, type: 'aborted', name: { zh: '中止箱', en: 'Aborted' }, statuses: ['2,3', '3'] },
   { id: 16, type: 'trash', name: { zh: '垃圾箱', en: 'Trash' }, forEditors: true },
 ]
 

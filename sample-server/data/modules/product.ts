@@ -3,7 +3,7 @@ import { productTypes } from '../product-types.ts'
 import { products } from '../products.ts'
 import { suppliers } from '../suppliers.ts'
 import type { BillModule, Row } from './module.ts'
-import { dateAfter, pictureOf } from './trade-bills.ts'
+import { attachmentGroup, dateAfter, pictureOf } from './trade-bills.ts'
 
 const hsFields = [
   choice('hscode', '海关编码', 'HS code', 'DictHSCode', { group: '报关' }),
@@ -54,6 +54,24 @@ const parts = [
   field('decimal', 'partsnum', '数量', 'Quantity'),
   choice('partsunit', '单位', 'Unit', 'DictNumUnt'),
 ]
+
+const pictureRow = ({ productid }: Row, imagetype: number, recguid: string) => ({
+  productimageid: Number(productid) * 10 + imagetype + (recguid ? 5 : 0),
+  productid,
+  recguid,
+  supplyguid: '',
+  imagetype,
+  imagename: `${imagetype}.svg`,
+  imageguid: `picture-${productid}-${imagetype}${recguid}`,
+  imagesize: 900,
+  imagefmt: '.svg',
+  isdefault: imagetype === 1 && !recguid ? '1' : '0',
+  filedate: '2024-03-05 00:00:00',
+  memo: '',
+  thumb: pictureOf(Number(productid)),
+  image: pictureOf(Number(productid)),
+  sortid: imagetype,
+})
 
 const productOf = (row: Row) => products.find(({ id }) => id === row.productid)
 
@@ -190,9 +208,7 @@ export const product: BillModule = {
             }),
           ],
         }),
-        formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
-          structure: { catalog_id: 501 },
-        }),
+        attachmentGroup(501),
         formGroup('image_info', { zh: '产品图片', en: 'Pictures' }, 0, [], {
           structure: { catalog_id: 50105, id_field_name: 'ProductImageID' },
         }),
@@ -279,43 +295,8 @@ export const product: BillModule = {
     }),
   forUser: (_, mayEdit) => ({ ____can_edit: mayEdit, ____can_delete: mayEdit }),
   tables: {
-    image_info: ({ productid }) =>
-      [1, 2].map((imagetype) => ({
-        productimageid: Number(productid) * 10 + imagetype,
-        productid,
-        recguid: '',
-        supplyguid: '',
-        imagetype,
-        imagename: `${imagetype}.svg`,
-        imageguid: `picture-${productid}-${imagetype}`,
-        imagesize: 900,
-        imagefmt: '.svg',
-        isdefault: imagetype === 1 ? '1' : '0',
-        filedate: '2024-03-05 00:00:00',
-        memo: '',
-        thumb: pictureOf(Number(productid)),
-        image: pictureOf(Number(productid)),
-        sortid: imagetype,
-      })),
-    image_spec: ({ productid, productspecid }) => [
-      {
-        productimageid: Number(productid) * 10 + 5,
-        productid,
-        recguid: `spec-${productspecid}`,
-        supplyguid: '',
-        imagetype: 1,
-        imagename: '1.svg',
-        imageguid: `picture-${productid}-spec`,
-        imagesize: 900,
-        imagefmt: '.svg',
-        isdefault: '0',
-        filedate: '2024-03-05 00:00:00',
-        memo: '',
-        thumb: pictureOf(Number(productid)),
-        image: pictureOf(Number(productid)),
-        sortid: 1,
-      },
-    ],
+    image_info: (row) => [1, 2].map((type) => pictureRow(row, type, '')),
+    image_spec: (row) => [pictureRow(row, 1, `spec-${row.productspecid}`)],
     cust_spec: ({ productid, productspecid }) => [
       {
         id: productid,

@@ -1,25 +1,20 @@
-import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { attachmentsOf, directoriesOf } from '../bill-files.ts'
+import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { linksTo } from '../links.ts'
-import { billBoxes, type BillModule, type Row } from './module.ts'
+import { billBoxes } from './module.ts'
 import {
+  attachmentGroup,
   costGroups,
   currencyFields,
   customerFields,
   dateAfter,
   dollar,
-  goodsFields,
-  goodsList,
-  makeBills,
-  makeCosts,
-  makeFees,
   makeLines,
   ownerFields,
   round,
   stateFields,
-  summaryOf,
   sumOf,
-  toGoods,
+  tradeBill,
 } from './trade-bills.ts'
 
 /** The contract with 200 lines of goods. */
@@ -56,8 +51,7 @@ const head = [
   field('memo', 'remark', '备注', 'Remarks'),
 ]
 
-const goods = [
-  ...goodsFields('contractid'),
+const customsFields = [
   choice('cdhsno', '海关编码', 'HS code', 'DictHSCode', { group: '报关' }),
   field('text', 'cdhsname', '报关品名', 'Declared as', { length: 200, group: '报关' }),
   field('text', 'cdhsename', '英文报关品名', 'Declared as (English)', {
@@ -73,7 +67,7 @@ const goods = [
 /** One card below the goods; the first two say whose it is. */
 const sums = [
   ...hidden('int', 'id', 'moduleid', 'billid'),
-  field('flag', 'sumkind', '自动合计', 'Automatic totals'),
+  field('flag', 'sumkind', '自动合计', 'Add up by itself'),
   field('decimal', 'tnum', '总箱数', 'Cartons'),
   field('memo', 'tnummemo', '箱数明细', 'Cartons in detail'),
   field('decimal', 'tqty', '总数量', 'Quantity'),
@@ -83,31 +77,12 @@ const sums = [
   field('decimal', 'tmeas', '总体积', 'Volume', { precision: 3 }),
 ]
 
-const linesOf = (id: number, rate: number) =>
-  makeLines({ id, rate, seed: 1700, count: id === longContractId ? 200 : undefined })
-
-const goodsOf = (contract: Row): Row[] => {
-  const lines = linesOf(Number(contract.id), Number(contract.exchangerate))
-  return toGoods(lines, contract, 'contractid').map((row, index) =>
-    Object.assign(row, {
-      cdhsno: lines[index]?.product.hsCode,
-      cdhsname: row.goodscname,
-      cdhsename: row.goodsename,
-      cdhsunit: row.goodsunit,
-      addtaxrate: 13,
-      drawbackrate: 13,
-      procustcontractno: contract.custcontractno,
-    }),
-  )
-}
-
-export const sale: BillModule = {
+export const sale = tradeBill({
   moduleId: 1700,
   module: 'sale',
-  idField: 'id',
+  caption: { zh: '外销合同', en: 'Sales contract' },
   numberField: 'contractno',
-  timeField: 'createtime',
-  approvalType: 170001,
+  listPath: 'batch-get',
   approvalRights: {
     submit: 170001,
     approve: 0,
@@ -119,71 +94,36 @@ export const sale: BillModule = {
     resumeAborted: 170007,
   },
   editRight: 170001,
-  main: formGroup('main', { zh: '外销合同', en: 'Sales contract' }, 170011, head, {
-    overview: ['contractno', 'custname', 'contractmoney', 'moneykindid', 'signdate'],
-    list: {
-      card: [['contractno'], ['custname'], ['contractmoney'], ['opcode', 'deliverydate']],
-      columns: [
-        'contractno',
-        'custname',
-        'contractmoney',
-        'signdate',
-        'deliverydate',
-        'opname',
-        'custcontractno',
-        'linker',
-        'pricetermid',
-        'createtime',
-      ],
-    },
-    structure: { catalog_id: 1700, log_kind: 170001, func_id: 170001 },
+  head,
+  overview: ['contractno', 'custname', 'contractmoney', 'moneykindid', 'signdate'],
+  list: {
+    card: [['contractno'], ['custname'], ['contractmoney'], ['opcode', 'deliverydate']],
+    columns: [
+      'contractno',
+      'custname',
+      'contractmoney',
+      'signdate',
+      'deliverydate',
+      'opname',
+      'custcontractno',
+      'linker',
+      'pricetermid',
+      'createtime',
+    ],
+  },
+  parts: {
     sub: [
-      formGroup('product', { zh: '产品明细', en: 'Goods' }, 170021, goods, {
-        master: 'contractid',
-        list: goodsList,
-        customTables: [
-          {
-            id: 1712,
-            name: '包装要求',
-            showMode: 1,
-            fields: [
-              ...hidden('int', 'propertyid', '_mainid'),
-              field('text', 'layer', '包装层次', 'Layer', { is_custom: true, length: 50 }),
-              field('text', 'material', '材料', 'Material', { is_custom: true, length: 100 }),
-            ],
-          },
-        ],
-        customForms: [
-          {
-            id: 1713,
-            kind: 'data_link',
-            caption: '关联数据',
-            fields: [],
-            structure: { combine_to_parent: '1', link_list: linksTo(['product']) },
-          },
-        ],
-        structure: {
-          catalog_id: 170002,
-          id_field_name: 'ID',
-          caption_detail: '产品',
-          log_kind: 170001,
-          func_id: 170002,
-        },
-      }),
       formGroup('bill_sum', { zh: '合计', en: 'Sums' }, 170061, sums, {
         master: 'billid',
         structure: { catalog_id: 170006 },
       }),
       ...costGroups(170031),
-      formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
-        structure: {
-          catalog_id: 1700,
-          is_readonly: '0',
-          attribute: {
-            default_directory: [
-              { filedirid: 1, dirname: '合同', moduleid: 1700, billid: 0, catalogid: 1700 },
-            ],
-          },
+      attachmentGroup(1700, {
+        is_readonly: '0',
+        attribute: {
+          default_directory: [
+            { filedirid: 1, dirname: '合同', moduleid: 1700, billid: 0, catalogid: 1700 },
+          ],
         },
       }),
       formGroup('image_info', { zh: '图片', en: 'Pictures' }, 0, [], {
@@ -238,11 +178,46 @@ export const sale: BillModule = {
         kind: 'data_link',
         caption: '客户往来',
         fields: [],
-        structure: { combine_to_parent: '0', link_list: linksTo(['sale', 'quotation']) },
+        structure: { combine_to_parent: '0', link_list: linksTo([1700, 1600]) },
       },
     ],
-  }),
-  listPath: 'batch-get',
+  },
+  master: 'contractid',
+  goods: {
+    fields: customsFields,
+    valuesOf: ({ product }, { custcontractno }) => ({
+      cdhsno: product.hsCode,
+      cdhsname: product.name.zh,
+      cdhsename: product.name.en,
+      cdhsunit: product.unit,
+      addtaxrate: 13,
+      drawbackrate: 13,
+      procustcontractno: custcontractno,
+    }),
+    parts: {
+      customTables: [
+        {
+          id: 1712,
+          name: '包装要求',
+          showMode: 1,
+          fields: [
+            ...hidden('int', 'propertyid', '_mainid'),
+            field('text', 'layer', '包装层次', 'Layer', { is_custom: true, length: 50 }),
+            field('text', 'material', '材料', 'Material', { is_custom: true, length: 100 }),
+          ],
+        },
+      ],
+      customForms: [
+        {
+          id: 1713,
+          kind: 'data_link',
+          caption: '关联数据',
+          fields: [],
+          structure: { combine_to_parent: '1', link_list: linksTo([501]) },
+        },
+      ],
+    },
+  },
   boxes: [
     ...billBoxes,
     {
@@ -273,33 +248,28 @@ export const sale: BillModule = {
   ],
   searchTables: { product: ['goodscode', 'goodscname', 'goodsunit'] },
   quickFields: ['contractno', 'custname', 'custcontractno', 'linker'],
-  makeRecords: () =>
-    makeBills(
-      { count: 3000, perDay: 4, seed: 1700, numberField: 'contractno', prefix: 'SC' },
-      ({ id, random, customer, rate, createdAt }) => {
-        const { amount, pictures } = summaryOf(linesOf(id, rate))
-        return Object.assign(pictures, {
-          contractmoney: amount,
-          signdate: dateAfter(createdAt, 0),
-          deliverydate: dateAfter(createdAt, random.between(30, 60)),
-          linkemail: customer.contacts[0]?.email ?? '',
-          custcontractno: `PO-${random.between(10_000, 99_999)}`,
-          usdrate: round(rate / dollar, 6),
-          paymodel: random.pick(['电汇', '电汇', '信用证']),
-          trademode: '一般贸易',
-          trafficmode: random.pick(['海运', '海运', '空运', '铁路运输']),
-          boxmodelid: random.pick(['1', '2']),
-          batchmode: '允许',
-          transfermode: '允许',
-          chgno: random.next() < 0.04 ? random.between(1, 3) : 0,
-          inspector: '',
-          remark: '',
-        })
-      },
-    ),
+  series: { count: 3000, perDay: 4, prefix: 'SC' },
+  linesOf: (id, rate) =>
+    makeLines({ id, rate, seed: 1700, count: id === longContractId ? 200 : undefined }),
+  valuesOf: ({ random, customer, rate, createdAt }, amount) => ({
+    contractmoney: amount,
+    signdate: dateAfter(createdAt, 0),
+    deliverydate: dateAfter(createdAt, random.between(30, 60)),
+    linkemail: customer.contacts[0]?.email ?? '',
+    custcontractno: `PO-${random.between(10_000, 99_999)}`,
+    usdrate: round(rate / dollar, 6),
+    paymodel: random.pick(['电汇', '电汇', '信用证']),
+    trademode: '一般贸易',
+    trafficmode: random.pick(['海运', '海运', '空运', '铁路运输']),
+    boxmodelid: random.pick(['1', '2']),
+    batchmode: '允许',
+    transfermode: '允许',
+    chgno: random.next() < 0.04 ? random.between(1, 3) : 0,
+    inspector: '',
+    remark: '',
+  }),
   forUser: ({ id }) => ({ contractid: id }),
-  tables: {
-    product: goodsOf,
+  tables: (goodsOf) => ({
     bill_sum: (head) => {
       const rows = goodsOf(head)
       const listed = (column: string) => rows.map((row) => `${row[column]}\n`).join('')
@@ -320,8 +290,6 @@ export const sale: BillModule = {
       ]
     },
     declare_sum: () => [],
-    cost: (head) => makeCosts(head, goodsOf(head), makeFees(head)),
-    fee: makeFees,
     'files 1700': attachmentsOf(1700),
     'directories 1700': directoriesOf(1700),
     'custom 1711': ({ id, deliverydate }) => [
@@ -344,5 +312,5 @@ export const sale: BillModule = {
         accountno: `${10_000_000 + Number(id) * 7}`,
       },
     ],
-  },
-}
+  }),
+})

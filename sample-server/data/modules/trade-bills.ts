@@ -1,12 +1,21 @@
 // What quotations and sales contracts have in common.
 import { currencies, currencyId } from '../currencies.ts'
 import { customers, type Customer } from '../customers.ts'
-import { choice, field, formGroup, hidden, record, type Field } from '../forms/form.ts'
+import {
+  choice,
+  field,
+  formGroup,
+  hidden,
+  record,
+  type Field,
+  type FormGroup,
+  type ListLayout,
+} from '../forms/form.ts'
 import { products, type Product, type ProductSpec } from '../products.ts'
 import { Random } from '../random.ts'
 import { users } from '../users.ts'
-import { formatDateTime } from '../../texts.ts'
-import type { Row } from './module.ts'
+import { formatDateTime, type Text } from '../../texts.ts'
+import { billBoxes, type BillModule, type Row } from './module.ts'
 
 /** As many of the customers as the bills are made for. */
 export const billedCustomers = () => customers(200)
@@ -77,7 +86,7 @@ export const goodsFields = (masterField: string): Field[] => [
 ]
 
 /** What lists show of the lines of a bill. */
-export const goodsList = {
+const goodsList = {
   card: [['goodscname'], ['goodscode', 'specno'], ['goodsnum', 'goodsunit'], ['price', 'amount']],
   columns: [
     'goodscode',
@@ -126,7 +135,7 @@ const feeFields = [
 ]
 
 /** The tables of costs and fees; their forms follow the module's own. */
-export const costGroups = (firstId: number) => [
+export const costGroups = (firstId: number): FormGroup[] => [
   formGroup('cost', { zh: '成本收益', en: 'Costs' }, firstId, costFields, {
     master: 'contractid',
     structure: { catalog_id: firstId },
@@ -142,6 +151,109 @@ export const costGroups = (firstId: number) => [
   }),
 ]
 
+export const attachmentGroup = (catalog_id: number, structure = {}) =>
+  formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
+    structure: { catalog_id, ...structure },
+  })
+
+type FormParts = Partial<Pick<FormGroup, 'sub' | 'customTables' | 'customForms'>>
+
+interface TradeBill
+  extends
+    Pick<BillModule, 'moduleId' | 'module' | 'numberField' | 'listPath' | 'approvalRights'>,
+    Pick<BillModule, 'editRight' | 'searchFields' | 'quickFields'>,
+    Partial<Pick<BillModule, 'boxes' | 'searchTables' | 'forUser'>> {
+  caption: Text
+  head: Field[]
+  overview: string[]
+  list: ListLayout
+  /** What the company has added, and the tables below the head besides the goods. */
+  parts: FormParts
+  /** The field of the goods that keeps the id of their bill. */
+  master: string
+  /** Fields that only the goods of this module have, what they hold, and what the company has added to them. */
+  goods?: { fields: Field[]; valuesOf: (line: Line, bill: Row) => Row; parts: FormParts }
+  series: BillSeries
+  linesOf: (id: number, rate: number) => Line[]
+  /** What the head holds besides what all such bills have. */
+  valuesOf: (source: BillSource, amount: number) => Row
+  /** The rows below a bill besides its goods, costs and fees. */
+  tables?: (goodsOf: (bill: Row) => Row[]) => BillModule['tables']
+}
+
+/** A module whose bills sell goods to customers. */
+export function tradeBill({
+  caption,
+  head,
+  overview,
+  list,
+  parts,
+  master,
+  goods,
+  series,
+  linesOf,
+  valuesOf,
+  tables,
+  ...module
+}: TradeBill): BillModule {
+  const { moduleId } = module
+  const own = (number: number) => moduleId * 100 + number
+  const goodsOf = (bill: Row) => {
+    const lines = linesOf(Number(bill.id), Number(bill.exchangerate))
+    return lines.map((line, index) =>
+      Object.assign(toGoods(line, index, bill, master), goods?.valuesOf(line, bill)),
+    )
+  }
+  const costs = {
+    cost: (bill: Row) => makeCosts(bill, goodsOf(bill), makeFees(bill)),
+    fee: makeFees,
+  }
+  return {
+    idField: 'id',
+    timeField: 'createtime',
+    approvalType: own(1),
+    boxes: billBoxes,
+    searchTables: { product: ['goodscode', 'goodscname'] },
+    ...module,
+    main: formGroup('main', caption, own(11), head, {
+      ...parts,
+      overview,
+      list,
+      structure: { catalog_id: moduleId, log_kind: own(1), func_id: own(1) },
+      sub: [
+        formGroup(
+          'product',
+          { zh: '产品明细', en: 'Goods' },
+          own(21),
+          [...goodsFields(master), ...(goods?.fields ?? [])],
+          {
+            ...goods?.parts,
+            master,
+            list: goodsList,
+            structure: {
+              catalog_id: own(2),
+              caption_detail: '产品',
+              log_kind: own(1),
+              func_id: own(2),
+            },
+          },
+        ),
+        ...(parts.sub ?? []),
+      ],
+    }),
+    makeRecords: () =>
+      makeBills(module, series, (source) => {
+        const { amount, pictures } = summaryOf(linesOf(source.id, source.rate))
+        return Object.assign(pictures, valuesOf(source, amount))
+      }),
+    tables: {
+      product: goodsOf,
+      ...(parts.sub?.some(({ name }) => name === 'cost') && costs),
+      ...tables?.(goodsOf),
+    },
+  }
+}
+
 interface BillSource {
   id: number
   random: Random
@@ -154,19 +266,21 @@ interface BillSource {
 interface BillSeries {
   count: number
   perDay: number
-  seed: number
-  numberField: string
   /** In front of the year, the month and the number within it. */
   prefix: string
 }
 
 /** Bills of the last years, up to today. */
-export function makeBills(series: BillSeries, make: (source: BillSource) => Row): Row[] {
+function makeBills(
+  { moduleId, numberField }: Pick<BillModule, 'moduleId' | 'numberField'>,
+  series: BillSeries,
+  make: (source: BillSource) => Row,
+): Row[] {
   const buyers = billedCustomers()
   const numbers = new Map<string, number>()
   return Array.from({ length: series.count }, (_, index) => {
     const id = index + 1
-    const random = new Random(series.seed + id)
+    const random = new Random(moduleId + id)
     const customer = random.pickEarly(buyers)
     const days = Math.floor((series.count - id) / series.perDay)
     const createdAt = today - days * day + (8 + (id % series.perDay)) * 3_600_000
@@ -177,7 +291,7 @@ export function makeBills(series: BillSeries, make: (source: BillSource) => Row)
     numbers.set(month, (numbers.get(month) ?? 0) + 1)
     const number = `${series.prefix}${month}${`${numbers.get(month)}`.padStart(4, '0')}`
     // A hundred times as fast as a literal that so many fields are spread into.
-    return Object.assign(head, { [series.numberField]: number }, make(source))
+    return Object.assign(head, { [numberField]: number }, make(source))
   })
 }
 
@@ -260,7 +374,7 @@ export const picturesOf = (goods: { productid?: unknown }[]) => ({
 })
 
 /** What the head of a bill tells of its lines. */
-export const summaryOf = (lines: Line[]) => ({
+const summaryOf = (lines: Line[]) => ({
   amount: round(
     lines.reduce((sum, line) => sum + line.amount, 0),
     2,
@@ -268,40 +382,43 @@ export const summaryOf = (lines: Line[]) => ({
   pictures: picturesOf(lines.map(({ product }) => ({ productid: product.id }))),
 })
 
-export function toGoods(lines: Line[], head: Row, masterField: string): Row[] {
-  return lines.map(({ product, spec, cartons, quantity, price, amount }, index) => {
-    const grossweight = round(cartons * product.cartonWeight, 3)
-    return {
-      id: Number(head.id) * 1000 + index + 1,
-      [masterField]: head.id,
-      recguid: `line-${head.id}-${index + 1}`,
-      sortid: index + 1,
-      productid: product.id,
-      specid: spec.id,
-      specguid: `spec-${spec.id}`,
-      goodscode: product.code,
-      specno: spec.code,
-      goodscname: product.name.zh,
-      goodsename: product.name.en,
-      goodsspec: spec.size,
-      color: spec.colour.zh,
-      goodsunit: product.unit,
-      goodsnum: quantity,
-      price,
-      amount,
-      costprice: product.costPrice,
-      packagenum: product.piecesPerCarton,
-      piecenum: cartons,
-      netweight: round(grossweight * 0.92, 3),
-      grossweight,
-      goodsbulk: round(cartons * 0.06, 3),
-      stdunit: product.unit,
-      stdnum: quantity,
-      unitrate: 1,
-      remark: '',
-      __product_image_url: pictureOf(product.id),
-    }
-  })
+function toGoods(
+  { product, spec, cartons, quantity, price, amount }: Line,
+  index: number,
+  head: Row,
+  masterField: string,
+): Row {
+  const grossweight = round(cartons * product.cartonWeight, 3)
+  return {
+    id: Number(head.id) * 1000 + index + 1,
+    [masterField]: head.id,
+    recguid: `line-${head.id}-${index + 1}`,
+    sortid: index + 1,
+    productid: product.id,
+    specid: spec.id,
+    specguid: `spec-${spec.id}`,
+    goodscode: product.code,
+    specno: spec.code,
+    goodscname: product.name.zh,
+    goodsename: product.name.en,
+    goodsspec: spec.size,
+    color: spec.colour.zh,
+    goodsunit: product.unit,
+    goodsnum: quantity,
+    price,
+    amount,
+    costprice: product.costPrice,
+    packagenum: product.piecesPerCarton,
+    piecenum: cartons,
+    netweight: round(grossweight * 0.92, 3),
+    grossweight,
+    goodsbulk: round(cartons * 0.06, 3),
+    stdunit: product.unit,
+    stdnum: quantity,
+    unitrate: 1,
+    remark: '',
+    __product_image_url: pictureOf(product.id),
+  }
 }
 
 export const pictureOf = (productId: number) => `/file/thumbnail?product_id=${productId}`
@@ -314,7 +431,7 @@ export const sumOf = (rows: Row[], column: string) =>
 
 export const round = (number: number, decimals: number) => Number(number.toFixed(decimals))
 
-export function makeCosts(head: Row, goods: Row[], fees: Row[]): Row[] {
+function makeCosts(head: Row, goods: Row[], fees: Row[]): Row[] {
   const productsum = sumOf(goods, 'amount')
   const contractfeesum = sumOf(fees, 'amount')
   const commamt = round(productsum * 0.03, 2)
@@ -339,7 +456,7 @@ export function makeCosts(head: Row, goods: Row[], fees: Row[]): Row[] {
   ]
 }
 
-export function makeFees(head: Row): Row[] {
+function makeFees(head: Row): Row[] {
   const random = new Random(Number(head.id) * 17)
   return ['301', '302'].slice(0, random.between(0, 2)).map((chargetype, index) => ({
     id: Number(head.id) * 10 + index,

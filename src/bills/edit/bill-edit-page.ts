@@ -3,10 +3,12 @@ import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
+import type { FormField } from '@/forms/fields/form-field'
 import { revealField } from '@/forms/form-view/reveal-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { FormulaEngine } from '@/formulas/engine'
 import { FieldRuleRunner } from '@/formulas/field-rules'
+import type { ImportFieldValue } from '@/formulas/page'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
 import {
   dismissLoading,
@@ -47,7 +49,7 @@ interface EditedBill {
   rules?: FieldRuleRunner
 }
 
-type FillBill = (bill: Bill) => void | Promise<void>
+type FillBill = (bill: Bill, engine?: FormulaEngine) => void | Promise<void>
 
 /** One record with all its parts, to change or to make. What a module does otherwise, its own page class overrides. */
 export class BillEditPage extends Page {
@@ -211,8 +213,13 @@ export class BillEditPage extends Page {
    * be changed any more, he keeps what he has before him.
    */
   async showNewerVersion(id: number) {
-    const { bill } = this
-    const edited = await this.prepareBill(id, (newer) => carryChanges(bill, newer))
+    const { bill, engine } = this
+    const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
+    const edited = await this.prepareBill(id, async (newer, newEngine) => {
+      const carry = (values: ImportFieldValue[]) =>
+        carryChanges(bill, newer, { isCalculated, values })
+      await (newEngine?.calculateAfterImport(carry) ?? carry([]))
+    })
     if (!edited.mayEdit) throw new Error(translateKey('common.not_editable_any_more'))
     this.showBill(edited)
   }
@@ -302,11 +309,12 @@ export class BillEditPage extends Page {
     const engine = new FormulaEngine(bill, formulaKind, module_id)
     this.numberRecord(head)
     await engine.loadFormulas()
-    await fill?.(bill)
+    await fill?.(bill, engine)
     const { isUnsaved } = head
     await prepareRecord(head, rules)
-    const runner = new FieldRuleRunner(head, { ...outerSizeRules, ...rules?.rules }, (kind, key) =>
-      this.imports.runImportOfKind(kind, [key]),
+    const fieldRules = { ...outerSizeRules, ...rules?.rules }
+    const runner = new FieldRuleRunner(head, fieldRules, (kind, key, signal) =>
+      this.imports.runImportOfKind(kind, [key], signal),
     )
     if (head.isNew) {
       await head.applyDefaultValues()

@@ -261,6 +261,22 @@ describe('a stored contract', () => {
     expect(await stored(2980)).toMatchObject({ custcontractno: 'PO-other', remark: 'mine' })
   })
 
+  test('has the sum of all its goods after two have changed them at once', async () => {
+    const { page } = await open(2981)
+    const other = await open(2981)
+    const [first] = goodsOf(page).table.rows.values()
+    if (!first) throw new Error('no goods')
+    type(first, { price: '9999' })
+    await addGoods(page, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
+    goodsOf(other.page).removeRecords(first.recordId)
+    await other.page.save()
+    const rest = Number((await stored(2981)).contractmoney)
+    await page.save()
+    expect(overlay.content?.look).toBe('warning')
+    await page.save()
+    expect((await stored(2981)).contractmoney).toBeCloseTo(rest + 10, 2)
+  })
+
   test('can only be looked at by those who may not change it', async () => {
     const { page } = await open(100)
     expect(page.isReadOnly).toBe(true)
@@ -316,7 +332,7 @@ describe('what belongs to a row of goods', () => {
   }
   const storedPacking = (id: number) =>
     currentSession().loadDataList('customize/data', {
-      data: { module_id: 1700, bill_id: id, id: 1712 },
+      data: { module_id: 1700, track_id: 0, bill_id: id, id: 1712 },
     })
 
   test('stays when that of another row is looked at, and goes with its own', async () => {

@@ -2,33 +2,42 @@ import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { loadFiles } from '../attachments/stored-files'
 import type { Bill, BillBlock } from '../model/bill'
 import { loadPictures } from '../product-images/pictures-part'
 import { getFieldTypedValue } from './save/saved-value'
 
+/** Formulas come to results of their own with what the newer version holds. */
+interface Formulas {
+  isCalculated: (field: FormField) => boolean
+  /** What they have to hear of: the values of rows that come in. */
+  values: ImportFieldValue[]
+}
+
 /**
  * Puts what the user has changed in a record into a newer version of it. What the newer one holds already is no change
  * any more: so nothing is doubled when a save has reached the server and its answer got lost.
  */
-export async function carryChanges(from: Bill, to: Bill) {
-  if (from.head && to.head) carryValues(from.head, to.head)
-  await carryBlocks(from.blocks, to.blocks)
+export async function carryChanges(from: Bill, to: Bill, formulas: Formulas) {
+  if (from.head && to.head) carryValues(from.head, to.head, formulas)
+  await carryBlocks(from.blocks, to.blocks, formulas)
 }
 
 /** `above`: the part whose records they belong to. */
 async function carryBlocks(
   from: readonly BillBlock[],
   to: readonly BillBlock[],
+  formulas: Formulas,
   above?: BillBlock,
 ) {
   for (const [index, block] of from.entries()) {
     const target = to[index]
     if (!target || !block.isModified) continue
     await loadChangedRecords(block, target)
-    carryRows(block, target, !!above)
+    carryRows(block, target, formulas, !!above)
     await carryFiles(block, target, above)
-    await carryBlocks(block.childBlocks, target.childBlocks, block)
+    await carryBlocks(block.childBlocks, target.childBlocks, formulas, block)
   }
 }
 
@@ -43,8 +52,9 @@ async function loadChangedRecords({ table, link }: BillBlock, target: BillBlock)
   )
 }
 
-function carryRows(block: BillBlock, { table: target }: BillBlock, isBelow: boolean) {
+function carryRows(block: BillBlock, targetBlock: BillBlock, formulas: Formulas, isBelow: boolean) {
   const { table } = block
+  const { table: target } = targetBlock
   const others = new Set(target.rows.values())
   target.removeListRow(...table.removedRows.keys())
   for (const [id, row] of table.rows) {
@@ -52,9 +62,13 @@ function carryRows(block: BillBlock, { table: target }: BillBlock, isBelow: bool
     const known =
       target.rows.get(id) ??
       [...others].find((other) => isStoredAs(block, row, other, isBelow && !!block.link))
-    if (known) carryValues(row, known)
-    else if (row.isNew) target.putRowFromMap({ ...row.data }, { isNew: true })
-    if (known) others.delete(known)
+    if (known) {
+      carryValues(row, known, formulas)
+      others.delete(known)
+    } else if (row.isNew) {
+      const added = target.putRowFromMap({ ...row.data }, { isNew: true })
+      if (added) formulas.values.push(...valuesOfRow(targetBlock, added))
+    }
   }
 }
 
@@ -92,9 +106,9 @@ async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock
   }
 }
 
-function carryValues(from: RecordRowModel, to: RecordRowModel) {
+function carryValues(from: RecordRowModel, to: RecordRowModel, { isCalculated }: Formulas) {
   for (const field of from.fields) {
-    const target = field.assigned && to.findFormField(field.field_name)
+    const target = field.assigned && !isCalculated(field) && to.findFormField(field.field_name)
     if (target && !isNumbering(field) && getFieldTypedValue(field) !== getFieldTypedValue(target)) {
       target.setFormFieldValue(field.value)
     }

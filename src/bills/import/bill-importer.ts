@@ -79,12 +79,12 @@ export class BillImporter {
   }
 
   /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
-  async runImportOfKind(kind: number, ids: readonly string[]) {
+  async runImportOfKind(kind: number, ids: readonly string[], signal?: AbortSignal) {
     const { bill, head } = this.page
     return this.importSelectedRows(new ImportWriter(head), async () => {
       const detail = await loadImportInterface(kind)
       const table = detail && findImportTargetTable(bill, detail)
-      return table && { table, detail, source: { ids } }
+      return table && { table, detail, source: { ids }, signal }
     })
   }
 

@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import type { ImportFieldValue } from '@/formulas/page'
+import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill, BillBlock } from '../model/bill'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
 import { parseDesktopAttachmentFile } from './imported-file'
@@ -122,8 +122,7 @@ export class ImportWriter {
       const row = block.addRecord(applyImportFieldMappings(node, source, { owner, guids }), parent)
       if (!row) continue
       this.records.push({ table: block, row, source, detail })
-      const filled = Object.keys(row.data).filter((name) => row.data[name] !== undefined)
-      this.values.push(...filled.map((fieldName) => ({ block, row, fieldName })))
+      this.values.push(...valuesOfRow(block, row))
     }
   }
 }

@@ -112,6 +112,16 @@ describe('the list of contracts', () => {
     expect(server.requests).toHaveLength(asked + 1)
   })
 
+  test('a server that tells no forms once is asked again', async () => {
+    server.disturb('sale/structure', { body: '{"err_code":0,"result":null}' })
+    const page = new BillListPage(sale)
+    await page.start()
+    expect(page.loadError).toBe('common.data_load_error')
+    server.disturb('sale/structure')
+    await page.start()
+    expect(page.rows.model.listForm.definitions).not.toEqual([])
+  })
+
   test('the defaults that a user has made are his own', async () => {
     const page = await openList()
     const [boxes, dates] = [filterOf(page, BoxFilter).menu, filterOf(page, DateRangeFilter).menu]
@@ -158,7 +168,10 @@ describe('the list of contracts', () => {
     expect(titles(trashed)).toEqual(['common.delete'])
 
     await chooseBox(page, '草稿箱')
-    await rows.deleteListRow(second)
+    // Also when nobody hears that it is there.
+    server.disturb('sale/save', { loseAnswer: true })
+    expect(await rows.deleteListRow(second)).toBe(false)
+    server.disturb('sale/save')
     expect(columnOf(page, 'id')).not.toContain(second.id)
     rows.onRecordSaved(Number(second.id), { remark: 'new' })
     expect(columnOf(page, 'id')).not.toContain(second.id)

@@ -14,6 +14,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
 import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
+import { tellCurrentState } from '../actions/current-state'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { buildCopyMenu } from '../edit/copy-menu'
@@ -172,10 +173,13 @@ export class BillRows extends Model implements RecordListener {
     const id = this.idOf(row)
     const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
     const change = this.keepsDeleted ? { rows: [{ ...row, status: IN_TRASH }] } : { removed: true }
-    return this.runDelete(
+    const isDone = await this.runDelete(
       () => this.session.postForResult(`${module_name}/save`, data),
       () => this.onRowsChanged([id], change),
     )
+    // The server may have done it all the same, and would delete it for good the next time.
+    if (!isDone) await tellCurrentState(this.model, row, this)
+    return isDone
   }
 
   /** Deletes for good what lies in the trash. */

@@ -215,7 +215,7 @@ export class Conversation extends Page {
     this.noteRead(messages)
   }
 
-  /** What comes while the app is out of sight is news until the user is back: he may hold another device. */
+  /** What comes while the user looks elsewhere is news until he is back: he may hold another device. */
   setInSight(inSight: boolean) {
     this.inSight = inSight
     if (inSight) this.noteRead(this.unseen.splice(0))

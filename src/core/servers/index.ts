@@ -37,6 +37,12 @@ export class ServerConnectionList extends Model {
     }
   })
 
+  /** Loads the list, and again whenever another page of the browser has changed it. */
+  async start() {
+    preferences.onOtherPage(storageKey, () => void this.loadServerList())
+    await this.loadServerList()
+  }
+
   /** A device on which no list is stored yet starts with the servers that the app was given. */
   async loadServerList() {
     try {

@@ -39,7 +39,8 @@ let keptUser = ''
 
 /** Loads what is stored. Where that is broken, the defaults stay. */
 export async function initAppStore() {
-  await serverList.loadServerList()
+  await serverList.start()
+  preferences.onOtherPage(storageKey, () => void followOtherPage())
   try {
     const stored = await readStored()
     keptUser = signedInUser(stored)
@@ -47,6 +48,12 @@ export async function initAppStore() {
   } catch (error) {
     debugLog('initAppStore: ', error)
   }
+}
+
+/** What the user has changed in another page of the browser, this one must not change back. */
+async function followOtherPage() {
+  const { theme, locale, loadVersion } = appSettingsFromJson((await readStored()) ?? {})
+  Object.assign(settings, { theme, locale, loadVersion })
 }
 
 /** Writes the settings as they are when their turn comes. Answers whether that worked. */
@@ -61,14 +68,17 @@ export const saveAppSettings = inTurn(async () => {
   }
 })
 
-/** In another page of the browser the user may have signed out, or somebody else in: that must not be undone here. */
+/**
+ * In another page of the browser the user may have signed out, or somebody else in: that must not be undone here. A
+ * sign-in takes the place of the last one, a sign-out ends only its own.
+ */
 async function readOtherSignIn(map: JsonMap) {
   const user = signedInUser(map)
-  const stored = user && user === keptUser ? await readStored() : map
-  if (signedInUser(stored) === user) {
-    keptUser = user
-    return undefined
-  }
+  const stored = await readStored()
+  const storedUser = signedInUser(stored)
+  const isChangedHere = user ? user !== keptUser : storedUser === keptUser
+  keptUser = user
+  if (isChangedHere || storedUser === user) return undefined
   const { lastLogin, userName, server, user: other = null } = stored ?? {}
   return { lastLogin, userName, server, user: other }
 }

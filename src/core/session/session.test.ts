@@ -115,6 +115,19 @@ describe('the stored session', () => {
     }
   })
 
+  it.each([
+    ['that nobody has signed in', () => signOut(session)],
+    ['that signs somebody out', async () => {}],
+  ])('outlives a page %s', async (_, begin) => {
+    await begin()
+    const key = 'settings.Repository'
+    const stored = { userName: 'xuhan', user: { userName: 'xuhan' } }
+    await preferences.set(key, JSON.stringify(stored))
+    if (currentSession().signedIn) await signOut(session)
+    await saveAppSettings()
+    expect(JSON.parse((await preferences.get(key)) ?? '')).toMatchObject(stored)
+  })
+
   it('belongs to the address of its server', async () => {
     const [connection] = serverList.list
     const { port } = server

@@ -1,5 +1,6 @@
 import { currentSession } from '@/core/session'
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import type { FormLayoutRequest } from '../layouts/form-layout'
 import { formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '../load-cached'
@@ -51,6 +52,8 @@ export class ModuleForms {
 
   async loadFormStructure() {
     this.structure ??= await this.fetchStructure('structure', this.getStructurePath())
+    // Pages that know no form would stay empty until the next sign-in.
+    if (!this.structure) throw new Error(translateKey('common.data_load_error'))
   }
 
   async syncModuleFormLayouts() {

@@ -24,7 +24,7 @@ import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { checkRecipientsFiled } from '../send/filing-check'
-import { sendingTexts } from '../send/stored-mail'
+import { sendingTexts, wasSentElsewhere } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
 import { addNewRecipients, splitEmailAddresses, writeRecipients } from './recipients/recipients'
@@ -235,10 +235,15 @@ export class MailComposePage extends Page {
       showInfoToast(`${before}[${saved.approver}]${after}!`)
       return this.finish(true)
     }
-    const transitCodes = this.colleagues.map(({ key }) => key)
+    const options = {
+      transitCodes: this.colleagues.map(({ key }) => key),
+      // Should the app end now, it must not offer to go on with it.
+      onSent: () => this.drafts.end(this.draftId),
+    }
+    const { sending } = this.service
     const isSent = await this.work(() =>
       runOperation(
-        (onProgress) => this.service.sending.sendMail(saved, { transitCodes, onProgress }),
+        (onProgress) => sending.sendMail(saved, { ...options, onProgress }),
         sendingTexts(),
       ),
     )
@@ -256,9 +261,14 @@ export class MailComposePage extends Page {
   }
 
   private mayLeave() {
-    const addresses = [...this.to, ...this.cc, ...this.bcc].map(({ address }) => address)
+    const { to, cc, bcc, stored, service, note } = this
+    const addresses = [...to, ...cc, ...bcc].map(({ address }) => address)
     return this.work(() =>
-      runOperation(() => checkRecipientsFiled(this.service, addresses, this.note)),
+      runOperation(
+        async () =>
+          !(stored && (await wasSentElsewhere(stored))) &&
+          checkRecipientsFiled(service, addresses, note),
+      ),
     )
   }
 

@@ -12,8 +12,8 @@ import type { MailComposeArgs } from './compose-args'
  */
 export class ComposeDrafts {
   private readonly folder: string
-  /** Those on whose pages the user writes. */
-  private readonly open = new Set<string>()
+  /** Those on whose pages the user writes, each with what tells the other windows of the app that he has stopped. */
+  private readonly open = new Map<string, () => void>()
   /** Where the attachments lie that have been written already. */
   private readonly paths = new WeakMap<File, string>()
 
@@ -23,7 +23,8 @@ export class ComposeDrafts {
   }
 
   begin(id = `${Date.now()}`) {
-    this.open.add(id)
+    const writing = new Promise<void>((resolve) => this.open.set(id, resolve))
+    void navigator.locks.request(`${this.folder}/${id}`, () => writing)
     return id
   }
 
@@ -38,6 +39,7 @@ export class ComposeDrafts {
 
   /** Its page has closed; what is still there then was never finished. */
   release(id: string) {
+    this.open.get(id)?.()
     this.open.delete(id)
   }
 
@@ -49,7 +51,9 @@ export class ComposeDrafts {
   /** The last mail that the app's end has interrupted, as it was then. */
   async findUnfinished(): Promise<MailComposeArgs | undefined> {
     const found = await files.list('documents', this.folder)
-    const ids = found.map(({ name }) => name).filter((name) => !this.open.has(name))
+    const { held = [] } = await navigator.locks.query()
+    const open = new Set(held.map(({ name }) => name))
+    const ids = found.map(({ name }) => name).filter((name) => !open.has(`${this.folder}/${name}`))
     const id = ids.toSorted().at(-1)
     if (!id) return undefined
     const draft = await this.load(id).catch(debugLog)

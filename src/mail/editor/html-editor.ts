@@ -1,6 +1,7 @@
 import { isComposingKey } from '@/ui/form-items/composing-key'
 import { Model } from '@/core/model'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
+import { htmlToPlainText } from '../record/mail-body'
 import { leaveQuotation } from './quotation'
 
 /** What can be switched on for the text at the cursor. */
@@ -114,15 +115,14 @@ export class HtmlEditor extends Model {
   }
 
   private paste(event: ClipboardEvent) {
-    const { clipboardData } = event
-    const html = clipboardData?.getData('text/html')
-    if (html) {
-      event.preventDefault()
+    const files = [...(event.clipboardData?.files ?? [])]
+    const html = event.clipboardData?.getData('text/html')
+    if (!html && !files.length) return
+    event.preventDefault()
+    // A picture brings HTML that shows it only where it comes from; a table brings a picture of itself.
+    if (html && (!files.length || htmlToPlainText(html))) {
       this.runEditorCommand('insertHTML', cleanPastedHtml(html))
-    } else if (clipboardData?.files.length) {
-      event.preventDefault()
-      void this.insertPictures([...clipboardData.files])
-    }
+    } else void this.insertPictures(files)
   }
 
   private followSelection() {

@@ -43,9 +43,11 @@ export function mailPage({ id, body = '', style = '', withForeignPictures }: Mai
 ${theme.brightness === 'dark' ? paper + night : paper}</style></head><body><div id="${id}">${body}</div></body></html>`
 }
 
-/** Wide tables and pictures become as narrow as the screen. */
+/** Wide tables and pictures become as narrow as the screen. No mail may cut itself off: it can't know its frame. */
 const paper = `
-html { overflow: auto hidden; color: #1f2329; font: 16px/1.5 system-ui, sans-serif; }
+html { color: #1f2329; font: 16px/1.5 system-ui, sans-serif; }
+html:root { position: static !important; overflow: auto hidden !important; }
+html:root body { position: static !important; overflow: visible !important; }
 body { margin: 0; }
 body > div { padding: 8px 16px; overflow-wrap: anywhere; }
 body > div * { max-width: 100%; }

@@ -31,7 +31,8 @@ export async function collectInlinePictures(html: string) {
   }
 }
 
-const pictureTag = /<img[^>]+src="(?<address>[^">]+)"/gi
+/** Texts of other attributes may hold anything. */
+const pictureTag = /<img(?:[^>"]|"[^"]*")*?\ssrc="(?<address>[^"]+)"/gi
 
 function isCarriedAlong(address: string) {
   return isFromDevice(address) || isOnServer(address)

@@ -23,6 +23,8 @@ interface Rules {
 interface SendOptions {
   transitCodes?: readonly string[]
   onProgress?: ShowProgress
+  /** It has left, though the server hasn't heard of it yet. */
+  onSent?: () => Promise<void>
 }
 
 /** Saves what the user has written, and sends it. Whatever fails is an error with a message for the user. */
@@ -66,7 +68,7 @@ export class MailSending {
    */
   async sendMail(
     { mail, message, account }: Omit<SavedMail, 'approver'>,
-    { transitCodes, onProgress }: SendOptions = {},
+    { transitCodes, onProgress, onSent }: SendOptions = {},
   ): Promise<boolean> {
     const report = this.reportOf(mail, transitCodes)
     const earlier = await this.sentMails.find(report.mail_id)
@@ -79,6 +81,7 @@ export class MailSending {
     }
     await this.sentMails.put({ report, isSent: true })
     // From here on nothing may look as if the mail had stayed.
+    await onSent?.().catch(debugLog)
     const filed = await this.fileUnderCustomer(mail, message, report).catch(debugLog)
     await this.finish(mail, { ...report, ...filed })
     return true

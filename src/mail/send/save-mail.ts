@@ -88,7 +88,7 @@ export async function saveComposedMail(
     data: { mail: mailRecordToMap(mail), attachments: attachments.map(mailAttachmentToMap) },
   })
   if (!answer) throw new Error(translateKey('common.request_exception'))
-  if (typeof answer.id === 'number') mail.id = answer.id
+  mail.id = Number(answer.id) || mail.id
   return { mail, message, account, approver: rule?.reviewer_name ?? '' }
 }
 

@@ -40,7 +40,7 @@ const compose = (account: SmtpAccount, more: Partial<ComposedMail> = {}): Compos
   cc: 'maria@customer.example.org',
   bcc: 'accountant@example.com',
   subject: '报价 Dew Mug\r\nBcc: everybody@example.com',
-  body: `<html><body><p>您好</p><img src="${picture}"></body></html>`,
+  body: `<html><body><p>您好</p><img alt="a > b" src="${picture}"></body></html>`,
   files: [new File(['a,b'], '价格表 2026.csv')],
   ...more,
 })
@@ -109,7 +109,9 @@ it('a mail that was sent stays sent, though the server could not be told', async
   const { mail, account } = await signIn()
   const saved = await mail.sending.saveComposedMail(compose(account))
   server.disturb('mail/send-result', { status: 500 })
-  expect(await mail.sending.sendMail(saved)).toBe(true)
+  const onSent = vi.fn(async () => {})
+  expect(await mail.sending.sendMail(saved, { onSent })).toBe(true)
+  expect(onSent).toHaveBeenCalledOnce()
   expect(await stateOf(mail, saved.mail.id)).toMatchObject({ group: -3 })
 
   // Whoever takes it for a draft is asked first.

@@ -52,7 +52,7 @@ async function prepareMail(mail: MailRecord, signal: AbortSignal) {
 }
 
 /** Who approves a mail, or another device, may have sent it since it was listed here. */
-async function wasSentElsewhere(mail: MailRecord) {
+export async function wasSentElsewhere(mail: MailRecord) {
   const { id, sent } = mail
   if (!id || sent === '1') return false
   const now = await fetchMailById(currentSession(), id).catch(debugLog)

@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { openInBrowser } from '@/platform/links'
 import { panels } from '@/ui/dialogs/panels'
+import { pages } from '@/ui/page-stack/pages'
 import { openMailLink } from './mail-links'
 
 vi.mock('@/platform/links', () => ({ openInBrowser: vi.fn(), openLink: vi.fn() }))
@@ -11,10 +12,21 @@ it.each([
   ['https://bank.example/a', 'more about it', true],
   ['https://notbank.example/a', 'www.bank.example', false],
   ['https://trap.example/bank.example', 'https://bank.example', false],
+  ['www.bank.example/a', 'more', true],
   ['javascript:alert(1)', 'more', undefined],
-])('the link to %s that reads %j opens at once: %s', async (href, textContent, isHonest) => {
+])('the link to %s that reads %j opens at once: %s', async (href, text, isHonest) => {
   const question = vi.spyOn(panels, 'show').mockResolvedValue('no')
-  await openMailLink({ href, textContent } as HTMLAnchorElement)
+  await openMailLink(href, text)
   expect(question).toHaveBeenCalledTimes(isHonest === false ? 1 : 0)
   expect(openInBrowser).toHaveBeenCalledTimes(isHonest ? 1 : 0)
+})
+
+it.each([
+  ['mailto:maria%2Bsales@example.com?subject=x', 'maria+sales@example.com'],
+  ['mailto:maria+sales@example.com', 'maria+sales@example.com'],
+  ['mailto:50%off@example.com', '50%off@example.com'],
+])('the link to %s begins a mail to %s', async (address, to) => {
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  await openMailLink(address, 'write')
+  expect(push).toHaveBeenCalledWith('/mail/compose', { to })
 })

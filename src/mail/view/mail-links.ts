@@ -7,14 +7,17 @@ import { pages } from '@/ui/page-stack/pages'
 const webAddress = /(?:https?:\/\/|www\.)[^\s/?#]+/i
 
 /** Opens what a link in a mail leads to. One that pretends to lead elsewhere must not take anybody in. */
-export async function openMailLink({ href, textContent }: HTMLAnchorElement) {
+export async function openMailLink(address: string, text: string) {
+  const href = /^www\./i.test(address) ? `https://${address}` : address
   if (/^mailto:/i.test(href)) {
-    const to = decodeURIComponent(href.slice('mailto:'.length).split('?')[0] ?? '')
+    const people = href.slice('mailto:'.length).split('?')[0] ?? ''
+    // It also reads what was encoded badly, but a "+" as a blank.
+    const to = new URLSearchParams(`to=${people.replaceAll('+', '%2B')}`).get('to')
     return pages.push('/mail/compose', { to })
   }
   if (/^tel:/i.test(href)) return openLink(href)
   if (!/^https?:/i.test(href)) return undefined
-  const shown = webAddress.exec(textContent)?.[0].toLowerCase()
+  const shown = webAddress.exec(text)?.[0].toLowerCase()
   const { host } = new URL(href)
   const isHonest = !shown || `.${host}`.endsWith(`.${shown.replace(/^(\w+:\/\/)?(www\.)?/, '')}`)
   const question = translateKey('mail.link_leads_elsewhere', host)

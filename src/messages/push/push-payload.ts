@@ -1,5 +1,6 @@
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+import { runOperation } from '@/ui/overlay/run-operation'
 
 /** Where the push client of an Android phone puts what the server has sent, as JSON. */
 const ANDROID_EXTRA = 'cn.jpush.android.EXTRA'
@@ -11,7 +12,8 @@ export async function openPushExtras(extras: unknown) {
   if (!isJsonMap(map)) throw new TypeError('the extras of a notification are no map')
   if (!Object.keys(map).length) return
   const { module_id, ...payload } = parsePushPayload(map)
-  await getPermittedModuleHandler(module_id)?.openNotification(payload)
+  const handler = getPermittedModuleHandler(module_id)
+  if (handler) await runOperation(() => handler.openNotification(payload))
 }
 
 function parsePushPayload(map: JsonMap) {

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
 import { BillViewRouteArgs } from '@/bills/model/route-args'
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import product from '.'
+import { ProductActions } from './product-actions'
 import { ProductListPage } from './product-list-page'
 import { ProductViewPage } from './product-view-page'
 
@@ -17,4 +19,22 @@ test('a product shows the fields of its scheme, and is asked for by the folder i
   const { body } = server.requests.findLast(({ path }) => path === 'product/get') ?? {}
   expect(body).toEqual({ product_id: 1, type_kind: 7, is_edit: false })
   expect(page.hiddenFields).toEqual(['fabric'])
+})
+
+test('a product goes into the shopping box and out of it', async () => {
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  const actionsIn = (folder: TypeKind) =>
+    new ProductActions({ productid: 7, status: '0' }, makeRoot(folder, ''), listener, false)
+  const listBox = async () => {
+    const page = { page_size: 50, page_index: 1, date_range: ['', ''] }
+    const data = { module_id: 501, device: 0, type_kind: 5, ...page }
+    const rows = await currentSession().loadDataList('product/batch-get', { data })
+    return rows.map(({ productid }) => productid)
+  }
+  const entries = await actionsIn('tkCompany').load()
+  await entries.find(({ title }) => title === 'product.add_to_cart')?.action?.()
+  expect(await listBox()).toEqual([7])
+  expect(await actionsIn('tkShop').removeFromBox()).toBe(true)
+  expect(await listBox()).toEqual([])
+  expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], { removed: true })
 })

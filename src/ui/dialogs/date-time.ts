@@ -34,12 +34,12 @@ export function partRange({ year, month }: DateTimeValues, part: DateTimePart): 
   return ranges[part]
 }
 
-/** Changes parts; the others stay as far as they can: 31 January becomes 28 February. */
-export function changeDateTime(values: DateTimeValues, change: Partial<DateTimeValues>) {
-  const changed = { ...values, ...change }
+/** Each part as it is, as far as the others allow: 31 February becomes the 28th. */
+export function fitDateTime(values: DateTimeValues): DateTimeValues {
+  const fitting = { ...values }
   for (const part of dateTimeParts) {
-    const [smallest, largest] = partRange(changed, part)
-    changed[part] = Math.min(Math.max(changed[part], smallest), largest)
+    const [smallest, largest] = partRange(fitting, part)
+    fitting[part] = Math.min(Math.max(fitting[part], smallest), largest)
   }
-  return changed
+  return fitting
 }

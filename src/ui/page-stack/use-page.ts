@@ -8,6 +8,10 @@ export function usePage() {
   const page = inject(openPageKey, undefined)
   return {
     canClose: page !== undefined,
+    /** No other page covers it. */
+    get isOnTop() {
+      return pages.open.at(-1) === page
+    },
     /** Closes the page at once and answers its opener. */
     close: (result?: unknown) => page && pages.close(page, result),
     /** Closes the page as the back key does: its guard may refuse. */

@@ -12,6 +12,11 @@ export function followTextSize() {
   onAppStateChange((state) => state === 'resumed' && applyTextSize())
 }
 
+/** How much larger texts are drawn than the layouts ask for: those of the page itself are 14 units high. */
+export function textScale() {
+  return parseFloat(getComputedStyle(document.body).fontSize) / 14 || 1
+}
+
 function applyTextSize() {
   const sample = document.createElement('span')
   sample.style.cssText = 'font: -apple-system-body; -webkit-text-size-adjust: 100%'

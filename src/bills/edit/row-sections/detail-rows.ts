@@ -154,9 +154,13 @@ export class DetailRows {
     // A second tap comes before the page is there.
     if (this.isAdding) return
     this.isAdding = true
+    const row = this.block.addRecord(values, this.parent)
     try {
-      const row = this.block.addRecord(values, this.parent)
       if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
+    } catch (error) {
+      // Nobody has seen it.
+      if (row) this.block.removeRecords(row.recordId)
+      throw error
     } finally {
       this.isAdding = false
     }
