@@ -27,7 +27,7 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   await page.goto(`${gallery}#attachments`)
   await button(page, 'Sign in, to upload').tap()
   await expect(page.getByText('signed in')).toBeVisible()
-  await button(page, 'Add Attachments').tap()
+  await button(page, 'Add attachments').tap()
   await choose(page, 'Choose file', 'Notes.txt')
   await expect(page.getByText('Uploaded')).toBeVisible()
 
@@ -57,7 +57,7 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   await button(page, 'Delete').tap()
   await expect(tile).toHaveCount(0)
   erp.disturb('/file/upload/1', { status: 500, body: 'disk full' })
-  await button(page, 'Add Attachments').tap()
+  await button(page, 'Add attachments').tap()
   await choose(page, 'Choose file', 'Lost.txt')
   await expect(page.getByText('disk full')).toBeVisible()
   await expect(button(page, 'Lost.txt')).toHaveCount(0)
@@ -100,7 +100,7 @@ test('an upload and a download can be left, and leave nothing behind', async ({
   await button(page, 'Sign in, to upload').tap()
   await expect(page.getByText('signed in')).toBeVisible()
   const upload = async () => {
-    await button(page, 'Add Attachments').tap()
+    await button(page, 'Add attachments').tap()
     await choose(page, 'Choose file', 'Notes.txt')
   }
   const tile = button(page, 'Notes.txt')

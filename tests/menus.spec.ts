@@ -199,7 +199,9 @@ test('a form of the app itself', async ({ page, gallery }) => {
   await expect(told).toHaveText('true')
 
   await section.getByRole('button', { name: /^Date/ }).press('Enter')
-  const [, month, day] = await page.getByRole('dialog').getByRole('spinbutton').all()
+  const wheels = page.getByRole('dialog').getByRole('spinbutton')
+  await expect(wheels).toHaveCount(3)
+  const [, month, day] = await wheels.all()
   for (const _ of [10, 20, 30]) await day?.press('PageDown')
   // June lies between, and has one day less.
   for (const _ of ['June', 'July']) await month?.press('ArrowDown')

@@ -77,7 +77,7 @@ for (const system of ['ios', 'android'] as const) {
       await page.goto(`${gallery}#attachments`)
       await button(page, 'Sign in, to upload').tap()
       await expect(page.getByText('signed in')).toBeVisible()
-      await button(page, 'Add Attachments').tap()
+      await button(page, 'Add attachments').tap()
       const choosing = page.waitForEvent('filechooser')
       await button(page, 'Choose file').tap()
       const buffer = Buffer.alloc(1_500_000, 'a')

@@ -1,5 +1,5 @@
 import { call, type Area } from '../calls.ts'
-import { productTypes, type ProductTypeRow } from '../data/product-types.ts'
+import { productTypes, taskBoxes, type ProductTypeRow } from '../data/product-types.ts'
 import { products } from '../data/products.ts'
 import { users } from '../data/users.ts'
 
@@ -20,9 +20,9 @@ export default (): Area => ({
     },
     ({ body, account }) => {
       if (body.owner_type === CUSTOMER) return customerFolders(body.product_type_id)
+      if (body.owner_type === TASK) return body.product_type_id ? [] : taskBoxes.map(toRow)
       if (body.is_custom) return []
-      const isOffered = ({ owner, shared, isTask = false }: ProductTypeRow) => {
-        if (isTask || body.owner_type === TASK) return isTask && body.owner_type === TASK
+      const isOffered = ({ owner, shared }: ProductTypeRow) => {
         if (body.owner_type !== OWN) return !owner
         return body.is_share === '1' ? !!shared : owner === account.user.code
       }

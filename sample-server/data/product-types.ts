@@ -9,8 +9,6 @@ export interface ProductTypeRow {
   /** The user whose own folder it is; undefined: the company's. */
   owner?: string
   shared?: boolean
-  /** It is a box for products that somebody works on. */
-  isTask?: boolean
   /** The products that are filed in it. */
   area?: ProductArea
 }
@@ -36,6 +34,10 @@ export const productTypes: ProductTypeRow[] = [
   type(2, 0, '园艺用品', 'Garden', { area: 'garden' }),
   type(31, 0, '广交会样品', 'Samples for the fair', { owner: 'demo' }),
   type(41, 0, '圣诞礼品', 'Christmas gifts', { owner: 'linyue', shared: true }),
-  type(51, 0, '待拍照', 'To be photographed', { isTask: true }),
-  type(52, 0, '待报价', 'To be quoted', { isTask: true }),
+]
+
+/** For products that somebody works on, wherever they are filed. */
+export const taskBoxes = [
+  type(51, 0, '待拍照', 'To be photographed'),
+  type(52, 0, '待报价', 'To be quoted'),
 ]

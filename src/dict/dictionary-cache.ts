@@ -154,9 +154,13 @@ class DictionaryCache {
 
   private async fetchDictionaries(names: string[]) {
     const { definitions, store, stored } = this
+    /** Answers whether the device could read them. */
     const useStored = async (definition: DictionaryDefinition) => {
-      definition.setItems(await store.readDictionaryItems(definition.dict_name))
+      const items = await store.readDictionaryItems(definition.dict_name).catch(debugLog)
+      if (!items) return false
+      definition.setItems(items)
       definitions.set(definition.dict_name.toLowerCase(), definition)
+      return true
     }
     try {
       const data = { dict_name: names }
@@ -167,9 +171,9 @@ class DictionaryCache {
         const definition = new DictionaryDefinition(row)
         const key = definition.dict_name.toLowerCase()
         unknown.delete(key)
-        if (definition.usesSystemNumbers) definitions.set(key, definition)
-        else if (stored.get(key)?.edit_num === definition.edit_num) await useStored(definition)
-        else changed.push({ row, definition })
+        if (definition.usesSystemNumbers) return void definitions.set(key, definition)
+        const isCurrent = stored.get(key)?.edit_num === definition.edit_num
+        if (!isCurrent || !(await useStored(definition))) changed.push({ row, definition })
       })
       await Promise.all(reads)
       if (changed.length) await this.fetchItems(changed)
@@ -180,10 +184,12 @@ class DictionaryCache {
       }
     } catch (error) {
       const missing = names.filter((name) => !definitions.has(name.toLowerCase()))
-      const kept = missing.flatMap((name) => stored.get(name.toLowerCase()) ?? [])
       // While the server is away, what the device keeps serves.
-      await Promise.all(kept.map(useStored))
-      if (kept.length < missing.length) throw error
+      const kept = missing.map((name) => {
+        const definition = stored.get(name.toLowerCase())
+        return definition && useStored(definition)
+      })
+      if (!(await Promise.all(kept)).every(Boolean)) throw error
     }
   }
 

@@ -11,6 +11,7 @@ import { formatFieldValueForDisplay } from './display/field-value'
 import { editorKindOf } from './editors/editor-kind'
 import { parseFieldDefinitions } from './fields/definition'
 import { fetchModuleLayout, fetchTrackingLayout, formLayoutService } from './layouts/layout-service'
+import { LayoutStore } from './layouts/layout-store'
 import { RecordRowModel } from './record-row/record-row-model'
 import { installUnitConversion } from './record-row/unit-conversion'
 import { loadDefinitions } from './sign-in'
@@ -115,6 +116,15 @@ describe('the layouts', () => {
       expect(layoutOf(10002)).toContain('website')
     },
   )
+
+  it('are fetched anew where the device can no longer read them', async () => {
+    await backgroundWrites()
+    const read = vi.spyOn(LayoutStore.prototype, 'readFormSetRows')
+    read.mockRejectedValue(new Error('disk I/O error'))
+    await signIn()
+    read.mockRestore()
+    expect(layoutOf(10002)).toContain('website')
+  })
 
   it('are fetched anew after a first time that failed', async () => {
     await backgroundWrites()

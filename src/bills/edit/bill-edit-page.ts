@@ -222,6 +222,12 @@ export class BillEditPage extends Page {
     })
     if (!edited.mayEdit) throw new Error(translateKey('common.not_editable_any_more'))
     this.showBill(edited)
+    // Sums that follow the rows go on doing so, also where nobody looks at them again.
+    for (const block of edited.bill.blocks.filter(({ isCard }) => isCard)) {
+      for (const row of block.table.rows.values()) {
+        if (row.isModified) await this.prepareRow(block, row)
+      }
+    }
   }
 
   /** Answers whether the record may be saved; if not, the user has been told why. */

@@ -266,6 +266,10 @@ describe('a stored contract', () => {
     const other = await open(2981)
     const [first] = goodsOf(page).table.rows.values()
     if (!first) throw new Error('no goods')
+    const sums = page.bill.blocks.find(({ name }) => name === 'bill_sum')
+    const card = sums?.openCard()
+    if (!sums || !card) throw new Error('no sums')
+    await page.prepareRow(sums, card)
     type(first, { price: '9999' })
     await addGoods(page, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
     goodsOf(other.page).removeRecords(first.recordId)
@@ -275,6 +279,10 @@ describe('a stored contract', () => {
     expect(overlay.content?.look).toBe('warning')
     await page.save()
     expect((await stored(2981)).contractmoney).toBeCloseTo(rest + 10, 2)
+    const data = { bill_id: 2981, module_id: 1700 }
+    const [storedSums] = await currentSession().loadDataList('common/bill-sum-data', { data })
+    const quantities = (await storedGoods(2981)).map(({ goodsnum }) => Number(goodsnum))
+    expect(Number(storedSums?.tqty)).toBe(quantities.reduce((sum, one) => sum + one, 0))
   })
 
   test('can only be looked at by those who may not change it', async () => {

@@ -69,11 +69,11 @@ export class LayoutScheme {
       await this.update(stored, forms)
     } catch (error) {
       const wanted = forms?.map(buildFormIdKey) ?? [...stored.keys()]
-      const missing = wanted.filter((key) => !this.layouts.has(key))
-      const kept = missing.map((key) => stored.get(key)).filter(isJsonMap)
+      const isMissing = (key: string) => !this.layouts.has(key)
       // While the server is away, what the device keeps serves.
-      await this.useStored(kept)
-      if (kept.length < missing.length || !this.layouts.size) throw error
+      const kept = wanted.filter(isMissing).map((key) => stored.get(key))
+      await this.useStored(kept.filter(isJsonMap))
+      if (wanted.some(isMissing) || !this.layouts.size) throw error
     }
   }
 
@@ -113,7 +113,8 @@ export class LayoutScheme {
 
   private async useStored(versions: readonly JsonMap[]) {
     if (!versions.length) return
-    const fields = await this.store.readFormSetRows(versions.map(buildFormIdKey))
+    const fields = await this.store.readFormSetRows(versions.map(buildFormIdKey)).catch(debugLog)
+    if (!fields) return
     for (const version of versions) this.addLayout(version, fields.get(buildFormIdKey(version)))
   }
 

@@ -266,7 +266,7 @@ export class MailComposePage extends Page {
     return this.work(() =>
       runOperation(
         async () =>
-          !(stored && (await wasSentElsewhere(stored))) &&
+          !(stored && (await wasSentElsewhere({ ...stored }))) &&
           checkRecipientsFiled(service, addresses, note),
       ),
     )

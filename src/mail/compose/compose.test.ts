@@ -69,6 +69,13 @@ it('takes what was pasted for as many people as it names', () => {
     'Anna Li <anna@li.example>; bo@li.example cy@li.example  nobody, "d@li" <dan@li.example>'
   const addresses = readTypedRecipients(text).map(({ address }) => address)
   expect(addresses).toEqual(['anna@li.example', 'bo@li.example', 'cy@li.example', 'dan@li.example'])
+  expect(
+    readTypedRecipients('李明<li@li.example>；王，芳 <wang@li.example>、bo@li.example'),
+  ).toEqual([
+    { name: '李明', address: 'li@li.example' },
+    { name: '王, 芳', address: 'wang@li.example' },
+    { name: '', address: 'bo@li.example' },
+  ])
 })
 
 it('fills templates with data, which stays text', () => {

@@ -153,8 +153,8 @@ export class DetailRows {
   protected async add(values: JsonMap = {}) {
     // A second tap comes before the page is there.
     if (this.isAdding) return
-    this.isAdding = true
     const row = this.block.addRecord(values, this.parent)
+    this.isAdding = true
     try {
       if (row) await this.page.openRow(this.block, row.recordId, { isAdded: true })
     } catch (error) {

@@ -36,11 +36,13 @@ export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
   return pieces.filter(holdsAddress).map((piece) => parseNamedMailAddress(piece, name))
 }
 
-/** What was typed or pasted, as far as it is addresses. Those from a column of a table have only blanks between them. */
+/**
+ * What was typed or pasted, as far as it is addresses. Those from a column of a table have only blanks between them,
+ * those typed on a Chinese keyboard its own signs.
+ */
 export function readTypedRecipients(text: string): MailAddress[] {
-  return splitEmailAddresses(text.replace(/(@\S+)\s+(?=[^\s<])/g, '$1;')).filter(({ address }) =>
-    isPlausibleMailAddress(address),
-  )
+  const list = text.replace(/[；，、]/g, ';').replace(/(@\S+)\s+(?=[^\s<])/g, '$1;')
+  return splitEmailAddresses(list).filter(({ address }) => isPlausibleMailAddress(address))
 }
 
 /** Adds those whose address isn't there yet. */
