@@ -157,7 +157,7 @@ test('what is done late does not show where the user has gone meanwhile', async 
     const company = page.boxes.options.find(({ value }) => value === boxes.company.value)
     if (company) await page.boxes.choose(company)
     await page.applyFilter()
-    return { ...directory, id: 99_999 }
+    return { ...directory, id: 99_999, can_add: true, can_update: true, can_delete: true }
   })
   const create = page.addActions.find(({ title }) => title === 'file.new_directory')
   await create?.action?.()
