@@ -7,7 +7,7 @@ import { gzip } from 'node:zlib'
 import type { PresetServer } from '../src/platform/preset-servers.ts'
 import { attachStreams, isMeantForUs } from './stream-bridge.ts'
 
-export interface HostOptions {
+interface HostOptions {
   /** The folder of the built app. */
   root: string
   /** 0: any free one. */

@@ -2,6 +2,7 @@ import { markRaw } from 'vue'
 import { formatDateText, formatDateTimeText } from '@/core/dates'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
 import { pages } from '@/ui/page-stack/pages'
 import {
   isOnDay,
@@ -25,22 +26,16 @@ export class AgendaEntries extends Model {
   private readonly session = currentSession()
 
   get ofSelectedDay() {
+    const day = formatDateText(this.selectedDay)
     return this.entries
-      .filter((entry) => isOnDay(entry, this.selectedDay))
+      .filter((entry) => isOnDay(entry, day))
       .toSorted((a, b) => (a.start_time ?? '').localeCompare(b.start_time ?? ''))
   }
 
-  private get markedDays() {
-    return new Set(
-      this.entries.flatMap(({ start_time, end_time }) =>
-        [start_time, end_time].map((time) => time?.slice(0, 10)),
-      ),
-    )
-  }
-
   /** One mark for each day on which something begins or ends. */
-  countMarks(day: Date) {
-    return this.markedDays.has(formatDateText(day)) ? 1 : 0
+  countMarks(date: Date) {
+    const day = formatDateText(date)
+    return this.entries.some((entry) => isOnDay(entry, day)) ? 1 : 0
   }
 
   async load(range: DayRange) {
@@ -68,7 +63,7 @@ export class AgendaEntries extends Model {
       this.isFilled = true
       this.error = ''
     } catch (error) {
-      if (!signal.aborted) this.error = error instanceof Error ? error.message : String(error)
+      if (!signal.aborted) this.error = reasonOf(error)
     }
   }
 

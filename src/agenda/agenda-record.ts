@@ -118,8 +118,8 @@ export function isAllDayAgenda({ start_time, end_time }: Times) {
 }
 
 /** Entries stand on the days on which they begin and end, not on those between. */
-export function isOnDay({ start_time, end_time }: Times, day: Date) {
-  return [start_time, end_time].some((time) => time && dayOf(time) === formatDateText(day))
+export function isOnDay({ start_time, end_time }: Times, day: string) {
+  return [start_time, end_time].some((time) => time?.startsWith(day))
 }
 
 export interface DayRange {

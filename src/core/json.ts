@@ -24,3 +24,8 @@ export function parseJsonMap(text: string): JsonMap | undefined {
 export function textOf(value: unknown): string {
   return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : ''
 }
+
+/** Whether a flag from outside is set: servers write it as a number, a word or a boolean. */
+export function isTrue(value: unknown) {
+  return ['1', 'true'].includes(textOf(value).toLowerCase())
+}

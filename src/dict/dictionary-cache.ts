@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import type { PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
@@ -108,7 +108,7 @@ class DictionaryCache {
     const valueField = definition.value_field.toLowerCase()
     const filterField = definition.filter_field.toLowerCase()
     definition.setItems(
-      answer.data.filter(isJsonMap).map((row) => ({
+      listMaps(answer.data).map((row) => ({
         key: textOf(row[keyField]),
         value: textOf(row[valueField]),
         filter: textOf(row[filterField]),
@@ -201,7 +201,7 @@ class DictionaryCache {
       this.definitions.set(definition.dict_name.toLowerCase(), definition)
       // What the server has not told is asked for again after the next sign-in.
       if (!Array.isArray(rows)) continue
-      definition.setItems(rows.map(parseItem))
+      definition.setItems(listMaps(rows).map(parseItem))
       writeInBackground(() => this.store.storeDictionary(row, definition.items))
     }
   }

@@ -1,4 +1,3 @@
-import { debugLog } from '@/core/log'
 import { refusal } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -7,14 +6,9 @@ import { getFileExtension } from '@/core/transfers/files'
 import { translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
-import {
-  showErrorToast,
-  showFailure,
-  showInfoToast,
-  showSuccessToast,
-  showWarningToast,
-} from '@/ui/overlay'
+import { showErrorToast, showFailure, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import { runJob, type Job } from '@/ui/overlay/job'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { pickTargetDirectory } from './directories'
 import {
   editOf,
@@ -32,7 +26,7 @@ import {
  * The server's file library. What the user does with an entry answers the entry as it is then, or whether it was done;
  * whatever fails has been shown and changes nothing.
  */
-export class FileLibraryService {
+class FileLibraryService {
   private acceptedUploadTypes: readonly string[] | undefined
 
   constructor(private readonly session: UserSession) {}
@@ -44,7 +38,7 @@ export class FileLibraryService {
     onAdded: (file: LibraryFile) => void = () => {},
   ) {
     if (parent_id <= 0) return false
-    const isDone = await this.attempt(() =>
+    return runOperation(() =>
       runJob(translateKey('common.uploading_wait'), async (job) => {
         if (!(await this.loadAcceptedUploadTypes())) return false
         for (const [index, file] of files.entries()) {
@@ -54,15 +48,19 @@ export class FileLibraryService {
         return true
       }),
     )
-    return isDone ?? false
   }
 
   async createDirectory(values: Partial<LibraryFile>) {
     const title = translateKey('file.directory_name')
     const name = (await showTextInputSheet(title, { maximumLength: 255 }))?.trim()
     if (!name) return undefined
-    const added = await this.attempt(() => this.add({ ...values, name }))
-    return added && { ...added, can_add: true, can_update: true, can_delete: true }
+    try {
+      const added = await this.add({ ...values, name })
+      return { ...added, can_add: true, can_update: true, can_delete: true }
+    } catch (error) {
+      showFailure(error)
+      return undefined
+    }
   }
 
   async deleteLibraryFile(file: LibraryFile) {
@@ -194,24 +192,13 @@ export class FileLibraryService {
   }
 
   /** For what answers the changed entry. */
-  private async change(path: string, data: object) {
-    if (!(await this.attempt(() => this.session.getPostData(path, { data })))) return false
-    showInfoToast(`${translateKey('public.operation_success')}！`)
-    return true
+  private change(path: string, data: object) {
+    const done = `${translateKey('public.operation_success')}！`
+    return runOperation(() => this.session.getPostData(path, { data }), { done })
   }
 
-  private async request(path: string, data: object) {
-    return (await this.attempt(() => this.session.postForResult(path, data))) ?? false
-  }
-
-  private async attempt<Result>(work: () => Promise<Result>) {
-    try {
-      return await work()
-    } catch (error) {
-      debugLog('file library: ', error)
-      showFailure(error)
-      return undefined
-    }
+  private request(path: string, data: object) {
+    return runOperation(() => this.session.postForResult(path, data))
   }
 }
 

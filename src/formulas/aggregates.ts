@@ -1,5 +1,5 @@
-import { median } from './functions/numbers'
 import { addDecimals, roundToPrecision } from '@/core/decimals'
+import { median } from './functions/numbers'
 import { numberOf, readNumber, textOf, type FormulaValue } from './language/values'
 
 /** Makes one value of those that the rows of a table have given. */

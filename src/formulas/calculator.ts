@@ -1,7 +1,7 @@
 import { toRaw } from 'vue'
 import { roundToPrecision } from '@/core/decimals'
 import { debugLog, logMessage } from '@/core/log'
-import { takeLeadingCharacters } from '@/core/text'
+import { reasonOf, takeLeadingCharacters } from '@/core/text'
 import { translateKey, withCaption } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
 import type { FieldValue } from '@/forms/fields/types'
@@ -292,7 +292,7 @@ function fieldNameOf(reference: string) {
 
 /** It may quote what the formula has read, however long that is. */
 function messageOf(error: unknown) {
-  return takeLeadingCharacters(error instanceof Error ? error.message : String(error), 200)
+  return takeLeadingCharacters(reasonOf(error), 200)
 }
 
 function cursorsOf(block: FormulaBlock, parent?: TableCursor): TableCursor[] {

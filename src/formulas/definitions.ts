@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 
 /** A formula as the server keeps it. */
 export interface FormulaDefinition {
@@ -19,10 +19,6 @@ export function parseFormulaDefinition(row: JsonMap): FormulaDefinition {
     hasTable: !!table,
     text: onlyChecks ? '' : prepareFormula(textOf(row.expression)),
   }
-}
-
-function isTrue(value: unknown) {
-  return ['1', 'true'].includes(textOf(value).toLowerCase())
 }
 
 /** These need the server's database. */

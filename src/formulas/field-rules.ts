@@ -104,8 +104,8 @@ export class FieldRuleRunner {
     rule.run?.(change)
   }
 
-  private ruleOf({ field_name }: FormField): FieldRule | undefined {
-    return this.rules[field_name.toLowerCase()]
+  private ruleOf({ definition }: FormField): FieldRule | undefined {
+    return this.rules[definition.dataKey]
   }
 
   /** A field that takes a column of its own entry keeps what is typed into it. */

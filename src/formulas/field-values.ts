@@ -1,9 +1,9 @@
-import { textOf } from '@/core/json'
+import { roundToPrecision } from '@/core/decimals'
+import { isTrue, textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { lookupExchangeRate } from './exchange-rates'
-import { roundToPrecision } from '@/core/decimals'
 import { readNumber, unfit, type FormulaValue } from './language/values'
 import type { FormulaField, FormulaFieldDefinition } from './page'
 
@@ -21,7 +21,7 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
     case 'ftInt':
       return keptKeysOf(field) ? (field.text ?? '') : readInteger(value)
     case 'ftBool':
-      return ['1', 'true'].includes(textOf(value)) ? '1' : '0'
+      return isTrue(value) ? '1' : '0'
     case 'ftDateTime':
       // Without a time of the day, a time is no date.
       if (field.editorType === 'etTime') return ''

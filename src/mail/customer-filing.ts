@@ -7,7 +7,7 @@ import { pickDictionaryItems } from '@/dict/picker'
 import { showErrorToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 
-export interface NewContact {
+interface NewContact {
   linkname: string
   linkemail: string
 }

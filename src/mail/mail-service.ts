@@ -1,9 +1,7 @@
-import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import {
-  defaultSmtpAccount,
   parseReceiveAccount,
   parseSmtpAccount,
   type MailReceiveAccount,
@@ -14,7 +12,7 @@ import { once } from './once'
 import { MailReceiving } from './receive/mail-receiving'
 import { MailSending } from './send/mail-sending'
 
-export interface MailSendCheckItem {
+interface MailSendCheckItem {
   email: string
   /** 1: on nobody's file; 2: on that of somebody else's customer. */
   check_type: number
@@ -32,17 +30,19 @@ export class MailService extends Model {
     super()
     this.receiving = new MailReceiving(session)
     this.sending = new MailSending(session, this)
-    this.sending.reportEarlierMails().catch(debugLog)
   }
 
   async loadReceiveAccounts(operatorCode = this.session.userName, { force = false } = {}) {
     const isKnown = equalsIgnoringCase(this.receiveAccountsOf, operatorCode)
     if (isKnown && this.receiveAccounts.length && !force) return this.receiveAccounts
+    this.receiveAccountsOf = operatorCode
+    this.receiveAccounts = []
     const data = { op_code: operatorCode }
     const rows = await this.session.loadDataList('mail/get-pop3', { data })
-    this.receiveAccounts = rows.map(parseReceiveAccount)
-    this.receiveAccountsOf = operatorCode
-    return this.receiveAccounts
+    const accounts = rows.map(parseReceiveAccount)
+    // Meanwhile those of somebody else may have been asked for.
+    if (this.receiveAccountsOf === operatorCode) this.receiveAccounts = accounts
+    return accounts
   }
 
   /** The user's own sending accounts. */
@@ -57,15 +57,11 @@ export class MailService extends Model {
     return answer && parseMailControlSet(answer)
   })
 
-  /** Those of any user. */
+  /** The sending accounts of any user. */
   async fetchSmtpAccounts(operatorCode: string): Promise<readonly SmtpAccount[]> {
     const data = { op_code: operatorCode }
     const rows = await this.session.loadDataList('mail/get-smtp', { data })
     return rows.map(parseSmtpAccount)
-  }
-
-  async findDefaultSmtpAccount() {
-    return defaultSmtpAccount((await this.ensureSmtpAccounts()) ?? [])
   }
 
   /** What the server has against the recipients. */

@@ -13,9 +13,6 @@ import {
   type SystemMessage,
 } from './system-message'
 
-/** With fewer rows left on the screen, the next ones are fetched. */
-const FEW = 10
-
 /** The messages of a list, and what one can do with them there. */
 export class MessageRows {
   readonly list = new PagedRows<SystemMessage>({
@@ -76,7 +73,6 @@ export class MessageRows {
     if (!(await runOperation(() => this.session.postForResult('message/delete', data)))) return
     await removeSwipeRow()
     this.list.removeRows([this.list.rowKey(message)])
-    if (this.list.rows.length < FEW) await this.list.loadMore()
   }
 
   private async markSelectedMessagesRead() {

@@ -6,7 +6,7 @@ import {
 } from '@/modules/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
 
-const MESSAGES = 900
+export const MESSAGES = 900
 /** What a push message points to: one message, or that there are unread ones. */
 const ONE_MESSAGE = 0
 const UNREAD_MESSAGES = 1002

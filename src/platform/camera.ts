@@ -10,7 +10,7 @@ export class CameraError extends Error {
   }
 }
 
-export interface CameraRange {
+interface CameraRange {
   min: number
   max: number
   step: number

@@ -6,7 +6,7 @@ import { fromBase64, toBase64 } from './streams/base64'
 /** "storage" keeps downloads, "documents" what the app writes itself; the system may empty "temporary". */
 export type Folder = 'storage' | 'documents' | 'temporary'
 
-export interface FileEntry {
+interface FileEntry {
   name: string
   kind: 'file' | 'folder'
   size: number

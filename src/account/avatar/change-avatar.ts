@@ -9,7 +9,7 @@ import { runJob } from '@/ui/overlay/job'
 /** What an upload says that its file belongs to. */
 const PICTURE = 2
 
-/** Whether the server shows the picture from now on. */
+/** Has the server show the picture from now on, and tells the user whether it does. */
 export async function changeAvatar(picture: File) {
   const session = currentSession()
   try {
@@ -21,12 +21,10 @@ export async function changeAvatar(picture: File) {
       job.signal.throwIfAborted()
       return session.postForResult('system/change-avatar', { file_guid: uploaded.guid })
     })
-    if (!isDone) return false
+    if (!isDone) return
     avatarVersion.value = Date.now()
     showSuccessToast(translateKey('common.modify_success'))
-    return true
   } catch (error) {
     showFailure(error)
-    return false
   }
 }

@@ -2,6 +2,7 @@ import { textOf } from '@/core/json'
 import { Model } from '@/core/model'
 import { ServerRequests } from '@/core/requests'
 import { serverList } from '@/core/servers'
+import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { deviceType } from '@/platform/device'
 import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
@@ -16,11 +17,7 @@ const validateMobile = (text: string) =>
   mobileNumber.test(text.trim()) ? undefined : translateKey('common.mobile_invalid')
 
 const item = (key: string, checks: TextFormItem['options']['checks'], lines = 1) =>
-  new TextFormItem({
-    label: translateKey(key),
-    checks,
-    lines,
-  })
+  new TextFormItem({ label: translateKey(key), checks, lines })
 
 /** Asks the administrators to let this device sign in. Nobody is signed in yet. */
 export class BindRequest extends Model {
@@ -56,8 +53,7 @@ export class BindRequest extends Model {
       showInfoToast(translateKey('common.bind_success'))
       return true
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
-      showErrorToast(translateKey('common.bind_failed', reason))
+      showErrorToast(translateKey('common.bind_failed', reasonOf(error)))
       return false
     }
   }

@@ -1,5 +1,6 @@
 import { Model } from '@/core/model'
 import { login, settings, type UserSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { signInHolder } from '../sign-in'
 
@@ -22,7 +23,7 @@ class LoginForm extends Model {
     try {
       session = await login(password, userName)
     } catch (error) {
-      return this.fail(error instanceof Error ? error.message : String(error))
+      return this.fail(reasonOf(error))
     }
     this.state = 'LoginSucceeded'
     await signInHolder.completeSignIn(session)

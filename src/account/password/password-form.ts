@@ -24,7 +24,8 @@ export class PasswordForm extends Model {
   readonly confirmation = new TextFormItem({
     label: translateKey('common.new_password_confirm'),
     checks: [
-      (text) => (text === this.new.text ? undefined : translateKey('common.new_password_check')),
+      (text) =>
+        text && text === this.new.text ? undefined : translateKey('common.new_password_check'),
     ],
     secret: true,
   })

@@ -9,13 +9,8 @@ import { fieldTypes, type FieldType } from '@/forms/fields/types'
 import { checkForm } from '@/forms/form-view/reveal-field'
 import { RecordRowModel, type FieldChange } from '@/forms/record-row/record-row-model'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
-import {
-  dismissLoading,
-  showErrorToast,
-  showFailure,
-  showLoading,
-  showSuccessToast,
-} from '@/ui/overlay'
+import { showErrorToast, showSuccessToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import {
   agendaRecordToMap,
@@ -178,21 +173,20 @@ export class AgendaEditPage extends Page {
       return
     }
     this.saving = true
-    const text = `${translateKey('public.saving')}...`
-    showLoading({ text, kind: 'custom', closeOnTap: false })
-    try {
-      const id = edited.id ?? (await this.findSentEntry())?.id ?? null
-      if (!id) this.sent = edited
-      const data = agendaRecordToMap({ ...edited, id })
-      await this.session.getPostData(id ? 'agenda/edit' : 'agenda/add', { data })
-      showSuccessToast(translateKey('agenda.successfully_saved'))
-      this.finish()
-    } catch (error) {
-      showFailure(error)
-    } finally {
-      this.saving = false
-      dismissLoading({ kind: 'custom' })
-    }
+    const waiting = translateKey('public.saving')
+    const isSaved = await runOperation(() => this.send(edited), { waiting })
+    this.saving = false
+    if (!isSaved) return
+    showSuccessToast(translateKey('agenda.successfully_saved'))
+    this.finish()
+  }
+
+  private async send(entry: AgendaRecord) {
+    const id = entry.id ?? (await this.findSentEntry())?.id ?? null
+    if (!id) this.sent = entry
+    const data = agendaRecordToMap({ ...entry, id })
+    await this.session.getPostData(id ? 'agenda/edit' : 'agenda/add', { data })
+    return true
   }
 
   private async findSentEntry() {

@@ -22,7 +22,7 @@ export const mayWriteMail = () =>
   hasUserRight(MAY_WRITE_MAIL) && hasModuleRight(currentSession(), MAIL)
 
 /** What the user can begin with a long press on the app's icon. */
-export function listQuickActions(): QuickAction[] {
+function listQuickActions(): QuickAction[] {
   const scan = {
     id: 'scan',
     title: translateKey('public.scan_it'),

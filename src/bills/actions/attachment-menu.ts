@@ -1,6 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
@@ -18,6 +17,5 @@ export function buildAttachmentMenu(
   const mayChange = hasUserRight(rights.edit_attachments, textOf(record[fields.op_code]))
   if (!edit || !mayChange || !isUnderWay(module, record)) return []
   const args = new BillEditRouteArgs(Number(record[fields.id]), listener, { attachmentsOnly: true })
-  const title = translateKey('sale.modify_attachments')
-  return [{ title, icon: 'attach_file', action: () => pages.push(edit, args) }]
+  return [menuEntry('sale.modify_attachments', 'attach_file', () => pages.push(edit, args))]
 }

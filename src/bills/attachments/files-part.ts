@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { BillBlock } from '../model/bill'
@@ -24,11 +24,7 @@ export class FilesPart extends Page {
   }
 
   get directories() {
-    const { block, guid } = this
-    return block.directories.filter(
-      ({ editState, rec_guid }) =>
-        editState !== 'removed' && editState !== 'dropped' && (!guid || rec_guid === guid),
-    )
+    return this.block.directoriesOf(this.parent)
   }
 
   get tabs() {
@@ -46,18 +42,13 @@ export class FilesPart extends Page {
   }
 
   get directoryActions(): ActionMenuEntry[] {
-    const entry = (key: string, icon: string, action: () => Promise<void>) => ({
-      title: translateKey(key),
-      icon,
-      action: () => void action(),
-    })
     const { directory } = this
     return [
-      entry('common.addDir', 'create_new_folder', () => this.addDirectory()),
+      menuEntry('common.addDir', 'create_new_folder', () => this.addDirectory()),
       ...(directory
         ? [
-            entry('common.modifyDir', 'edit', () => this.renameFileDirectory(directory)),
-            entry('common.deleteDir', 'delete', () => this.deleteFileDirectory(directory)),
+            menuEntry('common.modifyDir', 'edit', () => this.renameFileDirectory(directory)),
+            menuEntry('common.deleteDir', 'delete', () => this.deleteFileDirectory(directory)),
           ]
         : []),
     ]
@@ -116,10 +107,7 @@ export class FilesPart extends Page {
       if (!isRemoved) directory.dirname = ''
     }
     this.tab = 0
-    const { directories } = this.block
-    directories.splice(directories.indexOf(directory), 1)
     directory.editState = directory.id > 0 ? 'removed' : 'dropped'
-    directories.push(directory)
   }
 
   /** Each name stands for one directory. */

@@ -15,7 +15,7 @@ import { FilesPart } from './files-part'
 const answers: string[] = []
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => answers.shift() } }))
 
-await connectSampleServer()
+const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 beforeEach(() => void answers.splice(0))
 
@@ -153,6 +153,25 @@ describe('pictures', () => {
     await save(again)
     await later.refresh()
     expect(later.slots.at(-1)?.picture).toBeUndefined()
+  })
+
+  test("of other goods don't come any more", async () => {
+    const goods = blockOf(await openBill(2985), 'product')
+    const [row] = goods.table.rows.values()
+    if (!goods.pictures || !row) throw new Error('no goods')
+    const part = new PicturesPart(goods.pictures, row.data)
+    const path = 'product/module-image'
+    server.disturb(path, { delay: 200 })
+    const count = server.requests.length
+    const loading = part.start()
+    await vi.waitFor(() =>
+      expect(server.requests.slice(count).some((request) => request.path === path)).toBe(true),
+    )
+    server.disturb(path)
+    Object.assign(row.data, { productid: 0, specid: 0, specguid: '' })
+    await part.showOtherGoods()
+    await loading
+    expect(part.pictures).toEqual([])
   })
 
   test('of a product: one of each type, the first of which stands for it', async () => {

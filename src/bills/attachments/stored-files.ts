@@ -26,7 +26,7 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
     }),
     isFiles
       ? bill.session.loadDataList('customize/directory', { data: { ...data, rec_guid } })
-      : Promise.resolve([]),
+      : [],
   ])
   takeUp(files, storedFiles.map(parseAttachmentFile), rec_guid)
   takeUp(directories, storedDirectories.map(parseFileDirectory), rec_guid)

@@ -8,7 +8,7 @@ import { runJob, type Job } from '@/ui/overlay/job'
 import type { BillBlock } from '../model/bill'
 
 /** What a file becomes that has reached the server. */
-export type NewFile = () => AttachmentFile
+type NewFile = () => AttachmentFile
 
 /** Lets the user choose what is then sent to the server. */
 export async function chooseFiles(block: BillBlock, create: NewFile, { single = false } = {}) {

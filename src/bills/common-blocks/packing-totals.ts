@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { textOf } from '@/core/json'
+import { isTrue, textOf } from '@/core/json'
 import { convertFieldValue } from '@/forms/fields/convert'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import type { BillBlock } from '../model/bill'
@@ -13,7 +13,7 @@ export const packingTotalRules: EditRules = {
   prepare(row, block) {
     const goods = block?.bill.blocks.find(({ name }) => name === 'product')
     if (!goods) return
-    const isAutomatic = () => ['1', 'true'].includes(textOf(row.data.sumkind))
+    const isAutomatic = () => isTrue(row.data.sumkind)
     watch(
       () => (isAutomatic() ? computeDetailPackingTotals(goods) : undefined),
       (totals) => fillPackingTotals(row, totals),

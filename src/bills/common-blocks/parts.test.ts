@@ -1,6 +1,6 @@
 import { effectScope, nextTick } from 'vue'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { textOf } from '@/core/json'
+import { isJsonMap, textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
@@ -176,8 +176,8 @@ describe('what the company has added', () => {
     if (!row || !packing) throw new Error('no table')
     await packing.load(row.data)
     packing.addRecord({}, row)?.findFormField('material')?.enterText('kraft paper')
-    const { customize_table } = buildSaveBody(page.bill).data as { customize_table: unknown[] }
-    expect(customize_table).toContainEqual({
+    const { data } = buildSaveBody(page.bill)
+    expect(isJsonMap(data) && data.customize_table).toContainEqual({
       table_id: 1712,
       data: [
         expect.objectContaining({

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { textOf } from '@/core/json'
+import { onceFor } from '@/core/once-for'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
@@ -62,7 +63,7 @@ export class BillEditPage extends Page {
   /** Fills the record from others. */
   readonly imports = new BillImporter(this)
   private edited: EditedBill | undefined
-  private readonly preparedRows = new WeakSet<RecordRowModel>()
+  private readonly preparedRows = new WeakMap<RecordRowModel, Promise<void>>()
   private readonly saver = new BillSaver(this)
 
   constructor(
@@ -149,10 +150,12 @@ export class BillEditPage extends Page {
   }
 
   /** Once for each row, when the user first comes to it. */
-  async prepareRow(block: BillBlock, row: RecordRowModel) {
+  prepareRow(block: BillBlock, row: RecordRowModel) {
+    return onceFor(this.preparedRows, row, () => this.makeRowEditable(block, row))
+  }
+
+  private async makeRowEditable(block: BillBlock, row: RecordRowModel) {
     const { kind } = block
-    if (this.preparedRows.has(row)) return
-    this.preparedRows.add(row)
     offerChoices(row, kind.choices)
     const isOpen = row.isNew ? block.mayAddRecords : !block.isReadOnly
     if (this.isReadOnly || !isOpen) return lockFields(row)
@@ -270,8 +273,7 @@ export class BillEditPage extends Page {
     showSuccessToast(translateKey('common.save_success'))
     this.leave()
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
-    if (!isShownBelow && id > 0)
-      void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
+    if (!isShownBelow) void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
   }
 
   private async loadBill(id: number) {

@@ -67,11 +67,12 @@ async function choose(row: RecordRowModel, name: string, caption: string) {
   field.applyDictionarySelection(found.slice(0, 1))
 }
 
-const goodsOf = (page: BillEditPage) => {
-  const block = page.bill.blocks.find(({ name }) => name === 'product')
-  if (!block) throw new Error('no goods')
+const partOf = (page: BillEditPage, name: string) => {
+  const block = page.bill.blocks.find((other) => other.name === name)
+  if (!block) throw new Error(`no ${name}`)
   return block
 }
+const goodsOf = (page: BillEditPage) => partOf(page, 'product')
 
 async function addGoods(page: BillEditPage, values: Record<string, string>) {
   const row = goodsOf(page).table.putRowFromMap({}, { isNew: true })
@@ -91,6 +92,10 @@ const stored = async (id: number) =>
   (await currentSession().getPostData('sale/get', { data: { bill_id: id } })) ?? {}
 const storedGoods = (id: number) =>
   currentSession().loadDataList('sale/product', { data: { bill_id: id } })
+const storedFiles = (bill_id: number) =>
+  currentSession().loadDataList('customize/attachment', {
+    data: { module_id: 1700, catalog_id: 1700, bill_id, file_type: 1, is_third: false },
+  })
 
 async function fillContract(page: BillEditPage) {
   await choose(page.head, 'custname', 'Istafield')
@@ -266,9 +271,9 @@ describe('a stored contract', () => {
     const other = await open(2981)
     const [first] = goodsOf(page).table.rows.values()
     if (!first) throw new Error('no goods')
-    const sums = page.bill.blocks.find(({ name }) => name === 'bill_sum')
-    const card = sums?.openCard()
-    if (!sums || !card) throw new Error('no sums')
+    const sums = partOf(page, 'bill_sum')
+    const card = sums.openCard()
+    if (!card) throw new Error('no sums')
     await page.prepareRow(sums, card)
     type(first, { price: '9999' })
     await addGoods(page, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
@@ -377,8 +382,8 @@ describe('what belongs to a row of goods', () => {
   test('is stored once, with the files, also when the answer got lost', async () => {
     const { page, leave } = await open(2984)
     const [first] = goodsOf(page).table.rows.values()
-    const files = page.bill.blocks.find(({ name }) => name === 'attachment')
-    if (!first || !files) throw new Error('no parts')
+    const files = partOf(page, 'attachment')
+    if (!first) throw new Error('no goods')
     const before = (await storedPacking(2984)).length
     await addPacking(page, first, 'outer')
     const create = () => new AttachmentFile('file', { catalog_id: files.catalog_id })
@@ -390,9 +395,8 @@ describe('what belongs to a row of goods', () => {
     await page.save()
     expect(leave).toHaveBeenCalledOnce()
     expect(await storedPacking(2984)).toHaveLength(before + 1)
-    const data = { module_id: 1700, catalog_id: 1700, bill_id: 2984, file_type: 1, is_third: false }
-    const stored = await currentSession().loadDataList('customize/attachment', { data })
-    expect(stored.filter((file) => isJsonMap(file) && file.name === 'packing.txt')).toHaveLength(1)
+    const names = (await storedFiles(2984)).map(({ name }) => name)
+    expect(names.filter((name) => name === 'packing.txt')).toHaveLength(1)
   })
 })
 
@@ -410,6 +414,31 @@ describe('a row of goods', () => {
     const { page, rowPage } = await openRow()
     expect(await rowPage.confirmLeave()).toBe(true)
     expect(goodsOf(page).table.rows.size).toBe(0)
+  })
+
+  test('is followed by the next one as soon as it is right', async () => {
+    const { page, row, rowPage } = await openRow({}, false)
+    const next = await addGoods(page, {})
+    type(row, { goodscode: 'X1', goodscname: '铲', goodsnum: '3', price: '2' })
+    await rowPage.openNextRow()
+    expect([rowPage.row.recordId, overlay.snackBar]).toEqual([
+      row.recordId,
+      'common.table_field_value_required',
+    ])
+    type(row, { goodsunit: 'PC' })
+    await rowPage.openNextRow()
+    expect([rowPage.row.recordId, rowPage.nextRow]).toEqual([next.recordId, undefined])
+    expect([row.data.price, page.head.data.contractmoney]).toEqual([2, 6])
+    rowPage.close()
+  })
+
+  test('that is opened while it is copied has all that a new one begins with', async () => {
+    const { page } = await open()
+    const row = goodsOf(page).addRecord()
+    if (!row) throw new Error('no row')
+    void page.prepareRow(goodsOf(page), row)
+    await page.prepareRow(goodsOf(page), row)
+    expect(fieldOf(row, 'specguid').value).toBeTruthy()
   })
 
   test('is mended or given up before it is left, and the sum with it', async () => {
@@ -437,8 +466,7 @@ test.each([
 
 test('a file waits for the next try, whatever others do to the contract meanwhile', async () => {
   const { page, leave } = await open(2988, { attachmentsOnly: true })
-  const block = page.bill.blocks.find(({ name }) => name === 'attachment')
-  if (!block) throw new Error('no files')
+  const block = partOf(page, 'attachment')
   const create = () => new AttachmentFile('file', { catalog_id: block.catalog_id })
   await uploadFiles(block, [{ file: new File(['x'], 'late.txt'), create }])
   server.disturb('sale/save', { status: 503 })
@@ -448,15 +476,12 @@ test('a file waits for the next try, whatever others do to the contract meanwhil
   await currentSession().getPostData('sale/save', { data: { bill_id: 2988, data } })
   await page.save()
   expect(leave).toHaveBeenCalledOnce()
-  const of = { module_id: 1700, catalog_id: 1700, bill_id: 2988, file_type: 1, is_third: false }
-  const stored = await currentSession().loadDataList('customize/attachment', { data: of })
-  expect(stored).toContainEqual(expect.objectContaining({ name: 'late.txt' }))
+  expect(await storedFiles(2988)).toContainEqual(expect.objectContaining({ name: 'late.txt' }))
 })
 
 test('of ten files the one that fails is named, and sent again', async () => {
   const { page } = await open(2982)
-  const block = page.bill.blocks.find(({ name }) => name === 'attachment')
-  if (!block) throw new Error('no files')
+  const block = partOf(page, 'attachment')
   const path = '/file/upload/1'
   const count = server.requests.length
   const uploads = () =>
@@ -474,8 +499,6 @@ test('of ten files the one that fails is named, and sent again', async () => {
   expect(questions).toHaveBeenCalledOnce()
   expect(new Set(block.files.map(({ name }) => name)).size).toBe(10)
   await page.save()
-  const data = { module_id: 1700, catalog_id: 1700, bill_id: 2982, file_type: 1, is_third: false }
-  const stored = await currentSession().loadDataList('customize/attachment', { data })
   // It had two before.
-  expect(stored).toHaveLength(12)
+  expect(await storedFiles(2982)).toHaveLength(12)
 })

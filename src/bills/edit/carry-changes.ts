@@ -4,7 +4,7 @@ import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { loadFiles } from '../attachments/stored-files'
-import type { Bill, BillBlock } from '../model/bill'
+import { withBlocksBelow, type Bill, type BillBlock } from '../model/bill'
 import { loadPictures } from '../product-images/pictures-part'
 import { getFieldTypedValue } from './save/saved-value'
 
@@ -44,9 +44,10 @@ async function carryBlocks(
 /** What belongs to the records of another part comes only when somebody looks at it. */
 async function loadChangedRecords({ table, link }: BillBlock, target: BillBlock) {
   if (!link) return
-  const changed = [...table.rows.values(), ...table.removedRows.values()].filter(
-    (row) => row.isModified || !table.rows.has(row.recordId),
-  )
+  const changed = [
+    ...[...table.rows.values()].filter(({ isModified }) => isModified),
+    ...table.removedRows.values(),
+  ]
   await Promise.all(
     changed.map(({ data }) => target.load({ [link.parentField]: data[link.field] })),
   )
@@ -127,26 +128,12 @@ const otherGuid = /^(supply|part)guid$/
 /** Makes a new record with all that another one holds, but for what only one can have. */
 export async function copyBill(from: Bill, to: Bill) {
   const { fields } = to.model.module
-  const {
-    id,
-    bill_no,
-    approve_status,
-    approve_flow,
-    exec_status,
-    op_code,
-    change_count = '',
-  } = fields
-  const own = [
-    id,
-    bill_no,
-    approve_status,
-    approve_flow,
-    exec_status,
-    op_code,
-    'opname',
-    change_count,
-  ]
-  const keysOfBill = ['billid', 'mainid', ...masterKeysOf(from.blocks)]
+  const { id, bill_no, approve_status, approve_flow, exec_status, op_code, change_count } = fields
+  const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
+  const own = [id, bill_no, ...stages, op_code, 'opname']
+  // The fields by which the rows of a bill name it.
+  const masterKeys = withBlocksBelow(from.blocks).flatMap(({ kind }) => kind.masterKey ?? [])
+  const keysOfBill = ['billid', 'mainid', ...masterKeys]
   if (from.head && to.head) {
     const keysOfRows = from.blocks.map(({ keyField }) => keyField)
     const names = [...own.filter(Boolean), ...keysOfBill, ...keysOfRows]
@@ -154,14 +141,6 @@ export async function copyBill(from: Bill, to: Bill) {
     to.head.isUnsaved = true
   }
   await copyBlocks(from.blocks, to.blocks, [bill_no, ...keysOfBill])
-}
-
-/** The fields by which the rows of a bill name it. */
-function masterKeysOf(blocks: readonly BillBlock[]): string[] {
-  return blocks.flatMap(({ kind, childBlocks }) => [
-    ...(kind.masterKey ? [kind.masterKey] : []),
-    ...masterKeysOf(childBlocks),
-  ])
 }
 
 /** `owner`: a record and its copy, to copy only what belongs to it. */

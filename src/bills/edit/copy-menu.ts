@@ -1,6 +1,5 @@
-import { translateKey } from '@/core/translations'
 import type { JsonMap } from '@/core/json'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
@@ -15,6 +14,5 @@ export function buildCopyMenu(
   const { edit } = routes
   if (!edit || !hasCopies || !hasUserRight(add_right)) return []
   const args = new BillEditRouteArgs(Number(record[fields.id]), listener, { copy: true })
-  const action = () => void pages.push(edit, args)
-  return [{ title: translateKey('common.copy'), icon: 'content_copy', action }]
+  return [menuEntry('common.copy', 'content_copy', () => pages.push(edit, args))]
 }

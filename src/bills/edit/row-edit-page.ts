@@ -93,9 +93,9 @@ export class RowEditPage extends Page {
 
   async openNextRow() {
     const { nextRow } = this
-    if (!nextRow || !this.checkRow() || !(await this.confirmLeave())) return
+    if (!nextRow || !this.checkRow()) return
     await this.args.page.prepareRow(this.block, nextRow)
-    if (this.closed) return
+    if (this.closed || !(await this.confirmLeave())) return
     this.end()
     this.row = nextRow
     this.isAdded = false

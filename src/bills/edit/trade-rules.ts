@@ -55,7 +55,7 @@ export function customerChoice({ customerImport, contactImport, contactFields }:
 }
 
 /** What the customs tariff says of a chosen code, by the field that takes it. */
-export interface CustomsFields {
+interface CustomsFields {
   code: string
   name: string
   englishName: string

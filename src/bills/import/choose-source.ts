@@ -6,7 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { Bill, BillBlock } from '../model/bill'
 import { ImportSourceRouteArgs, ProductSelectRouteArgs } from '../model/route-args'
-import { type ImportDetail, type ImportScheme } from './definitions'
+import type { ImportDetail, ImportScheme } from './definitions'
 import { idUnder, type ImportSource, type ImportTable } from './source-rows'
 
 /** Tables of what products consist of. */

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { onceFor } from '@/core/once-for'
 import { currentSession } from '@/core/session'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
@@ -106,12 +107,6 @@ export class ImportSourcePage extends Page {
     if (found) this.finish({ ids, rowIds: found.flat() })
   }
 
-  /** Nobody takes what he doesn't see any more. */
-  private forgetChosen() {
-    this.chosen.clear()
-    this.details.clear()
-  }
-
   private choose(id: string, rowIds?: readonly string[]) {
     if (this.selection.isByRow) this.chosen.clear()
     this.chosen.set(id, rowIds)
@@ -153,7 +148,11 @@ export class ImportSourcePage extends Page {
   private readonly rowKey = (row: JsonMap) => keyOf(row, this.rowDetail?.bill_id_name ?? '')
 
   private async loadImportQueryPage({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
-    if (index === 1) this.forgetChosen()
+    if (index === 1) {
+      // Nobody takes what he doesn't see any more.
+      this.chosen.clear()
+      this.details.clear()
+    }
     const { select_kind, query_kind } = this.selection
     const { fields = [], sub_detail = [] } = this.scheme?.buildQuery() ?? {}
     const data = {
@@ -170,12 +169,7 @@ export class ImportSourcePage extends Page {
 
   /** The rows of a record; the server is asked once. */
   private loadImportQueryDetailData(id: string) {
-    const known = this.details.get(id)
-    if (known) return known
-    const loading = this.fetchDetailRows(id)
-    this.details.set(id, loading)
-    loading.catch(() => this.details.delete(id))
-    return loading
+    return onceFor(this.details, id, () => this.fetchDetailRows(id))
   }
 
   private async fetchDetailRows(bill_id: string) {

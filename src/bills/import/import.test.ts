@@ -13,6 +13,7 @@ import { longQuotationId } from '../../../sample-server/data/modules/quotation.t
 import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { RowEditPage } from '../edit/row-edit-page'
+import { withBlocksBelow } from '../model/bill'
 import {
   BillEditRouteArgs,
   ImportSourceRouteArgs,
@@ -52,8 +53,7 @@ async function open(
 }
 
 const blockOf = (page: BillEditPage, name: string) => {
-  const blocks = page.bill.blocks.flatMap((block) => [block, ...block.childBlocks])
-  const block = blocks.find((other) => other.name === name)
+  const block = withBlocksBelow(page.bill.blocks).find((other) => other.name === name)
   if (!block) throw new Error(`no ${name}`)
   return block
 }
@@ -306,7 +306,7 @@ describe('choosing records', () => {
     void page.toggleRecord(record(longQuotationId))
     await page.finishWithChosen()
     server.disturb('import/query-detail-data')
-    const rowIds = (await quotedGoods(longQuotationId)).map(({ id }) => `${textOf(id)}`)
+    const rowIds = (await quotedGoods(longQuotationId)).map(({ id }) => textOf(id))
     expect(finish.mock.calls).toEqual([[{ ids: [`${longQuotationId}`], rowIds }]])
   })
 

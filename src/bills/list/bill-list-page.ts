@@ -5,7 +5,7 @@ import { localizeServerText, translateKey, withVerb } from '@/core/translations'
 import { deviceNumber } from '@/forms/layouts/form-layout'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { PageRequest } from '@/ui/lists/paged-rows'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
@@ -28,6 +28,8 @@ export class BillListPage extends Page {
   /** The tabs below the title. */
   filters: readonly ListFilter[] = []
   readonly sort: SortFilterMenu
+  /** Where a list asks that was opened for a warning. */
+  protected readonly warningPath: string = 'workspace/get-warning'
   protected boxes: BoxMenu | undefined
   protected readonly session = currentSession()
   private loadedRows: BillRows | undefined
@@ -115,9 +117,6 @@ export class BillListPage extends Page {
     return Object.assign({ module_id, device: deviceNumber() }, ...filters, this.sort.toQuery())
   }
 
-  /** Where a list asks that was opened for a warning. */
-  protected readonly warningPath: string = 'workspace/get-warning'
-
   protected queryBillList(
     request: Query,
     query = this.isWarning ? { id: this.options.warning?.id } : this.buildListQuery(),
@@ -169,9 +168,11 @@ export class BillListPage extends Page {
     entries.push(...buildTaskMenu(this.rows.model))
     const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
     if (showsTrash && hasUserRight(this.rows.model.garbage_right)) {
-      const title = translateKey('common.clear_garbage')
-      const action = () => void this.clearAllRows()
-      entries.push({ title, icon: 'delete_forever', dangerous: true, action })
+      const clear = () => this.clearAllRows()
+      entries.push({
+        ...menuEntry('common.clear_garbage', 'delete_forever', clear),
+        dangerous: true,
+      })
     }
     return entries
   }

@@ -19,10 +19,10 @@ import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { buildCopyMenu } from '../edit/copy-menu'
 import type { ModuleModel } from '../model/module-model'
-import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
+import { BillViewRouteArgs, type RecordListener, type RowsChange } from '../model/route-args'
 import { hasUserRight, isLive } from '../rights'
 import { toRowMenu } from './row-menu'
-import { buildStatusTags, type BillTag } from './status-tags'
+import { buildStatusTags, wasChanged, type BillTag } from './status-tags'
 
 const IN_TRASH = '1'
 
@@ -164,9 +164,8 @@ export class BillRows extends Model implements RecordListener {
 
   /** Puts a record into the trash. */
   async deleteListRow(row: JsonMap) {
-    const { fields, rights, module_name } = this.model.module
-    const isChanged = !!fields.change_count && Number(row[fields.change_count]) > 0
-    if (isChanged && !hasUserRight(rights.delete_changed ?? 0)) {
+    const { module } = this.model
+    if (wasChanged(module, row) && !hasUserRight(module.rights.delete_changed ?? 0)) {
       showErrorToast(`${translateKey('sale.no_permission')}!`)
       return false
     }
@@ -174,7 +173,7 @@ export class BillRows extends Model implements RecordListener {
     const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
     const change = this.keepsDeleted ? { rows: [{ ...row, status: IN_TRASH }] } : { removed: true }
     const isDone = await this.runDelete(
-      () => this.session.postForResult(`${module_name}/save`, data),
+      () => this.session.postForResult(`${module.module_name}/save`, data),
       () => this.onRowsChanged([id], change),
     )
     // The server may have done it all the same, and would delete it for good the next time.
@@ -250,5 +249,3 @@ export async function createBillRows(model: ModuleModel, options: BillRowsOption
   await rows.load()
   return rows
 }
-
-type RowsChange = Parameters<RecordListener['onRowsChanged']>[1]

@@ -9,7 +9,7 @@ export interface BillTag {
   colour: 'grey' | 'orange' | 'blue' | 'green' | 'red' | 'vermilion' | 'purple'
 }
 
-export const billTags = {
+const billTags = {
   changed: { caption: 'sale.change', colour: 'vermilion' },
   cancelled: { caption: 'common.bill_tag_cancel', colour: 'purple' },
   pending: { caption: 'common.bill_tag_pending', colour: 'orange' },
@@ -27,15 +27,19 @@ const progressTags: Record<string, BillTag> = {
   3: billTags.aborted,
 }
 
+/** Whether a record was changed after its approval. */
+export const wasChanged = ({ fields }: BillModule, row: JsonMap) =>
+  !!fields.change_count && Number(row[fields.change_count]) > 0
+
 /** That a record was changed after its approval, and where it stands. */
-export function buildStatusTags({ fields }: BillModule, row: JsonMap): BillTag[] {
-  const isChanged = !!fields.change_count && Number(row[fields.change_count]) > 0
+export function buildStatusTags(module: BillModule, row: JsonMap): BillTag[] {
+  const { fields } = module
   const standing = findStandingTag({
     status: textOf(row.status) || '0',
     approval: textOf(row[fields.approve_status]),
     progress: textOf(row[fields.exec_status]),
   })
-  return [...(isChanged ? [billTags.changed] : []), ...(standing ? [standing] : [])]
+  return [...(wasChanged(module, row) ? [billTags.changed] : []), ...(standing ? [standing] : [])]
 }
 
 interface Standing {

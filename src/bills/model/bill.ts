@@ -1,6 +1,7 @@
 import { markRaw, shallowReactive } from 'vue'
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
+import { onceFor } from '@/core/once-for'
 import { currentSession, type UserSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
@@ -144,21 +145,23 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Its records as they are now, or those that belong to one of the part above. */
   recordsOf(parent?: JsonMap): JsonMap[] {
-    const { link } = this.kind
     const records = [...this.table.rows.values()].map(({ data }) => data)
-    if (!parent || !link) return records
-    return records.filter(
-      (record) => textOf(record[link.field]) === textOf(parent[link.parentField]),
-    )
+    return records.filter((record) => this.belongsTo(record, parent))
+  }
+
+  /** Whether a record is one of those that belong to a record of the part above; without that one all are. */
+  belongsTo(record: JsonMap, parent?: JsonMap) {
+    const { link } = this.kind
+    return !parent || !link || textOf(record[link.field]) === textOf(parent[link.parentField])
   }
 
   /** Its files as they are now, or those that belong to a record of the part above. */
   filesOf(parent?: JsonMap) {
-    const guid = textOf(parent?.recguid)
-    return this.files.filter(
-      ({ editState, rec_guid }) =>
-        editState !== 'removed' && editState !== 'dropped' && (!guid || rec_guid === guid),
-    )
+    return this.files.filter((file) => isThere(file, parent))
+  }
+
+  directoriesOf(parent?: JsonMap) {
+    return this.directories.filter((directory) => isThere(directory, parent))
   }
 
   /** Whether the user has put in something that belongs to a record of the part above. */
@@ -214,15 +217,7 @@ export class BillBlock extends Model implements FormulaBlock {
   /** Gets its records, or those of one of the part above, once. After a failure the next call tries again. */
   load(parent?: JsonMap) {
     const data = this.buildQuery(parent)
-    const key = JSON.stringify(data)
-    const known = this.loads.get(key)
-    if (known) return known
-    const load = this.fetchRecords(data).catch((error: unknown) => {
-      this.loads.delete(key)
-      throw error
-    })
-    this.loads.set(key, load)
-    return load
+    return onceFor(this.loads, JSON.stringify(data), () => this.fetchRecords(data))
   }
 
   /** Gets its records anew, and with them the record itself, which sums them up: unless somebody writes in it. */
@@ -257,6 +252,15 @@ export class BillBlock extends Model implements FormulaBlock {
     else table.loadRows(records)
   }
 }
+
+function isThere({ editState, rec_guid }: AttachmentFile | FileDirectory, parent?: JsonMap) {
+  const guid = textOf(parent?.recguid)
+  return !['removed', 'dropped'].includes(editState) && (!guid || rec_guid === guid)
+}
+
+/** Those parts with all that lies below them. */
+export const withBlocksBelow = (blocks: readonly BillBlock[]): BillBlock[] =>
+  blocks.flatMap((block) => [block, ...withBlocksBelow(block.childBlocks)])
 
 const picturesEntry = { name: 'module_product_image', edit_visible: '0', detail_visible: '0' }
 

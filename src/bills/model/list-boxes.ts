@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 
 /** In the order of the server's numbers. */
@@ -59,7 +59,7 @@ export function parseListBox(map: JsonMap): ListBox {
     approveStatuses: statuses('approve_status_value'),
     execStatuses: statuses('exec_status_value'),
     parent_id: number('parent_id'),
-    has_child: ['1', 'true'].includes(textOf(map.has_child)),
+    has_child: isTrue(map.has_child),
     box_value: number('box_value') ?? 0,
   }
 }

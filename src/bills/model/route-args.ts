@@ -8,6 +8,12 @@ import type { CustomTask } from '../tasks/custom-task'
 import type { Bill, BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
 
+/** What an operation has made of records: their new rows, as far as the server told them. `removed`: gone for good. */
+export interface RowsChange {
+  rows?: readonly JsonMap[]
+  removed?: boolean
+}
+
 /**
  * Who opened a page of records and wants to know what became of them. A list hands itself to the page that shows one of
  * its records, that page hands itself to the page that edits it; each passes on what it hears to its own opener and then
@@ -15,13 +21,9 @@ import type { BoxType } from './list-boxes'
  */
 export interface RecordListener {
   /**
-   * An operation has changed where the records stand: their new rows, as far as the server told them, show or leave the
-   * list as it fits. `removed`: they are gone for good.
+   * An operation has changed where the records stand: they show that, or leave the list, as it fits.
    */
-  onRowsChanged(
-    ids: readonly number[],
-    change: { rows?: readonly JsonMap[]; removed?: boolean },
-  ): void
+  onRowsChanged(ids: readonly number[], change: RowsChange): void
   /**
    * A record was saved, perhaps a new one. The values, under the names of its fields in lower case, are those that are
    * known to have changed; a list puts them into its row.

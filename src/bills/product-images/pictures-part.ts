@@ -17,7 +17,7 @@ const IN_THIS_BILL = -1
 type Place = Pick<ProductPicture, 'imagetype' | 'productid' | 'recguid'>
 
 /** Room for one picture. */
-export interface PictureSlot {
+interface PictureSlot {
   caption: string
   picture: ProductPicture | undefined
   /** What a picture becomes that is put here; missing where it belongs to the product and not to the bill. */
@@ -180,10 +180,13 @@ export class PicturesPart extends Page {
 export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   const { kind, bill } = block
   const guid = textOf(parent?.recguid)
-  const data = kind.query?.(block, parent)
+  const query = () => kind.query?.(block, parent)
+  const data = query()
   const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0
   if (!kind.path || !isKnown) return
   const answer = await bill.session.loadDataList(kind.path, { data })
+  // The row has become other goods meanwhile.
+  if (JSON.stringify(query()) !== JSON.stringify(data)) return
   const pictures = answer
     .map(productImageFromMap)
     .filter(({ recguid }) => kind.isOfGoods || recguid === guid)

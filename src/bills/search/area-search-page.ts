@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import { onceFor } from '@/core/once-for'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -28,7 +29,7 @@ export abstract class AreaSearchPage extends Page {
   boxNumber = 0
   protected readonly session = currentSession()
   /** The search forms as the user has left them. */
-  private readonly schemes = new Map<number, QueryScheme>()
+  private readonly schemes = new Map<number, Promise<QueryScheme>>()
 
   /** `query_kind`: the number of the search by a text. `name`: what the server's paths begin with. */
   constructor(private readonly area: { module_id: number; query_kind: number; name: string }) {
@@ -59,14 +60,9 @@ export abstract class AreaSearchPage extends Page {
   }
 
   protected askForConditions(query_kind: number, title: string) {
-    return askForConditions(translateKey(title), async () => {
-      const { module_id } = this.area
-      const scheme =
-        this.schemes.get(query_kind) ??
-        (await QueryScheme.load(this.session, { module_id, query_kind }))
-      this.schemes.set(query_kind, scheme)
-      return scheme
-    })
+    const { module_id } = this.area
+    const load = () => QueryScheme.load(this.session, { module_id, query_kind })
+    return askForConditions(translateKey(title), () => onceFor(this.schemes, query_kind, load))
   }
 
   protected searchByConditions(scheme: QueryScheme, more: JsonMap = {}) {

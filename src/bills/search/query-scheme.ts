@@ -1,5 +1,5 @@
 import { formatNumberText } from '@/core/decimals'
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
@@ -12,7 +12,7 @@ import { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { pickDayRange } from './day-range'
 
 /** Names a search form of the server. */
-export interface QuerySchemeSource {
+interface QuerySchemeSource {
   module_id: number
   query_kind: number
   /** The kind of follow-up that is searched. */
@@ -163,11 +163,11 @@ const nameAgain = (name: string) => `${name}+`
 function readCondition(map: JsonMap) {
   const type = Number(map.field_type)
   const mode = inputModes[Number(map.input_mode)]
-  const isMultiple = ['1', 'true'].includes(textOf(map.is_multi_select))
+  const isMultiple = isTrue(map.is_multi_select)
   return new FieldDefinition({
     ...map,
     data_type: type,
-    is_visible: !['1', 'true'].includes(textOf(map.is_hide)),
+    is_visible: !isTrue(map.is_hide),
     // Several entries of a dictionary, or a text that can also be scanned.
     control_type: isMultiple ? 5 : 51,
     // The server doesn't tell how many decimals a number has.

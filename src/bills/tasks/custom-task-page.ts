@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { onceFor } from '@/core/once-for'
 import { currentSession } from '@/core/session'
 import { localizeServerText } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
@@ -30,9 +31,9 @@ export class CustomTaskPage extends Page {
       rowKey: keyOf,
       query: async ({ index, size, signal, pageCounts }) => {
         // The chosen bill may not come again.
-        if (index === 1) this.choose((this.lastTapped = ''))
+        if (index === 1) this.choose('')
         const data = {
-          ...this.place,
+          ...this.taskKey,
           date_field: 'createtime',
           date_range: ['', ''],
           page_size: size,
@@ -92,18 +93,16 @@ export class CustomTaskPage extends Page {
   }
 
   private choose(billId: string, productIds: readonly string[] = []) {
+    this.lastTapped = billId
     this.billId = billId
     this.productIds = productIds
   }
 
   /** A failure is shown, and the next time asks again. */
   private async loadCustomTaskBill(id: string) {
-    const load = this.bills.get(id) ?? this.fetchBill(id)
-    this.bills.set(id, load)
     try {
-      return await load
+      return await onceFor(this.bills, id, () => this.fetchBill(id))
     } catch (error) {
-      this.bills.delete(id)
       if (!this.closed) showFailure(error)
       return undefined
     }
@@ -111,7 +110,7 @@ export class CustomTaskPage extends Page {
 
   private async fetchBill(id: string): Promise<TaskBill> {
     const { module_name, productFields } = this.task
-    const data = { ...this.place, bill_id: Number(id) }
+    const data = { ...this.taskKey, bill_id: Number(id) }
     const [head, products] = await Promise.all([
       this.session.getPostData(`${module_name}/task-get`, { data }),
       productFields
@@ -121,7 +120,8 @@ export class CustomTaskPage extends Page {
     return { head: head ?? {}, products }
   }
 
-  private get place() {
+  /** Names the task to the server. */
+  private get taskKey() {
     return { fix: this.task.task_type, task_id: this.task.task_id }
   }
 }

@@ -2,17 +2,20 @@ import { currentSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
 import { textOf, type JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import { createBillRows, type BillRows } from '../list/bill-rows'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { BillEditRouteArgs, type BillViewRouteArgs, type RecordListener } from '../model/route-args'
+import {
+  BillEditRouteArgs,
+  type BillViewRouteArgs,
+  type RecordListener,
+  type RowsChange,
+} from '../model/route-args'
 import { mayEditRecord } from '../rights'
-
-type RowsChange = Parameters<RecordListener['onRowsChanged']>[1]
 
 /** One record with all its parts, to read. What a module does otherwise, its own page class overrides. */
 export class BillViewPage extends Page implements RecordListener {
@@ -75,11 +78,10 @@ export class BillViewPage extends Page implements RecordListener {
   /** What can be done with the record, in the order of the buttons. Lists offer the same, but for the editing. */
   buildViewActions(): ActionMenuEntry[] {
     const { record, rows, module, mayEdit } = this
-    const edit: ActionMenuEntry = {
-      title: translateKey(mayEdit ? 'common.edit' : 'common.browse'),
-      icon: mayEdit ? 'edit' : 'visibility',
-      action: () => void this.openEditFromView(),
-    }
+    const open = () => this.openEditFromView()
+    const edit = mayEdit
+      ? menuEntry('common.edit', 'edit', open)
+      : menuEntry('common.browse', 'visibility', open)
     const others = rows.buildRowMenuEntries(record).toReversed()
     return [
       ...(module.routes.edit ? [edit] : []),

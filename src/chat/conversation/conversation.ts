@@ -29,7 +29,7 @@ export class Conversation extends Page {
     rowKey: ({ key }) => key,
     pageSize,
     fromEnd: true,
-    query: ({ rows }) => this.pullChatHistory(rows.length > 0),
+    query: ({ rows }) => this.pullChatHistory(rows.length ? this.lastId : 0),
   })
   private readonly session = currentSession()
   private readonly outbox = outbox()
@@ -116,9 +116,9 @@ export class Conversation extends Page {
     }
   }
 
-  /** A full page of what is not shown yet, unless nothing older is left. */
-  private async pullChatHistory(goOn: boolean) {
-    let lastId = goOn ? this.lastId : 0
+  /** A full page of what is not shown yet, unless nothing older than that id is left; 0: from the newest one on. */
+  private async pullChatHistory(before: number) {
+    let lastId = before
     const page: ChatMessage[] = []
     while (page.length < pageSize) {
       const older = await this.pull(lastId)

@@ -83,6 +83,5 @@ export function parseOrganizationNode(map: JsonMap): ChatOrganizationNode {
 
 /** The objects of a list that an answer holds under a name. */
 export function listIn(answer: JsonMap | undefined, name: string): JsonMap[] {
-  const list = answer?.[name]
-  return listMaps(list)
+  return listMaps(answer?.[name])
 }

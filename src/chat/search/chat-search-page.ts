@@ -2,7 +2,7 @@ import { parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import { PagedRows } from '@/ui/lists/paged-rows'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { chatPreviewText } from '@/ui/mark-up/mark-up'
 import { Page } from '@/ui/page'
 import { contactName, listIn, type ChatContact } from '../directory/contacts'
@@ -27,7 +27,7 @@ export class ChatSearchPage extends Page {
   readonly list = new PagedRows<FoundMessage>({
     rowKey: ({ id }) => id,
     pageSize: 10,
-    query: ({ rows, signal }) => this.searchChatMessages(rows.at(-1)?.id ?? 0, signal),
+    query: (page) => this.searchChatMessages(page),
     open: ({ contact }) => contact && openConversation(contact),
   })
 
@@ -36,10 +36,11 @@ export class ChatSearchPage extends Page {
     return this.list.restart()
   }
 
-  private async searchChatMessages(last_id: number, signal: AbortSignal) {
+  private async searchChatMessages({ rows, size, signal }: PageRequest<FoundMessage>) {
     if (!this.searchText) return []
     await this.directory.loadChatDirectory()
-    const data = { filter: this.searchText, count: 10, user_code: null, last_id }
+    const last_id = rows.at(-1)?.id ?? 0
+    const data = { filter: this.searchText, count: size, user_code: null, last_id }
     const answer = await this.session.getPostData('chat/search', { data, signal })
     return listIn(answer, 'messages').map((record) => this.parseChatSearchItem(record))
   }

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { deleteSqlite, openSqlite, quoteName } from '@/platform/sqlite'
+import { deleteSqlite, insertion, openSqlite, quoteName } from '@/platform/sqlite'
 import { closeLocalDatabase, deleteLocalDatabaseFile, LocalTable, openLocalDatabase } from '.'
 
 afterEach(async () => {
@@ -8,15 +8,17 @@ afterEach(async () => {
 })
 
 const columns = 'key_field text, value_field text'
-const row = (key: string) => ({ key_field: key, value_field: `value of ${key}` })
+const add = async (table: LocalTable, key: string) =>
+  (await table.getDatabase()).run(...insertion(table.tableName, ['key_field'], [[key]]))
 const keys = async (table: LocalTable) =>
   (await table.getDatabase()).query('select key_field from DictList')
 
 it('makes a table on first use, also when several uses come at once', async () => {
   const table = new LocalTable('DictUser', columns, 'a')
   const databases = await Promise.all([1, 2, 3].map(() => table.getDatabase()))
-  await databases[0]?.insertRows('DictUser', [row('1')])
-  expect(await databases[2]?.query('select * from DictUser')).toEqual([{ _id: 1, ...row('1') }])
+  await add(table, '1')
+  const rows = await databases[2]?.query('select * from DictUser')
+  expect(rows).toEqual([{ _id: 1, key_field: '1', value_field: null }])
   expect(await table.clearLocalTable()).toBe(1)
   expect(await table.clearLocalTable()).toBe(0)
 })
@@ -25,8 +27,8 @@ it.each(['order', 'a "b" c', "x'; drop table y; --", '客户'])(
   'takes the table name %s as it is',
   async (name) => {
     const table = new LocalTable(name, columns, 'a')
+    await add(table, '1')
     const database = await table.getDatabase()
-    await database.insertRows(name, [row('1')])
     expect(await database.query(`select key_field from ${quoteName(name)}`)).toEqual([
       { key_field: '1' },
     ])
@@ -38,15 +40,15 @@ it('keeps two servers apart, also when the server changes while a database opens
   const b = new LocalTable('DictList', columns, 'b')
   const opening = a.getDatabase()
   await closeLocalDatabase()
-  await (await b.getDatabase()).insertRows('DictList', [row('of b')])
-  await (await opening).insertRows('DictList', [row('of a')])
+  await add(b, 'of b')
+  await (await opening).run("insert into DictList (key_field) values ('of a')")
   await closeLocalDatabase()
   expect([await keys(a), await keys(b)]).toEqual([[{ key_field: 'of a' }], [{ key_field: 'of b' }]])
 })
 
 it('starts over after the database was removed', async () => {
   const table = new LocalTable('DictList', columns, 'a')
-  await (await table.getDatabase()).insertRows('DictList', [row('1')])
+  await add(table, '1')
   await deleteLocalDatabaseFile('a')
   expect(await (await table.getDatabase()).query('select * from DictList')).toEqual([])
 })

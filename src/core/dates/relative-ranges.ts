@@ -22,7 +22,7 @@ const ranges = {
   last_year: (now: Date) => monthsOfYear(now, -12, 0),
 }
 
-export type RelativeRangeKey = keyof typeof ranges
+type RelativeRangeKey = keyof typeof ranges
 
 /** In the order in which lists offer them; the caption of each is "common." and the key. */
 export const relativeRangeKeys = Object.keys(ranges) as RelativeRangeKey[]

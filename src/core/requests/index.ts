@@ -5,6 +5,5 @@ export {
   buildServerBaseUrl,
   onServerMessage,
   ServerRequests,
-  type PostDataOptions,
   type ServerAddress,
 } from './server-requests'

@@ -50,7 +50,7 @@ interface GetOptions {
   signal?: AbortSignal
 }
 
-export interface PostDataOptions {
+interface PostDataOptions {
   data?: unknown
   /** In milliseconds. */
   timeout?: number

@@ -1,5 +1,5 @@
 export { initAppStore, saveAppSettings, settings } from './app-settings'
-export { currentUserDisplayName, loadLoginProfile } from './login-profile'
+export { currentUserDisplayName } from './login-profile'
 export {
   checkLogin,
   loadSignedInData,

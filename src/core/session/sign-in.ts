@@ -2,7 +2,7 @@ import { closeLocalDatabase } from '@/core/database'
 import { parseDateTimeValue } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
-import { readEnvelope, RequestError, withoutSecrets } from '@/core/requests'
+import { readEnvelope, RequestError, withoutSecrets, type ServerAddress } from '@/core/requests'
 import { isSameAddress, serverList } from '@/core/servers'
 import { translateKey } from '@/core/translations'
 import { getDeviceInfo } from '@/platform/device'
@@ -130,7 +130,7 @@ async function notifySignOutListeners(session: UserSession) {
   await Promise.all(runs)
 }
 
-function sessionAt(server = serverList.defaultServer) {
+function sessionAt(server: ServerAddress | undefined) {
   // A copy: whatever happens to the list, the session stays with the server that it began at.
   return new UserSession(server && { host: server.host, port: server.port })
 }

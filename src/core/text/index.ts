@@ -3,6 +3,11 @@ export function equalsIgnoringCase(a: string | null | undefined, b: string | nul
   return (a?.toLowerCase() ?? null) === (b?.toLowerCase() ?? null)
 }
 
+/** What an error says, whatever was thrown. */
+export function reasonOf(error: unknown) {
+  return error instanceof Error ? error.message : String(error)
+}
+
 /** The first characters as users count them: an emoji or a letter with its marks is one. */
 export function takeLeadingCharacters(text: string, count: number) {
   let end = 0

@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import { isJsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { locale, readPackagedFile } from './tables'
 
@@ -37,21 +38,11 @@ export function localizeServerText(text: string): string {
 function indexPacks(packs: readonly unknown[]): Captions {
   const index = new Map<string, string>()
   for (const pack of packs) {
-    if (isPack(pack)) index.set(captionKey(pack.zh), pack.en)
+    const { zh, en } = isJsonMap(pack) ? pack : {}
+    if (typeof zh === 'string' && typeof en === 'string') index.set(captionKey(zh), en)
     else debugLog('not a translation pack: ', pack)
   }
   return index
-}
-
-function isPack(pack: unknown): pack is { zh: string; en: string } {
-  return (
-    typeof pack === 'object' &&
-    pack !== null &&
-    'zh' in pack &&
-    'en' in pack &&
-    typeof pack.zh === 'string' &&
-    typeof pack.en === 'string'
-  )
 }
 
 function captionKey(text: string) {

@@ -1,4 +1,5 @@
 import { reactive, readonly, shallowReactive } from 'vue'
+import { isJsonMap, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { formatText } from './format-text'
 
@@ -7,8 +8,6 @@ export interface Locale {
   countryCode: string
 }
 
-type TranslationTable = Record<string, unknown>
-
 const defaultLanguage = 'zh'
 const usualCountries: Record<string, string> = { zh: 'CN', en: 'US' }
 
@@ -16,9 +15,9 @@ const current = reactive<Locale>({ languageCode: defaultLanguage, countryCode: '
 
 // Replaced as a whole, so that one assignment redraws every text.
 const tables = shallowReactive<{
-  current?: TranslationTable
-  fallback?: TranslationTable
-  companyModules?: TranslationTable
+  current?: JsonMap
+  fallback?: JsonMap
+  companyModules?: JsonMap
 }>({})
 
 let latestLoad = 0
@@ -70,7 +69,7 @@ export async function readPackagedFile(path: string): Promise<unknown> {
   return response.json()
 }
 
-function speak({ languageCode, countryCode }: Locale, table: TranslationTable) {
+function speak({ languageCode, countryCode }: Locale, table: JsonMap) {
   tables.current = table
   current.languageCode = languageCode
   current.countryCode = countryCode || (usualCountries[languageCode] ?? '')
@@ -78,32 +77,28 @@ function speak({ languageCode, countryCode }: Locale, table: TranslationTable) {
 }
 
 /** The shared table of a language with the app's own beside it, whose sections win as a whole. */
-async function readTables(languageCode: string): Promise<TranslationTable> {
+async function readTables(languageCode: string): Promise<JsonMap> {
   const parts = await Promise.all(
     ['packages/zarn_common/locale', 'locale'].map(async (folder) => {
       const table = await readPackagedFile(`${folder}/${languageCode}.json`)
-      if (!isTable(table)) throw new Error(`${folder}/${languageCode}.json holds no table`)
+      if (!isJsonMap(table)) throw new Error(`${folder}/${languageCode}.json holds no table`)
       return table
     }),
   )
   return Object.assign({}, ...parts)
 }
 
-function lookUp(table: TranslationTable | undefined, key: string) {
+function lookUp(table: JsonMap | undefined, key: string) {
   let cursor = table ?? {}
   let text = ''
   for (const segment of key.split('.')) {
     const value = Object.hasOwn(cursor, segment) ? cursor[segment] : undefined
     if (typeof value === 'string') text = value
-    else if (isTable(value)) cursor = value
+    else if (isJsonMap(value)) cursor = value
     else if (value !== undefined && value !== null) {
       debugLog('i18n exception: ', key)
       break
     }
   }
   return text
-}
-
-function isTable(value: unknown): value is TranslationTable {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

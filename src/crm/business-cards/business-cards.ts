@@ -7,8 +7,9 @@ import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { openScanPage, type ScanTab } from '@/scan/open'
-import { showCenteredToast, showErrorToast, showFailure } from '@/ui/overlay'
+import { showCenteredToast, showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 
 /** What a card says, piece by piece, each under its name in the user's language. */
@@ -34,11 +35,7 @@ async function mayScanBusinessCards() {
 
 /** Photographs a card and begins a new customer with what it says. */
 export async function startBusinessCardScan() {
-  try {
-    if (!(await runJob(translateKey('common.loading'), mayScanBusinessCards))) return
-  } catch (error) {
-    return showFailure(error)
-  }
+  if (!(await prepareOperation(mayScanBusinessCards))) return
   await openScanPage({ tabs: [cardTab(({ file }) => recognizeBusinessCard(file))] }).catch(debugLog)
 }
 

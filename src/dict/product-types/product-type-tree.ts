@@ -18,7 +18,7 @@ import {
 const PRODUCTS = 501
 
 /** `smAll`: everything that a list of products can show; `smOrdinary`: the folders; `smTask`: the task boxes. */
-export type ProductSelectMode = 'smAll' | 'smOrdinary' | 'smTask'
+type ProductSelectMode = 'smAll' | 'smOrdinary' | 'smTask'
 
 export interface ProductTypeTreeOptions {
   mode?: ProductSelectMode
@@ -185,7 +185,7 @@ export class ProductTypeTree extends Model {
     }
     const parse = typeKind === 'tkQuery' ? parseQueryBoxRow : parseProductTypeRow
     const rows = await currentSession().loadDataList('product/type', { data })
-    return listMaps(rows).map((row) => parse(row, place))
+    return rows.map((row) => parse(row, place))
   }
 }
 
@@ -221,7 +221,7 @@ function makeRoots({
   return roots.filter(({ typeKind }) => !withoutKinds.includes(typeKind))
 }
 
-function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
+export function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
   return { type, parent, children: [], expanded: false, loaded: !type.hasChild }
 }
 

@@ -1,5 +1,5 @@
 import { formatText, localizeServerText } from '@/core/translations'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isTrue, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 
@@ -91,7 +91,7 @@ export function parseQueryBoxRow(row: JsonMap, place: Place): ProductType {
     ownerCustId: Number(row.cust_id ?? 0),
     ownerOpCode: textOf(row.op_code),
     sortId: Number(row.sort_id ?? 0),
-    hasChild: ['1', 'true'].includes(textOf(row.has_child)),
+    hasChild: isTrue(row.has_child),
   }
 }
 
@@ -110,13 +110,8 @@ export function productTypeToMap({ typeKind, ...type }: ProductType): JsonMap {
 
 /** Undefined for a text that is no stored type. */
 export function parseStoredProductType(text: string): ProductType | undefined {
-  let map: unknown
-  try {
-    map = JSON.parse(text)
-  } catch {
-    return undefined
-  }
-  if (!isJsonMap(map)) return undefined
+  const map = parseJsonMap(text)
+  if (!map) return undefined
   const typeKind = typeKinds[Number(map.typeKind ?? 0)] ?? 'tkRecently'
   return {
     ...makeType({ typeKind, level: Number(map.level ?? 0) }, textOf(map.typeName)),

@@ -93,9 +93,8 @@ async function loadAuthorityUsers(right: number) {
   if (right < 1) return []
   try {
     const data = { tag_num: right }
-    return (
-      (await currentSession().getPostDataList('authority/authority-users', { data })) ?? []
-    ).map(textOf)
+    const codes = await currentSession().getPostDataList('authority/authority-users', { data })
+    return codes?.map(textOf) ?? []
   } catch (error) {
     debugLog('loadAuthorityUsers: ', error)
     return []

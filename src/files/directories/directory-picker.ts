@@ -29,7 +29,11 @@ export class DirectoryPicker extends Model {
   readonly directories: DirectoryBrowser = new DirectoryBrowser(this.list)
   readonly trees = new OptionMenu(
     [boxes.company, boxes.own, boxes.shared].map(({ value, name }) =>
-      createOptionTreeNode({ name: translateKey(name), value, isSelected: value === 1 }),
+      createOptionTreeNode({
+        name: translateKey(name),
+        value,
+        isSelected: value === boxes.company.value,
+      }),
     ),
   )
   readonly people = new OperatorFilter(FILES, { single: true })

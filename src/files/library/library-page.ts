@@ -11,7 +11,7 @@ import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { showInfoToast, showSuccessToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
@@ -30,9 +30,6 @@ import {
   type LibraryFile,
 } from '../library-file'
 import { askForFileSearch, type FileSearchCriteria } from '../search'
-
-/** With fewer rows left on the screen, the next ones are fetched. */
-const FEW = 10
 
 /** What "/file" can be opened with. */
 export interface FileLibraryRouteArgs {
@@ -125,16 +122,10 @@ export class FileLibraryPage extends Page {
   /** What can be added to the open directory. */
   get addActions(): ActionMenuEntry[] {
     if (this.picking || this.criteria) return []
-    const upload = {
-      title: translateKey('file.upload_files'),
-      icon: 'upload_file',
-      action: () => void this.addFilesToDirectory(),
-    }
-    const create = {
-      title: translateKey('file.new_directory'),
-      icon: 'create_new_folder',
-      action: () => void this.createDirectory(),
-    }
+    const upload = menuEntry('file.upload_files', 'upload_file', () => this.addFilesToDirectory())
+    const create = menuEntry('file.new_directory', 'create_new_folder', () =>
+      this.createDirectory(),
+    )
     return [...(this.mayUpload ? [upload] : []), ...(this.mayCreateDirectory ? [create] : [])]
   }
 
@@ -245,7 +236,7 @@ export class FileLibraryPage extends Page {
     const { picking } = this
     const onChanged = (changed: LibraryFile) => this.replaceRow(changed)
     const hasLeft = await pages.push<boolean>('/file/details', { file, picking, onChanged })
-    if (hasLeft) await this.leaveList([file])
+    if (hasLeft) this.removeRows([file])
   }
 
   private swipeActionsOf(file: LibraryFile): SwipeAction[] {
@@ -272,7 +263,7 @@ export class FileLibraryPage extends Page {
   private actionsOf(file: LibraryFile) {
     return new FileActions(file, {
       onChanged: (changed) => this.replaceRow(changed),
-      onLeft: () => void this.leaveList([file]),
+      onLeft: () => this.removeRows([file]),
     })
   }
 
@@ -283,13 +274,10 @@ export class FileLibraryPage extends Page {
       allowMultiple: true,
       onEachFile: (file, total) => {
         files.push(file)
-        if (files.length === total) void this.uploadInto(place, files)
+        if (files.length < total) return
+        void this.library.uploadFiles(place.directory, files, (added) => this.addRow(place, added))
       },
     })
-  }
-
-  private async uploadInto(place: Place, files: readonly File[]) {
-    await this.library.uploadFiles(place.directory, files, (file) => this.addRow(place, file))
   }
 
   private async createDirectory() {
@@ -320,14 +308,14 @@ export class FileLibraryPage extends Page {
   private async deleteFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {
     if (!(await this.library.requestFileDelete(file))) return
     await removeSwipeRow()
-    await this.leaveList([file])
+    this.removeRows([file])
     showSuccessToast(translateKey('customer.successfully_deleted'))
   }
 
   private async restoreFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {
     if (!(await this.library.restoreLibraryFile(file))) return
     await removeSwipeRow()
-    await this.leaveList([file])
+    this.removeRows([file])
     showSuccessToast(translateKey('file.restoration_succeeded'))
   }
 
@@ -336,12 +324,11 @@ export class FileLibraryPage extends Page {
     if (!files.length || !(await this.library.confirmFileDelete())) return
     if (!(await this.library.deleteFiles(files))) return
     this.list.selection.exitMultiSelectMode()
-    await this.leaveList(files)
+    this.removeRows(files)
     showInfoToast(`${translateKey('message.operation_complete')}!`)
   }
 
-  private async leaveList(files: readonly LibraryFile[]) {
+  private removeRows(files: readonly LibraryFile[]) {
     this.list.removeRows(files.map(this.list.rowKey))
-    if (this.list.rows.length < FEW) await this.list.loadMore()
   }
 }

@@ -1,5 +1,5 @@
-import { currentSession } from '@/core/session'
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { loadCached } from '../load-cached'
 
 /** `insert`: a new record shows its number at once; `save`: it gets one when it is saved. */

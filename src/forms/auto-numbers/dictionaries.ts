@@ -1,5 +1,5 @@
-import { currentSession } from '@/core/session'
 import { isJsonMap, textOf } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { loadCached } from '../load-cached'
 import type { AutoNumberRule } from './configs'

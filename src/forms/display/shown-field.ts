@@ -65,7 +65,7 @@ function showPlainField(
 
 /** The same for a field that no layout places. */
 export function showField({ data, rewrite }: RecordView, field: FieldDefinition): ShownField {
-  const name = field.field_name.toLowerCase()
+  const name = field.dataKey
   const value = data[name]
   const text = withoutCodes(field.dict_name, formatFieldValueForDisplay(field, value))
   return {
@@ -74,6 +74,11 @@ export function showField({ data, rewrite }: RecordView, field: FieldDefinition)
     text: rewriteText({ data, rewrite }, name, text),
     image: field.fieldType === 'ftImage' ? imageOf(value) : '',
   }
+}
+
+/** Those that a list shows without a layout. */
+export function visibleFields(fields: readonly FieldDefinition[] = []) {
+  return fields.filter(({ is_visible, dataKey }) => is_visible && !dataKey.startsWith('_'))
 }
 
 const imageOf = (value: unknown) => (value instanceof Uint8Array ? value : textOf(value))
@@ -87,8 +92,7 @@ const maps = new WeakMap<readonly FieldDefinition[], Map<string, FieldDefinition
 
 /** By the name in lower case. */
 export function findShownField(fields: readonly FieldDefinition[], name: string) {
-  const map =
-    maps.get(fields) ?? new Map(fields.map((field) => [field.field_name.toLowerCase(), field]))
+  const map = maps.get(fields) ?? new Map(fields.map((field) => [field.dataKey, field]))
   maps.set(fields, map)
   return map.get(name)
 }

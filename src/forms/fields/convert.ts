@@ -5,7 +5,7 @@ import {
   formatTimeText,
   parseDateTimeValue,
 } from '@/core/dates'
-import { textOf } from '@/core/json'
+import { isTrue, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { FieldDefinition } from './definition'
 import { parseNumberText } from './numbers'
@@ -44,7 +44,7 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   if (field.isFromDictionary) return typeof value === 'boolean' ? `${Number(value)}` : text
   switch (field.fieldType) {
     case 'ftBool':
-      return ['1', 'true'].includes(text)
+      return isTrue(text)
     case 'ftFloat':
     case 'ftInt':
       return readNumber(field, text)

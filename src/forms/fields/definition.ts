@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { logMessage } from '@/core/log'
 import { localizeServerText } from '@/core/translations'
 import {
@@ -211,8 +211,8 @@ class DefinitionReader {
   }
 
   flag(key: string, missing: boolean) {
-    const text = this.text(key).toLowerCase()
-    return text ? ['1', 'true'].includes(text) : missing
+    const text = this.text(key)
+    return text ? isTrue(text) : missing
   }
 
   report(key: string) {

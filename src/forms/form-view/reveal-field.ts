@@ -8,8 +8,7 @@ const inputs = 'textarea, input, [role=combobox]'
 
 /** Brings the field before the user's eyes and puts him into its input. */
 export function revealField({ row, field_name }: FormField) {
-  const form = row && forms.get(row)
-  const place = form?.querySelector(`[data-field="${CSS.escape(field_name)}"]`)
+  const place = forms.get(row)?.querySelector(`[data-field="${CSS.escape(field_name)}"]`)
   place?.scrollIntoView({ block: 'center' })
   place?.querySelector<HTMLElement>(inputs)?.focus({ preventScroll: true })
 }

@@ -1,8 +1,8 @@
-import { currentSession } from '@/core/session'
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { FormLayoutRequest } from '../layouts/form-layout'
-import { formLayoutService } from '../layouts/layout-service'
+import { composeFormId, formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '../load-cached'
 import {
   formDefinitions,
@@ -112,7 +112,7 @@ export function collectFormLayoutRequests(form: JsonMap | undefined): FormLayout
 }
 
 /** The fields of the fixed forms below a form. */
-export function collectFixFormRequests(sub: unknown): FormDefinitionRequest[] {
+function collectFixFormRequests(sub: unknown): FormDefinitionRequest[] {
   const forms = isJsonMap(sub) ? listMaps(sub.fix_form) : []
   return forms.flatMap((form) => {
     const name = textOf(form.name)
@@ -123,7 +123,7 @@ export function collectFixFormRequests(sub: unknown): FormDefinitionRequest[] {
 }
 
 /** The fields of the customised forms below a form. */
-export function collectCustomFormRequests(sub: unknown): FormDefinitionRequest[] {
+function collectCustomFormRequests(sub: unknown): FormDefinitionRequest[] {
   if (!isJsonMap(sub)) return []
   return [
     ...listMaps(sub.fix_form).flatMap((form) => collectCustomFormRequests(form.sub)),
@@ -142,5 +142,5 @@ function toRequests(name: string, formIds: unknown[]): FormDefinitionRequest[] {
 export function customFormIds({ id, customize_form: kind }: JsonMap): number[] {
   if (!id || kind === 'customize_form') return []
   const base = builtInForms[textOf(kind)]
-  return base ? [1, 2, 3, 5].map((n) => Number(`${base * 100 + n}${textOf(id)}`)) : [Number(id)]
+  return base ? [1, 2, 3, 5].map((n) => composeFormId(base * 100 + n, Number(id))) : [Number(id)]
 }

@@ -10,11 +10,11 @@ const STEPS_PER_MILLISECOND = 5000
 export const effort = {
   steps: 0,
   get isExhausted() {
-    return this.steps > MAX_STEPS
+    return effort.steps > MAX_STEPS
   },
   take(steps: number) {
     effort.steps += steps
-    if (effort.steps > MAX_STEPS) {
+    if (effort.isExhausted) {
       throw new FormulaEvaluationError(translateKey('public.formula_takes_too_long'))
     }
   },

@@ -2,6 +2,7 @@ import { inTurn } from '@/core/in-turn'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
 
 /**
  * A part of the home page that loads by itself. What it shows stays while it loads anew, and also when that fails:
@@ -23,7 +24,7 @@ export abstract class HomeCard extends Model {
       this.error = ''
     } catch (error) {
       debugLog(error)
-      this.error = error instanceof Error ? error.message : String(error)
+      this.error = reasonOf(error)
     }
   })
 

@@ -3,7 +3,7 @@ import { locale } from '@/core/translations'
 import type { ChartDefinition, ChartType } from './chart-definition'
 
 /** What a chart takes from the page around it. */
-export interface ChartLook {
+interface ChartLook {
   font: string
   series: string[]
   text: string

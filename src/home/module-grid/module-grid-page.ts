@@ -1,7 +1,7 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey } from '@/core/translations'
 import { startBusinessCardScan } from '@/crm/business-cards/business-cards'
 import { findModuleEntry, type ModuleMenuEntry } from '@/modules/registry/catalogue'
 import {
@@ -11,7 +11,7 @@ import {
 } from '@/modules/registry/module-handlers'
 import { files } from '@/platform/files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { openSelectionSheet } from '@/ui/sheets'
@@ -125,19 +125,14 @@ export class ModuleGridPage extends Page {
   menuOf({ module_id }: ModuleMenuEntry): ActionMenuEntry[] {
     if (this.editing) return []
     const handler = getPermittedModuleHandler(module_id === AGENDA_TILE ? AGENDA : module_id)
-    const menu: ActionMenuEntry[] = []
-    if (handler?.canQuickSearch) {
-      menu.push({
-        title: translateKey('tracking.search'),
-        icon: 'search',
-        action: () => void handler.openQuickSearch(),
-      })
-    }
-    if (handler?.canAdd) {
-      const title = translateKey('tracking.new')
-      menu.push({ title, icon: 'add', action: () => void handler.add() })
-    }
-    return [...menu, ...(handler?.tileActions ?? [])]
+    if (!handler) return []
+    const search = menuEntry('tracking.search', 'search', () => handler.openQuickSearch())
+    const add = menuEntry('tracking.new', 'add', () => handler.add())
+    return [
+      ...(handler.canQuickSearch ? [search] : []),
+      ...(handler.canAdd ? [add] : []),
+      ...handler.tileActions,
+    ]
   }
 
   /** Puts a module into the place of another one of its group. */
@@ -163,7 +158,7 @@ export class ModuleGridPage extends Page {
     const offered = this.unclassified ? this.modulesOf(this.unclassified) : []
     const items = offered.map(({ module_id, title }) => ({
       key: `${module_id}`,
-      text: translateKey(title),
+      text: localizeServerText(translateKey(title)),
     }))
     const title = groupCaption(group)
     const chosen = await openSelectionSheet(items, { title, multiSelect: true })

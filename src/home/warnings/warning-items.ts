@@ -1,7 +1,7 @@
 import { inTurn } from '@/core/in-turn'
 import { debugLog } from '@/core/log'
 import type { PageCounts } from '@/core/requests'
-import type { UserSession } from '@/core/session'
+import { currentSession, type UserSession } from '@/core/session'
 import { HomeCard } from '../cards/home-card'
 import {
   openHomeItem,
@@ -13,7 +13,7 @@ import {
 
 const SETTING = 'warning_item_setting'
 /** So many are asked for at once, and shown below each other. */
-export const SHOWN_WARNINGS = 2
+const SHOWN_WARNINGS = 2
 
 /** The user's warnings, page by page. */
 class WarningPages {
@@ -79,11 +79,10 @@ export class WarningCard extends HomeCard {
 }
 
 /** Some come without telling how many records they mean. */
-export async function loadWarningItemCount(session: UserSession, item: HomeItem) {
+export async function loadWarningItemCount(item: HomeItem) {
   try {
-    const answer = await session.getPostData('workspace/get-warning-item', {
-      data: { id: item.id },
-    })
+    const data = { id: item.id }
+    const answer = await currentSession().getPostData('workspace/get-warning-item', { data })
     item.count = Math.trunc(Number(answer?.count)) || 0
   } catch (error) {
     debugLog(error)

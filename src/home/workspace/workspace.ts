@@ -27,7 +27,7 @@ export class Workspace extends Model {
   private isShown = true
   private leftAt = 0
 
-  constructor(private readonly refreshAgenda: () => Promise<void> | undefined) {
+  constructor(private readonly refreshAgenda: () => Promise<void>) {
     super()
   }
 

@@ -1,4 +1,4 @@
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { listMaps, type JsonMap } from '@/core/json'
 import { readFields } from '@/core/record-fields'
 import { equalsIgnoringCase } from '@/core/text'
 
@@ -45,10 +45,9 @@ export type MailApprovalRule = ReturnType<typeof parseRule>
 
 export function parseMailControlSet(map: JsonMap) {
   const values = readFields(map, fields)
-  const rules = Array.isArray(map.approval_rules) ? map.approval_rules : []
   return {
     ...values,
-    approval_rules: rules.filter(isJsonMap).map(parseRule),
+    approval_rules: listMaps(map.approval_rules).map(parseRule),
     /** Addresses to which every mail goes too. */
     forcedCc: splitForced(values.force_cc_addr),
     forcedBcc: splitForced(values.force_bcc_addr),

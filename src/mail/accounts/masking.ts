@@ -1,12 +1,19 @@
 import type { MailControlSet } from './control-set'
 
-export const maskedAddress = '******'
-
-/** Whether the company hides an address from its own people; without a customer of that id nobody knows whose it is. */
-export function shouldMaskMailAddress(
+/** An address as its reader may see it. */
+export function shownMailAddress(
   rules: MailControlSet | undefined,
   address: string | null,
-  customerId?: number | null,
+  customerId: number | null,
+) {
+  return shouldMaskMailAddress(rules, address, customerId) ? '******' : (address ?? '')
+}
+
+/** Whether the company hides an address from its own people; without a customer of that id nobody knows whose it is. */
+function shouldMaskMailAddress(
+  rules: MailControlSet | undefined,
+  address: string | null,
+  customerId: number | null,
 ): boolean {
   const hidden = rules?.email_hide_type
   if (!address || !hidden) return false

@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { readFields } from '@/core/record-fields'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
@@ -6,7 +7,6 @@ import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { openCustomerEditPage, pickCustomerId, type CustomerFiling } from '../customer-filing'
-import { readFields } from '@/core/record-fields'
 import { mailService } from '../mail-service'
 import {
   extractAngleBracketAddress,

@@ -1,4 +1,3 @@
-import { isJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
@@ -16,8 +15,7 @@ import {
   parseMailMergeRule,
   type MailMergeRule,
 } from './rules'
-
-const done = () => `${translateKey('public.operation_success')}!`
+import { operationDone } from './status-actions'
 
 /** Those whose mails the user manages, and he himself. */
 const managed = { scopeType: 'managed', scopeText: '|200' }
@@ -39,9 +37,9 @@ export async function distributeMailByRules(mail: MailRecord, onListChanged: () 
 
 /** Those of the first rule that fits the mail and names anybody. */
 async function findTargets(mail: MailRecord) {
-  const rows = (await currentSession().getPostDataList('mail/get-distribute-rules')) ?? []
+  const rows = await currentSession().loadDataList('mail/get-distribute-rules')
   if (!rows.length) return warn(`${translateKey('mail.set_up_distribution_rules')}！`)
-  for (const rule of rows.filter(isJsonMap).map(parseMailDistributeRule)) {
+  for (const rule of rows.map(parseMailDistributeRule)) {
     const targets = (await fitsDistributeRule(rule, mail)) ? await loadDistributeTargets(rule) : []
     if (targets.length) return targets
   }
@@ -57,7 +55,7 @@ function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () =>
       onListChanged()
       return true
     },
-    { done: done() },
+    { done: operationDone() },
   )
 }
 
@@ -68,7 +66,9 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
   if (!users?.length) return
   const dest_opcodes = users.map(({ key }) => key)
   const data = { mail_id: id, origin_opcode: op_code, dest_opcodes }
-  await runOperation(() => currentSession().postForResult('mail/transit', data), { done: done() })
+  await runOperation(() => currentSession().postForResult('mail/transit', data), {
+    done: operationDone(),
+  })
 }
 
 /** Files a mail under the customer that it belongs to. */
@@ -82,7 +82,7 @@ export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
       onListChanged()
       return true
     },
-    { waiting: translateKey('mail.processing'), done: done() },
+    { waiting: translateKey('mail.processing'), done: operationDone() },
   )
 }
 
@@ -117,8 +117,8 @@ export async function findMergeRule(email: string, merge_to_child?: boolean) {
 }
 
 async function findFittingRule(mail: MailRecord) {
-  const rows = (await currentSession().getPostDataList('mail/get-merge-rules')) ?? []
-  for (const rule of rows.filter(isJsonMap).map(parseMailMergeRule)) {
+  const rows = await currentSession().loadDataList('mail/get-merge-rules')
+  for (const rule of rows.map(parseMailMergeRule)) {
     if (await fitsMergeRule(rule, mail)) return rule
   }
   return undefined

@@ -1,4 +1,4 @@
-import { isJsonMap, textOf } from '@/core/json'
+import { listMaps, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
@@ -7,12 +7,11 @@ import { showOptionPickerSheet } from '@/ui/sheets'
 
 /** Lets the user label mails with one of the company's words or with his own; undefined when he did not. */
 export async function pickMailLabel(initialText = ''): Promise<string | undefined> {
-  const rows = await prepareOperation(
-    async ({ signal }) =>
-      (await currentSession().getPostDataList('mail/subject-notes', { signal })) ?? [],
+  const notes = await prepareOperation(async ({ signal }) =>
+    listMaps(await currentSession().getPostDataList('mail/subject-notes', { signal })),
   )
-  if (!rows) return undefined
-  const names = rows.filter(isJsonMap).map(({ notename }) => textOf(notename))
+  if (!notes) return undefined
+  const names = notes.map(({ notename }) => textOf(notename))
   const title = translateKey('mail.enter_label_content')
   const label = names.length
     ? await showOptionPickerSheet(names, { title, allowTyping: true })

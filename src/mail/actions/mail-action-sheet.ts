@@ -6,7 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
-import { boxIds, type MailRecord } from '../record/mail-record'
+import { boxIds, hasCustomer, type MailRecord } from '../record/mail-record'
 import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
 import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
 import {
@@ -49,7 +49,6 @@ const MERGE = 20011
 
 const isReceived = ({ in_out }: MailRecord) => in_out === '0'
 const isAnswerable = (mail: MailRecord) => isReceived(mail) && (mail.group_id ?? 0) >= 0
-const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
 const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
 const mayDistribute = () => hasUserRight(DISTRIBUTE)
 const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>

@@ -3,7 +3,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
 import { readFields } from '@/core/record-fields'
-import type { MailRecord } from '../record/mail-record'
+import { hasCustomer, type MailRecord } from '../record/mail-record'
 
 const mergeFields = {
   id: 'integer',
@@ -29,7 +29,7 @@ const distributeFields = {
 /** Under which customer a mail belongs. */
 export type MailMergeRule = ReturnType<typeof parseMailMergeRule>
 /** Who gets a mail. */
-export type MailDistributeRule = ReturnType<typeof parseMailDistributeRule>
+type MailDistributeRule = ReturnType<typeof parseMailDistributeRule>
 
 export const parseMailMergeRule = (map: JsonMap) => readFields(map, mergeFields)
 
@@ -60,8 +60,6 @@ const mergeTexts: Record<number, RuleText> = {
   10: ({ customer_code }) => customer_code,
   11: ({ note_content }) => note_content,
 }
-
-const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
 
 const distributeTests: Record<number, (mail: MailRecord) => boolean> = {
   10: (mail) => !hasCustomer(mail),

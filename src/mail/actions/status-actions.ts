@@ -8,7 +8,7 @@ import { extractAngleBracketAddress } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 import { pickMailLabel } from './labels'
 
-const done = () => `${translateKey('public.operation_success')}!`
+export const operationDone = () => `${translateKey('public.operation_success')}!`
 
 /** Tells the server how a mail stands from now on, and then the mail itself. */
 function changeStatus(mail: MailRecord, path: string, data: JsonMap, values: Partial<MailRecord>) {
@@ -18,7 +18,7 @@ function changeStatus(mail: MailRecord, path: string, data: JsonMap, values: Par
       if (isDone) Object.assign(mail, values)
       return isDone
     },
-    { done: done() },
+    { done: operationDone() },
   )
 }
 
@@ -52,7 +52,7 @@ export async function labelMail(mail: MailRecord) {
   if (note !== undefined) await saveMailNote(mail, note)
 }
 
-export function saveMailNote(mail: MailRecord, note: string) {
+function saveMailNote(mail: MailRecord, note: string) {
   const { note_color, note_content: origin_note } = mail
   const data = { note_color, note, origin_note }
   return changeStatus(mail, 'mail/note', data, { note_content: note })
@@ -79,7 +79,7 @@ export async function blockMail(
     ...(answer === 'yes' && deletion),
   }
   const isDone = await runOperation(() => currentSession().postForResult('mail/block', data), {
-    done: done(),
+    done: operationDone(),
   })
   if (isDone && answer === 'yes') onListChanged()
 }
@@ -88,5 +88,7 @@ export async function blockMail(
 export async function confirmAndDeleteMail({ id }: MailRecord) {
   const question = `${translateKey('mail.confirm_delete_mail')}？`
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
-  return runOperation(() => currentSession().postForResult('mail/delete', { id }), { done: done() })
+  return runOperation(() => currentSession().postForResult('mail/delete', { id }), {
+    done: operationDone(),
+  })
 }

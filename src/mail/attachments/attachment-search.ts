@@ -5,14 +5,14 @@ import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import type { MailAttachment } from '../record/mail-attachment'
+import { plainFileName, type MailAttachment } from '../record/mail-attachment'
 import AttachmentResultSheet from './AttachmentResultSheet.vue'
 import { downloadAttachmentFile, downloadAttachmentAndShare } from './mail-files'
 
 const MAIL = 200
 
 /** An attachment as a search finds it, with what it says of its mail. */
-export interface FoundAttachment extends MailAttachment {
+interface FoundAttachment extends MailAttachment {
   received: string
   from: string
   to: string
@@ -21,14 +21,14 @@ export interface FoundAttachment extends MailAttachment {
   foundIn: number
 }
 
-export function buildMailAttachmentFromRow(row: JsonMap): FoundAttachment {
+function buildMailAttachmentFromRow(row: JsonMap): FoundAttachment {
   const guid = textOf(row.attaguid)
   return {
     id: Number(row.attaid ?? 0),
     mail_id: Number(row.mail_id ?? 0),
     is_atta: textOf(row.isatta),
     is_image: textOf(row.isimage) === '1',
-    name: textOf(row.attaname),
+    name: plainFileName(textOf(row.attaname)),
     size: Number(row.attasize ?? 0),
     content_id: null,
     guid,

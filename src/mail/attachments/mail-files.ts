@@ -1,6 +1,5 @@
 import { currentSession } from '@/core/session'
 import { findDownloadedFile, getFileExtension } from '@/core/transfers/files'
-import { translateKey } from '@/core/translations'
 import {
   downloadFileWithProgress,
   openDownloadedFile,
@@ -8,7 +7,7 @@ import {
 } from '@/ui/attachments/downloads'
 import { parseMailAttachment, type MailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
-import { fetchServerFile } from '../send/server-files'
+import { fetchAttachedFile } from '../send/server-files'
 
 /** What is attached to a mail, asked for once. */
 export async function loadMailAttachments(mail: MailRecord): Promise<MailAttachment[]> {
@@ -28,13 +27,7 @@ async function fetchMailAttachments(mail_id: number) {
 /** The files that are attached to a mail, to be sent once more. One that is missing would be missed: then there are none. */
 export async function loadSourceAttachments(mailId: number): Promise<File[]> {
   const attached = (await fetchMailAttachments(mailId)).filter((file) => file.is_atta === '1')
-  return Promise.all(
-    attached.map(async ({ name, url }) => {
-      const content = url && (await fetchServerFile(url))
-      if (!content) throw new Error(`${translateKey('common.file_download_error')}: ${name}`)
-      return new File([content], name ?? '')
-    }),
-  )
+  return Promise.all(attached.map((file) => fetchAttachedFile(file)))
 }
 
 /** Opens an attachment with another app. */

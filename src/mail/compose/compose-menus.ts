@@ -3,13 +3,14 @@ import { openUserPicker } from '@/dict/users'
 import { showAttachmentSourceSheet } from '@/ui/attachments'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { pickMailLabel } from '../actions/labels'
 import type { MailComposePage } from './compose-page'
+import { emptyLine } from './templates/mail-compose-editor'
 
 const MEGABYTE = 1024 * 1024
 /** By `atta_limit_type`: what becomes of a file that is too large. */
@@ -53,7 +54,7 @@ export class ComposeMenus {
   private async clear() {
     const question = `${translateKey('mail.clear_email_content')}？`
     if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
-    this.page.editor.html.setEditorContent('<div>&nbsp;</div>')
+    this.page.editor.html.setEditorContent(emptyLine)
   }
 
   private async label() {
@@ -106,8 +107,5 @@ export class ComposeMenus {
   }
 }
 
-const entry = (title: string, icon: string, action: () => unknown): ActionMenuEntry => ({
-  title: translateKey(title),
-  icon,
-  action: () => void runOperation(async () => action()),
-})
+const entry = (title: string, icon: string, action: () => unknown) =>
+  menuEntry(title, icon, () => runOperation(async () => action()))

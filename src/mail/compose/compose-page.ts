@@ -139,12 +139,13 @@ export class MailComposePage extends Page {
     const { existing, spec_id } = args
     const template = args.template_id ?? (spec_id && (await editor.pickProductMailTemplate()))
     if (spec_id && !template) return this.leave(false)
-    const source = existing ? attachmentSourceOf(existing) : args.attached && args.mail_id
-    const hasFiles = existing ? existing.attached === '1' : source
+    const source = existing
+      ? existing.attached === '1' && attachmentSourceOf(existing)
+      : args.attached && args.mail_id
     const [files, colleagues, body] = await Promise.all([
-      hasFiles && source ? loadSourceAttachments(source) : [],
+      source ? loadSourceAttachments(source) : [],
       existing ? this.loadTransits(existing) : [],
-      existing ? loadMailBodyText(existing) : args.body,
+      existing ? loadMailBodyText(existing, this.signal) : args.body,
     ])
     await editor.prepareComposeEditor({
       customerId: args.customer_id,

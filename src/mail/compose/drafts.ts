@@ -1,4 +1,4 @@
-import { isJsonMap, parseJsonMap, textOf } from '@/core/json'
+import { isJsonMap, listMaps, parseJsonMap, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
 import { files } from '@/platform/files'
@@ -10,7 +10,7 @@ import type { MailComposeArgs } from './compose-args'
  * The mails that are being written. The device keeps them until they are saved, sent or given up, so that the end of the
  * app takes none away.
  */
-export class ComposeDrafts {
+class ComposeDrafts {
   private readonly folder: string
   /** Those on whose pages the user writes, each with what tells the other windows of the app that he has stopped. */
   private readonly open = new Map<string, () => void>()
@@ -68,9 +68,12 @@ export class ComposeDrafts {
     const draft = parseJsonMap(text) ?? {}
     const { existing, type, mail_id, customer_id, contact_id } = draft
     const attachments: File[] = []
-    for (const place of listOf(draft.names).map(textOf)) {
+    const places = Array.isArray(draft.names) ? draft.names.map(textOf) : []
+    for (const place of places) {
       const name = place.slice(place.lastIndexOf('/') + 1)
-      attachments.push(new File([await files.read('documents', place)], name))
+      const file = new File([await files.read('documents', place)], name)
+      this.paths.set(file, place)
+      attachments.push(file)
     }
     return {
       type: composeTypes.find((name) => name === type) ?? 'ctNew',
@@ -80,9 +83,10 @@ export class ComposeDrafts {
       subject: textOf(draft.subject),
       body: textOf(draft.body),
       note: textOf(draft.note),
-      colleagues: listOf(draft.colleagues)
-        .filter(isJsonMap)
-        .map(({ key, text: name }) => ({ key: textOf(key), text: textOf(name) })),
+      colleagues: listMaps(draft.colleagues).map((user) => ({
+        key: textOf(user.key),
+        text: textOf(user.text),
+      })),
       files: attachments,
       mail_id: Number(mail_id ?? 0),
       customer_id: Number(customer_id ?? 0),
@@ -101,7 +105,5 @@ export class ComposeDrafts {
     return path
   }
 }
-
-const listOf = (value: unknown) => (Array.isArray(value) ? value : [])
 
 export const composeDrafts = perSession((session) => new ComposeDrafts(session))

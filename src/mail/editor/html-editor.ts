@@ -1,5 +1,6 @@
-import { isComposingKey } from '@/ui/form-items/composing-key'
 import { Model } from '@/core/model'
+import { isComposingKey } from '@/ui/form-items/composing-key'
+import { showFailure } from '@/ui/overlay'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { htmlToPlainText } from '../record/mail-body'
 import { leaveQuotation } from './quotation'
@@ -122,7 +123,7 @@ export class HtmlEditor extends Model {
     // A picture brings HTML that shows it only where it comes from; a table brings a picture of itself.
     if (html && (!files.length || htmlToPlainText(html))) {
       this.runEditorCommand('insertHTML', cleanPastedHtml(html))
-    } else void this.insertPictures(files)
+    } else this.insertPictures(files).catch(showFailure)
   }
 
   private followSelection() {
@@ -136,7 +137,7 @@ function isList(style: string) {
 }
 
 /** Word processors bring their own styles, comments and pictures that lie on their machine. */
-export function cleanPastedHtml(html: string) {
+function cleanPastedHtml(html: string) {
   const page = new DOMParser().parseFromString(sanitizeMailHtml(html), 'text/html')
   for (const element of page.querySelectorAll('style, img[src^="file:"]')) element.remove()
   for (const element of page.querySelectorAll<HTMLElement>('[style], [class], [lang]')) {

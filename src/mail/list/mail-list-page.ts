@@ -118,7 +118,9 @@ export class MailListPage extends Page {
 
   private async loadAccounts({ force = false } = {}) {
     this.accounts = new OptionMenu([])
-    const accounts = await this.service.loadReceiveAccounts(this.operator, { force })
+    const { operator } = this
+    const accounts = await this.service.loadReceiveAccounts(operator, { force })
+    if (operator !== this.operator) return
     const all = createOptionTreeNode({
       name: translateKey('mail.all_accounts'),
       isSelected: true,

@@ -8,7 +8,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
@@ -16,11 +16,9 @@ import type { MailControlSet } from '../accounts/control-set'
 import { pickMailLabel } from '../actions/labels'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
+import { operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
 import { parseMailRecord, type MailRecord } from '../record/mail-record'
-
-/** With fewer rows left on the screen, the next ones are fetched. */
-const FEW = 10
 
 /** The mails of a list, and what one can do with them there. */
 export class MailRows extends Model {
@@ -61,7 +59,7 @@ export class MailRows extends Model {
     const answer = await this.session.loadDataList(query.path, { data, signal, pageCounts })
     // Pages above change their mail in place, and its row shows it.
     return answer.map((row) =>
-      shallowReactive(parseMailRecord(isJsonMap(row) && isJsonMap(row.mail) ? row.mail : {})),
+      shallowReactive(parseMailRecord(isJsonMap(row.mail) ? row.mail : {})),
     )
   }
 
@@ -95,30 +93,13 @@ export class MailRows extends Model {
     if (!this.list.selectedRows.length) {
       return showWarningToast(`${translateKey('mail.select_operation_record')}！`)
     }
-    const entries: ActionMenuEntry[] = [
-      {
-        title: translateKey('mail.set_label'),
-        image: 'tag',
-        action: () => void this.noteSelectedMails(),
-      },
-      {
-        title: translateKey('mail.set_unread'),
-        icon: 'mark_email_unread',
-        action: () => void this.setSelectedMailsRead(false),
-      },
-      {
-        title: translateKey('mail.set_read'),
-        icon: 'mark_email_read',
-        action: () => void this.setSelectedMailsRead(true),
-      },
-      {
-        title: translateKey('public.delete'),
-        icon: 'delete',
-        dangerous: true,
-        action: () => void this.deleteSelectedMails(),
-      },
-    ]
-    void showActionGrid(entries)
+    const remove = menuEntry('public.delete', 'delete', () => this.deleteSelectedMails())
+    void showActionGrid([
+      { ...menuEntry('mail.set_label', '', () => this.noteSelectedMails()), image: 'tag' },
+      menuEntry('mail.set_unread', 'mark_email_unread', () => this.setSelectedMailsRead(false)),
+      menuEntry('mail.set_read', 'mark_email_read', () => this.setSelectedMailsRead(true)),
+      { ...remove, dangerous: true },
+    ])
   }
 
   private setSelectedMailsRead(read: boolean) {
@@ -159,10 +140,8 @@ export class MailRows extends Model {
     waiting?: string,
   ) {
     const { selectedRows, selection } = this.list
-    const done = `${translateKey('public.operation_success')}!`
-    if (await runOperation(() => change(selectedRows), { waiting, done })) {
-      selection.exitMultiSelectMode()
-    }
+    const texts = { waiting, done: operationDone() }
+    if (await runOperation(() => change(selectedRows), texts)) selection.exitMultiSelectMode()
   }
 
   private async deleteMails(mails: readonly MailRecord[]) {
@@ -174,6 +153,5 @@ export class MailRows extends Model {
 
   private removeMails(mails: readonly MailRecord[]) {
     this.list.removeRows(mails.map(this.list.rowKey))
-    if (this.list.rows.length < FEW) void this.list.loadMore()
   }
 }

@@ -1,6 +1,6 @@
 import { translateKey, withCaption } from '@/core/translations'
 import type { MailControlSet } from '../accounts/control-set'
-import { maskedAddress, shouldMaskMailAddress } from '../accounts/masking'
+import { shownMailAddress } from '../accounts/masking'
 import { nameOrAddress, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 
@@ -10,8 +10,7 @@ export function mailSenderText(mail: MailRecord, rules: MailControlSet | undefin
   const show = (entry: string) => {
     const parsed = parseNamedMailAddress(entry.trim())
     const text = nameOrAddress(parsed)
-    const isAddress = text === parsed.address
-    return isAddress && shouldMaskMailAddress(rules, text, cust_id) ? maskedAddress : text
+    return text === parsed.address ? shownMailAddress(rules, text, cust_id) : text
   }
   if (in_out !== '1') return show(from_addr ?? '')
   return `${translateKey('mail.send_to')} ${splitMailAddressList(to_addr).map(show).join(', ')}`

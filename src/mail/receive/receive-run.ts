@@ -2,6 +2,7 @@ import type { UserSession } from '@/core/session'
 import { formatDateText } from '@/core/dates'
 import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
+import { reasonOf } from '@/core/text'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { uploadFileBytes } from '@/core/transfers'
 import { translateKey } from '@/core/translations'
@@ -175,10 +176,6 @@ function keyOf({ uid, number }: ListedMail) {
 /** Without the company's server no mail can be stored; with a refusal only this one can't. */
 function isServerSilent(error: unknown) {
   return error instanceof RequestError && error.cause !== undefined
-}
-
-function reasonOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
 }
 
 /** The day that the mail itself names, or today where there is no such day. */

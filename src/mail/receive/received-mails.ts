@@ -49,8 +49,8 @@ export class ReceivedMails {
 
   /** Looks whether the mailbox still has the uids of the last time. */
   async recognise({ numbering: name }: Mailbox) {
-    const [last] = await this.numberings.load()
     if (!name) return
+    const [last] = await this.numberings.load()
     const isNew = last !== undefined && last.name !== name
     this.numbering = isNew
       ? { name, prefix: `${name}-`, since: Number(last.latest) }

@@ -21,9 +21,11 @@ export type MailAttachment = FieldValues<typeof fields>
 
 export function parseMailAttachment(map: JsonMap): MailAttachment {
   const attachment = readFields(map, fields)
-  // With signs that turn the writing round, a program passes for a document.
-  return { ...attachment, name: attachment.name?.replace(/\p{Bidi_Control}/gu, '') ?? null }
+  return { ...attachment, name: attachment.name && plainFileName(attachment.name) }
 }
+
+/** With signs that turn the writing round, a program passes for a document. */
+export const plainFileName = (name: string) => name.replace(/\p{Bidi_Control}/gu, '')
 
 export function mailAttachmentToMap(attachment: MailAttachment): JsonMap {
   return writeFields(attachment, fields)

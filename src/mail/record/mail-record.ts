@@ -95,6 +95,8 @@ export interface MailRecord extends FieldValues<typeof fields> {
   attachments?: MailAttachment[]
 }
 
+export const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
+
 export function parseMailRecord(map: JsonMap): MailRecord {
   // The three truth values are sent in more than one form.
   const read = map.read === '1'

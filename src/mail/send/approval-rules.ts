@@ -4,7 +4,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { MailApprovalRule } from '../accounts/control-set'
-import { extractAngleBracketAddress } from '../mime/addresses'
+import { bareAddresses } from '../mime/addresses'
 import type { OutgoingMailMessage } from '../mime/write-mail'
 import type { MailRecord } from '../record/mail-record'
 
@@ -18,8 +18,7 @@ type Subject = (
 /** By the `condition` of the rule. 0, always, and 1, the user decides, look at nothing. */
 const subjects: Record<number, Subject> = {
   2: ({ account }) => [account],
-  3: ({ to_addr }, _, { operator }) =>
-    operator === 1 ? (to_addr ?? '').split(';').map(extractAngleBracketAddress) : [to_addr],
+  3: ({ to_addr }, _, { operator }) => (operator === 1 ? bareAddresses(to_addr) : [to_addr]),
   10: ({ subject }) => [subject],
   11: ({ note_content }) => [note_content],
   20: async ({ group_type }) =>

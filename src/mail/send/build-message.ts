@@ -2,11 +2,11 @@ import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { SmtpAccount } from '../accounts/accounts'
 import { bareAddresses } from '../mime/addresses'
-import type { OutgoingFile, OutgoingMailMessage } from '../mime/write-mail'
+import type { OutgoingMailMessage } from '../mime/write-mail'
 import { decodeMailText } from '../record/charsets'
-import { parseMailAttachment, type MailAttachment } from '../record/mail-attachment'
+import { parseMailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
-import { BODY_KIND, fetchServerFile } from './server-files'
+import { BODY_KIND, fetchAttachedFile, fetchServerFile } from './server-files'
 
 /** A message to the recipients of a mail, still without content. */
 export function addressMessage(mail: MailRecord, account: SmtpAccount): OutgoingMailMessage {
@@ -38,8 +38,11 @@ export async function buildMailMessage(
   const mail_id = mail.origin_id && mail.origin_id > 0 ? mail.origin_id : mail.id
   const data = { mail_id, include_image: true }
   const rows = await session.loadDataList('mail/get-attachments', { data, signal })
-  for (const row of rows) {
-    message.attachments.push(await fetchAttachment(parseMailAttachment(row), signal))
+  for (const attachment of rows.map(parseMailAttachment)) {
+    const { is_image, content_id } = attachment
+    const content = await fetchAttachedFile(attachment, signal)
+    const inline = is_image && content_id && { contentId: content_id }
+    message.attachments.push({ name: content.name, content, ...inline })
   }
   return message
 }
@@ -47,14 +50,4 @@ export async function buildMailMessage(
 async function fetchText(address: string, { charset }: MailRecord, signal?: AbortSignal) {
   const content = await fetchServerFile(address, signal)
   return content ? decodeMailText(await content.arrayBuffer(), charset) : ''
-}
-
-async function fetchAttachment(
-  { name, url, is_image, content_id }: MailAttachment,
-  signal?: AbortSignal,
-): Promise<OutgoingFile> {
-  const content = url && (await fetchServerFile(url, signal))
-  // A mail that leaves without its attachment looks sent, and isn't.
-  if (!content) throw new Error(`${translateKey('common.file_download_error')}: ${name ?? ''}`)
-  return { name: name ?? '', content, ...(is_image && content_id && { contentId: content_id }) }
 }

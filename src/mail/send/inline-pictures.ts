@@ -44,19 +44,16 @@ function isFromDevice(address: string) {
 
 async function fetchPicture(address: string, number: number): Promise<InlinePicture | undefined> {
   const url = address.replaceAll('&amp;', '&')
+  let reason: string | undefined
   try {
     const content = isFromDevice(url) ? await (await fetch(url)).blob() : await fetchServerFile(url)
     // A quoted mail may name a page of the server as its picture, to get it with the answer.
     if (content && !/^text\/|json/.test(content.type))
       return { content, name: nameOf(url, content, number), contentId: newContentId() }
   } catch (error) {
-    await logMessage(
-      `${translateKey('public.image_download_failed')}：${url.slice(0, 200)}`,
-      `${error}`,
-    )
-    return undefined
+    reason = `${error}`
   }
-  await logMessage(`${translateKey('public.image_download_failed')}：${url}`)
+  await logMessage(`${translateKey('public.image_download_failed')}：${url.slice(0, 200)}`, reason)
   return undefined
 }
 

@@ -6,13 +6,12 @@ import type { Job } from '@/ui/overlay/job'
 import { askMeanwhile, type ShowProgress } from '@/ui/overlay/run-operation'
 import { loginOf, type SmtpAccount } from '../accounts/accounts'
 import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
-import { readFields } from '@/core/record-fields'
+import { parseMailMergeRule } from '../actions/rules'
 import { writeMail, type OutgoingMailMessage } from '../mime/write-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { MailServerError } from '../servers/connection'
 import { sendOverSmtp } from '../servers/smtp'
 import { findMatchingApprovalRule } from './approval-rules'
-import { buildMailMessage } from './build-message'
 import { saveComposedMail, type ComposedMail, type SavedMail } from './save-mail'
 import { SentMails, type SendReport } from './sent-mails'
 
@@ -36,11 +35,7 @@ export class MailSending {
     private readonly rules: Rules,
   ) {
     this.sentMails = new SentMails(session)
-  }
-
-  /** The message of a stored mail, with its body and its attachments. */
-  buildMailMessage(mail: MailRecord, account: SmtpAccount, signal?: AbortSignal) {
-    return buildMailMessage(this.session, mail, account, signal)
+    this.sentMails.reportAll().catch(debugLog)
   }
 
   /** The rule by which a mail must be approved first, if there is one. */
@@ -90,11 +85,6 @@ export class MailSending {
   /** Lets the server send a stored mail. */
   sendByServer({ id }: MailRecord): Promise<boolean> {
     return this.session.postForResult('mail/send-by-server', { mail_id: id })
-  }
-
-  /** Tells the server of the mails that it hasn't heard of yet. */
-  reportEarlierMails() {
-    return this.sentMails.reportAll()
   }
 
   /** The copies that the company gets of every mail are no reason to send one that only colleagues get. */
@@ -155,7 +145,7 @@ export class MailSending {
 
     const data = { email: [...to, ...cc].join(','), merge_to_child: true }
     const answer = data.email && (await this.session.getPostData('mail/get-merge-rule', { data }))
-    const rule = answer ? readFields(answer, mergeRuleFields) : undefined
+    const rule = answer ? parseMailMergeRule(answer) : undefined
     if (rule) {
       mail.cust_id = rule.cust_id
       mail.contact_id = rule.link_id
@@ -175,13 +165,6 @@ export class MailSending {
     Object.assign(mail, { group_id: boxIds.sent, sent: '1', read: true })
   }
 }
-
-const mergeRuleFields = {
-  id: 'integer',
-  cust_id: 'integer',
-  link_id: 'integer',
-  inner_op_code: 'text',
-} as const
 
 export async function wantsToSendAgain() {
   const question = translateKey('mail.send_again')

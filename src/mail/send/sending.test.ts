@@ -10,7 +10,9 @@ import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { readMail } from '../../../sample-server/mail/read-mail.ts'
 import type { SmtpAccount } from '../accounts/accounts'
-import { mailService, type MailService } from '../mail-service'
+import { mailService } from '../mail-service'
+import { buildMailMessage } from './build-message'
+import type { MailRecord } from '../record/mail-record'
 import type { ComposedMail } from './save-mail'
 import { sendStoredMail } from './stored-mail'
 
@@ -28,7 +30,7 @@ afterEach(() => vi.restoreAllMocks())
 async function signIn() {
   setCurrentSession(await login('demo123', 'demo'))
   const mail = mailService()
-  const account = await mail.findDefaultSmtpAccount()
+  const [account] = (await mail.ensureSmtpAccounts()) ?? []
   if (!account) throw new Error('no account')
   return { mail, account }
 }
@@ -50,10 +52,7 @@ async function lastMailOf(address: string) {
   return readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
 }
 
-async function stateOf(mail: MailService, id: number | null) {
-  const stored = server.store.mail.findAny(id ?? 0)
-  return { group: stored?.group_id, sent: stored?.sent, mail }
-}
+const storedOf = ({ id }: MailRecord) => server.store.mail.findAny(id ?? 0)
 
 it('saves a mail, sends it to the colleagues and marks it as sent', async () => {
   const { mail, account } = await signIn()
@@ -74,10 +73,10 @@ it('saves a mail, sends it to the colleagues and marks it as sent', async () => 
   expect(received.html).toContain(`src="cid:${received.files[0]?.contentId}"`)
   expect((await lastMailOf('accountant@example.com')).subject).toBe(received.subject)
   expect(saved.mail).toMatchObject({ group_id: -2, sent: '1', read: true })
-  expect(await stateOf(mail, saved.mail.id)).toMatchObject({ group: -2, sent: '1' })
+  expect(storedOf(saved.mail)).toMatchObject({ group_id: -2, sent: '1' })
 
   // The same again from what the server keeps of it.
-  const built = await mail.sending.buildMailMessage(saved.mail, account)
+  const built = await buildMailMessage(currentSession(), saved.mail, account)
   expect(built).toMatchObject({ to: saved.message.to, html: saved.message.html })
   expect(built.attachments.map(({ name }) => name)).toEqual(['价格表 2026.csv', '1.png'])
 })
@@ -112,7 +111,7 @@ it('a mail that was sent stays sent, though the server could not be told', async
   const onSent = vi.fn(async () => {})
   expect(await mail.sending.sendMail(saved, { onSent })).toBe(true)
   expect(onSent).toHaveBeenCalledOnce()
-  expect(await stateOf(mail, saved.mail.id)).toMatchObject({ group: -3 })
+  expect(storedOf(saved.mail)).toMatchObject({ group_id: -3 })
 
   // Whoever takes it for a draft is asked first.
   const count = (await mailServer.boxes.open('buyer@example.com', 'demo123'))?.length
@@ -122,8 +121,8 @@ it('a mail that was sent stays sent, though the server could not be told', async
   expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
 
   server.disturb('mail/send-result')
-  const later = await signIn()
-  await vi.waitUntil(async () => (await stateOf(later.mail, saved.mail.id)).group === -2)
+  await signIn()
+  await vi.waitUntil(() => storedOf(saved.mail)?.group_id === -2)
 })
 
 it('asks before it sends what another device has sent', async () => {

@@ -47,6 +47,7 @@ export class SentMails {
     return done === true
   }
 
+  /** Tells the server of the mails that it hasn't heard of yet. */
   async reportAll() {
     for (const { report, isSent } of await this.load()) if (isSent) await this.report(report)
   }

@@ -1,5 +1,7 @@
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { sendHttp } from '@/platform/http'
+import type { MailAttachment } from '../record/mail-attachment'
 
 /** The kinds under which the server keeps the files of mails. */
 export const BODY_KIND = 200
@@ -20,4 +22,11 @@ export async function fetchServerFile(address: string, signal?: AbortSignal) {
   })
   const type = headers.get('content-type') ?? ''
   return status === 200 ? new Blob([body], { type }) : undefined
+}
+
+/** What is attached to a mail, to be sent: one that leaves without it looks sent, and isn't. */
+export async function fetchAttachedFile({ name, url }: MailAttachment, signal?: AbortSignal) {
+  const content = url && (await fetchServerFile(url, signal))
+  if (!content) throw new Error(`${translateKey('common.file_download_error')}: ${name ?? ''}`)
+  return new File([content], name ?? '')
 }

@@ -8,6 +8,7 @@ import { isCurrentUserCode } from '../actions/mail-owner'
 import { mailService } from '../mail-service'
 import { fetchMailById } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
+import { buildMailMessage } from './build-message'
 import { checkRecipientsFiled, recipientsOf } from './filing-check'
 import { wantsToSendAgain } from './mail-sending'
 
@@ -41,7 +42,7 @@ async function prepareMail(mail: MailRecord, signal: AbortSignal) {
     return undefined
   }
   if (await wasSentElsewhere(mail)) return undefined
-  const message = await sending.buildMailMessage(mail, account, signal)
+  const message = await buildMailMessage(currentSession(), mail, account, signal)
   const isApproved = mail.approve_status === '2'
   if (!isApproved && (await sending.findMatchingApprovalRule(mail, message))) {
     const advice = translateKey('mail.please_send_for_approval')

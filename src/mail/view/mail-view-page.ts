@@ -9,7 +9,7 @@ import { Page } from '@/ui/page'
 import type { MailControlSet } from '../accounts/control-set'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
-import { confirmAndDeleteMail } from '../actions/status-actions'
+import { confirmAndDeleteMail, operationDone } from '../actions/status-actions'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
@@ -133,7 +133,7 @@ export class MailViewPage extends Page {
       },
       {
         waiting: translateKey('mail.processing'),
-        ...(leaves && { done: `${translateKey('public.operation_success')}!` }),
+        ...(leaves && { done: operationDone() }),
       },
     )
   }

@@ -11,9 +11,9 @@ import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { Page } from '@/ui/page'
 import { MessageRows } from '../message-rows'
+import { MESSAGES } from '../module-handler'
 import { messageTypes } from '../system-message'
 
-const MODULE = 900
 /** Whose messages the user may see. */
 const SCOPE = 1800
 
@@ -33,7 +33,7 @@ export interface MessageRouteArgs {
 /** The message centre. */
 export class MessagePage extends Page {
   readonly rows = new MessageRows(() => this.buildQuery())
-  readonly dates = createDateRangeMenu(currentSession().preferenceKey(MODULE, 'date_range'))
+  readonly dates = createDateRangeMenu(currentSession().preferenceKey(MESSAGES, 'date_range'))
   readonly kinds = new OptionMenu(
     Object.entries(kindNames).map(([code, name]) =>
       createOptionTreeNode({

@@ -36,7 +36,7 @@ export class PushService {
     const setUp = setTimeout(() => void this.setUpPushClient().catch(debugLog), SET_UP_DELAY)
     const end = () => {
       clearTimeout(setUp)
-      void listening.remove()
+      void listening.remove().catch(debugLog)
       void this.clearPushRegistration().catch(debugLog)
     }
     if (session.ended) return end()

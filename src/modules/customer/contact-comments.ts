@@ -63,9 +63,9 @@ export const contactComments: BlockKind = {
 }
 
 function buildPayload({ name, table }: BillBlock, parent?: RecordRowModel): JsonMap {
-  const isAsked = ({ data }: RecordRowModel) => Number(data.custcontactid) === parent?.recordId
-  const changed = [...table.rows.values()].filter((row) => row.isModified && isAsked(row))
-  const removed = [...table.removedRows.values()].filter(isAsked)
+  const isOfParent = ({ data }: RecordRowModel) => Number(data.custcontactid) === parent?.recordId
+  const changed = [...table.rows.values()].filter((row) => row.isModified && isOfParent(row))
+  const removed = [...table.removedRows.values()].filter(isOfParent)
   const entries = [
     ...changed.map(({ recordId: id, isNew, data }) => {
       const { custcontactid, opcode, opname, createtime, edittime, comments } = data

@@ -1,11 +1,11 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
 import type { BillTag } from '@/bills/list/status-tags'
 
 const disabledTag: BillTag = { caption: 'customer.terminated', colour: 'grey' }
 
-const isDisabled = ({ isbreak }: JsonMap) => ['1', 'true'].includes(textOf(isbreak))
+const isDisabled = ({ isbreak }: JsonMap) => isTrue(isbreak)
 
 export const contactTags = (contact: JsonMap) => (isDisabled(contact) ? [disabledTag] : [])
 

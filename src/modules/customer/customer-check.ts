@@ -4,7 +4,7 @@ import type { Bill } from '@/bills/model/bill'
 import { loadCached } from '@/forms/load-cached'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showSuccessToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { runOperation } from '@/ui/overlay/run-operation'
@@ -49,11 +49,7 @@ export async function checkCustomerBeforeSave(
 export function duplicateCheck(bill: Bill): ActionMenuEntry {
   const allClear = translateKey('customer.no_data_found')
   const check = () => checkCustomerBeforeSave(bill, firstQuestion, allClear)
-  return {
-    title: translateKey('common.check_repeat'),
-    icon: 'person_search',
-    action: () => void runOperation(check),
-  }
+  return menuEntry('common.check_repeat', 'person_search', () => runOperation(check))
 }
 
 async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap> {

@@ -4,7 +4,7 @@ import { BillListPage } from '@/bills/list/bill-list-page'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import { hasUserRight } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
 
 const listKinds = {
@@ -47,12 +47,8 @@ export class CustomerListPage extends BillListPage {
   }
 
   override buildListAddMenu(): ActionMenuEntry[] {
-    const check = {
-      title: translateKey('common.check_repeat'),
-      icon: 'person_search',
-      action: () => void pages.push('/customer/check_repeat'),
-    }
-    return [...super.buildListAddMenu(), check]
+    const check = () => pages.push('/customer/check_repeat')
+    return [...super.buildListAddMenu(), menuEntry('common.check_repeat', 'person_search', check)]
   }
 
   protected override async load() {

@@ -16,8 +16,7 @@ class ImportantFields {
     const answer = await loadCached('Important_Fields', () =>
       this.session.getPostData('common/cache-data', { data }),
     )
-    const rows = answer?.Important_Fields
-    this.rows = listMaps(rows)
+    this.rows = listMaps(answer?.Important_Fields)
   }
 
   /** In lower case. */

@@ -42,7 +42,7 @@ export default defineModule({
   formulaKey: '{frmCustEdit.FTTblMain}',
   formulaKind: 101,
   head: customerHead,
-  checkBeforeSave: (bill) => checkCustomerBeforeSave(bill),
+  checkBeforeSave: checkCustomerBeforeSave,
   editActions: (bill) => [duplicateCheck(bill)],
   listPage: CustomerListPage,
   rows: CustomerRows,

@@ -6,6 +6,7 @@ import type { BillListRouteArgs } from '@/bills/model/route-args'
 import { makeRoot, productTypeToMap } from '@/dict/product-types/product-type'
 import {
   ProductTypeTree,
+  toNode,
   type ProductTypeTreeOptions,
 } from '@/dict/product-types/product-type-tree'
 import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
@@ -28,7 +29,7 @@ export class FolderFilter implements ListFilter {
       this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
     } else if (customer) {
       const type = makeRoot('tkCustomer', translateKey('product.customer_directory'))
-      this.tree.selected = { type, parent: undefined, children: [], expanded: false, loaded: true }
+      this.tree.selected = toNode(type)
     }
   }
 

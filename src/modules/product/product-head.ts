@@ -16,8 +16,6 @@ const NUMBERS_BY_TYPE_OPTION = 50107
 /** The numbers of a product type are kept apart from those of the modules. */
 const TYPE_NUMBERS = 9999
 const PRODUCT_NUMBERS = 501
-/** Of a field that belongs to no kind of product. */
-const NO_SCHEME = -1
 
 const customsCode = customsCodeChoice({
   code: 'hscode',
@@ -125,7 +123,7 @@ function numberField(row: RecordRowModel, name: string, powerId: number, childNo
   field.autoNumber = new AutoNumberField({ powerId, childNo, field, row })
 }
 
-async function showFieldsOfScheme(row: RecordRowModel, schemeId = NO_SCHEME) {
+async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {
   const isOfScheme = await loadSchemeFilter(schemeId)
   if (!isOfScheme) return
   for (const field of row.fields) {

@@ -2,11 +2,14 @@ import { textOf } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldDefinition } from '@/forms/fields/definition'
 
+/** Of a field that belongs to no kind of product. */
+const NO_SCHEME = -1
+
 /**
  * Of the fields that a company has added, each kind of product has its own, besides those of all products. Answers how to
  * tell which of them belong to a scheme; undefined where the company has none.
  */
-export async function loadSchemeFilter(schemeId: number) {
+export async function loadSchemeFilter(schemeId = NO_SCHEME) {
   const schemes = await dictionaryCache().loadDictionary('ProductScheme')
   if (!schemes) return undefined
   await dictionaryCache().loadFullDictionary(schemes)

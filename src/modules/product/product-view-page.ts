@@ -19,7 +19,7 @@ export class ProductViewPage extends BillViewPage {
 
   protected override async load() {
     await super.load()
-    const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid) || -1)
+    const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid) || undefined)
     const isOther = (field: FieldDefinition) => field.is_custom && isOfScheme?.(field) === false
     const namesOf = (fields: readonly FieldDefinition[]) =>
       fields.filter(isOther).map(({ field_name }) => field_name.toLowerCase())

@@ -1,10 +1,10 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
 import type { Bill } from '@/bills/model/bill'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 
-const isDefault = ({ isdefault }: JsonMap) => ['1', 'true'].includes(textOf(isdefault))
+const isDefault = ({ isdefault }: JsonMap) => isTrue(isdefault)
 
 /** A product has at least one specification, and one of them is its default. */
 export class SpecificationRows extends DetailRows {

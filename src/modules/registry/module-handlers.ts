@@ -15,7 +15,7 @@ export interface TodoItemSetting {
 }
 
 /** What the home page warns of. */
-export interface WarningItemSetting {
+interface WarningItemSetting {
   id: number
   label: string
 }
@@ -27,7 +27,7 @@ export interface PushPayload {
 }
 
 /** Opens the records of a module that wait for the user's approval. */
-export class ApprovalListArgs {
+class ApprovalListArgs {
   constructor(
     readonly module_id: number,
     readonly approval_type: number,

@@ -56,6 +56,8 @@ export class CodeReader {
       this.waiting.add(reject)
       port1.addEventListener('message', ({ data }) => {
         this.waiting.delete(reject)
+        // Open ones stay in memory, and a film needs many.
+        port1.close()
         resolve(data)
       })
       port1.start()

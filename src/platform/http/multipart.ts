@@ -1,4 +1,4 @@
-export interface MultipartPart {
+interface MultipartPart {
   name: string
   fileName: string
   type?: string

@@ -3,7 +3,7 @@ import { engineInWorker } from './engine-worker'
 
 export type { SqlRow, SqlStatement, SqlValue }
 
-export interface SqliteOptions {
+interface SqliteOptions {
   version: number
   /** By version, what brings an older file up to it. A new file needs none of it. */
   upgrades?: Record<number, string[]>
@@ -51,14 +51,6 @@ export class SqliteDatabase {
   batch(statements: SqlStatement[]): Promise<void> {
     const plain = statements.map(([sql, values = []]): SqlStatement => [sql, [...values]])
     return run('batch', this.name, plain)
-  }
-
-  /** Adds all of the rows or none. What a row lacks is null. */
-  async insertRows(table: string, rows: SqlRow[]) {
-    if (!rows.length) return
-    const columns = [...new Set(rows.flatMap((row) => Object.keys(row)))]
-    const lists = rows.map((row) => columns.map((column) => row[column] ?? null))
-    await this.run(...insertion(table, columns, lists))
   }
 
   /** All rows of a table as they were added; much faster than a query when there are thousands. */

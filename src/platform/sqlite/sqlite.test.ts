@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { deleteSqlite, openSqlite, type SqliteDatabase } from '.'
+import { deleteSqlite, insertion, openSqlite, type SqliteDatabase, type SqlValue } from '.'
 
 const names = ['main', 'main-journal', 'main.db', '../main', '/main', 'MAIN', 'ma%69n', '主 #?']
 
@@ -29,19 +29,21 @@ describe('writing', () => {
     await database.run('create table people ("first ""name" text not null, age integer, size real)')
   })
 
+  const columns = ['first "name', 'age', 'size']
+  const add = (...rows: SqlValue[][]) => database.run(...insertion('people', columns, rows))
+
   it('adds many rows at once and reads them back', async () => {
-    const rows = Array.from({ length: 3000 }, (_, age) => ({ 'first "name': `人 ${age}`, age }))
-    await database.insertRows('people', [{ 'first "name': '"\\\0\n', size: 0.1 }, ...rows])
+    const rows = Array.from({ length: 3000 }, (_, age) => [`人 ${age}`, age, null])
+    await add(['"\\\0\n', null, 0.1], ...rows)
     const stored = await database.query('select * from people order by rowid')
     expect(stored).toHaveLength(3001)
     expect(stored[0]).toEqual({ 'first "name': '"\\\0\n', age: null, size: 0.1 })
     expect(stored[3000]).toEqual({ 'first "name': '人 2999', age: 2999, size: null })
-    expect(await database.readRows('people', ['first "name', 'age', 'size'])).toEqual(stored)
+    expect(await database.readRows('people', columns)).toEqual(stored)
   })
 
   it('writes all or nothing', async () => {
-    const rows = [{ 'first "name': 'A' }, { 'first "name': null }]
-    await expect(database.insertRows('people', rows)).rejects.toThrow('NOT NULL')
+    await expect(add(['A', 1, null], [null, 2, null])).rejects.toThrow('NOT NULL')
     await expect(
       database.batch([
         ["insert into people values ('B', 1, null)"],
@@ -52,10 +54,7 @@ describe('writing', () => {
   })
 
   it('tells how many rows changed', async () => {
-    await database.insertRows(
-      'people',
-      ['A', 'B', 'C'].map((name, age) => ({ 'first "name': name, age })),
-    )
+    expect(await add(['A', 0, null], ['B', 1, null], ['C', 2, null])).toBe(3)
     expect(await database.run('update people set age = 7 where age > ?', [0])).toBe(2)
     expect(await database.run('create table other (a)')).toBe(0)
   })

@@ -179,8 +179,10 @@ export class PagedRows<Row> extends Model {
         this.pageCounts = pageCounts
         return await this.load(kind)
       }
-      if (kind === 'refresh') this.rows.splice(0)
-      this.openedKey = kind === 'refresh' ? undefined : this.openedKey
+      if (kind === 'refresh') {
+        this.rows.splice(0)
+        this.openedKey = undefined
+      }
       const before = this.rows.length
       this.putPage(page ?? [])
       // Some servers know no pages and answer the same rows each time.

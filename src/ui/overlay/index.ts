@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { reasonOf } from '@/core/text'
 
 /** What the overlay was last asked to show. `custom` and `system` let a caller close only what it opened. */
 type DialogType =
@@ -82,7 +83,7 @@ export function showErrorToast(text: MaybeText) {
 
 /** `title` comes before the reason. */
 export function showFailure(error: unknown, title = '') {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = reasonOf(error)
   // Nobody waits any more for what ended with the sign-out, which has no message.
   if (message) showErrorToast(title + message)
 }

@@ -1,6 +1,7 @@
 import { onUnmounted } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
+import { reasonOf } from '@/core/text'
 import { showFailure } from '@/ui/overlay'
 
 type LoadState = 'loading' | 'ready' | 'failed'
@@ -33,7 +34,7 @@ export abstract class Page extends Model {
     } catch (error) {
       if (this.closed) return
       debugLog(error)
-      this.loadError = error instanceof Error ? error.message : String(error)
+      this.loadError = reasonOf(error)
       this.loadState = 'failed'
       void logMessage(this.loadError, error instanceof Error ? error.stack : undefined)
     }

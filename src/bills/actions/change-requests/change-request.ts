@@ -71,7 +71,7 @@ export class ChangeRequest {
     Item: new (options: FormItemOptions) => AnyFormItem,
     name: string,
     caption: string,
-    options: Partial<FormItemOptions> = {},
+    options: Partial<FormItemOptions>,
   ) {
     return new Item({
       label: translateKey(`public.${caption}`),

@@ -3,7 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showDialogPanel, showTextInputSheet } from '@/ui/dialogs'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { showOptionSheet } from '@/ui/sheets'
@@ -28,7 +28,7 @@ export function buildReportMenu(
   const bill_ids = [Number(record[fields.id])]
   const { module_id: reportModule = module_id, catalog_id = reportModule } = report
   const action = () => chooseReportTemplate({ module_id: reportModule, catalog_id, bill_ids })
-  return [{ title: translateKey('product.generate_reports'), icon: 'print', action }]
+  return [menuEntry('product.generate_reports', 'print', action)]
 }
 
 /** Lets the user choose how records are printed, and prints them. */

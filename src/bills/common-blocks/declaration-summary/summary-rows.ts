@@ -1,3 +1,4 @@
+import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 
@@ -45,7 +46,9 @@ function startSummary(row: JsonMap, fields: readonly SumConditionField[]): JsonM
 
 function addGoods(summary: JsonMap, row: JsonMap, fields: readonly SumConditionField[]) {
   for (const { to_field_name, from_field_name, is_sum } of fields) {
-    if (is_sum) summary[to_field_name] = add(summary[to_field_name], row[from_field_name])
+    if (!is_sum) continue
+    const sum = numberOf(summary[to_field_name])
+    summary[to_field_name] = addDecimals(sum, numberOf(row[from_field_name]))
   }
   summary.product_rec_guid = [...goodsOf(summary), textOf(row.recguid)]
 }
@@ -65,7 +68,3 @@ function pricesOf(summary: JsonMap) {
 }
 
 const numberOf = (value: unknown) => Number(textOf(value)) || 0
-
-/** Without the last bits, which binary arithmetic gets wrong. */
-const add = (one: unknown, other: unknown) =>
-  Number((numberOf(one) + numberOf(other)).toPrecision(15))

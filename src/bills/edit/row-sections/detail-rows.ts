@@ -2,14 +2,14 @@ import { onScopeDispose } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record-row/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { leadsToProducts, openRowProduct } from '../../row-sections/block-rows'
-import { hasUserRight } from '../../rights'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { BillBlock } from '../../model/bill'
+import { hasUserRight } from '../../rights'
+import { leadsToProducts, openRowProduct } from '../../row-sections/block-rows'
 import type { BillEditPage } from '../bill-edit-page'
 import { withoutOwn } from '../carry-changes'
 
@@ -66,12 +66,8 @@ export class DetailRows {
   /** The ways to add rows. */
   get additions(): ActionMenuEntry[] {
     const imports = this.page.imports.buildImportMenuItems(this.block, this.parent)
-    const byHand = {
-      title: translateKey('common.add'),
-      icon: 'edit',
-      action: () => void this.add(),
-    }
     const kinds = this.kindsOfRows
+    const byHand = menuEntry('common.add', 'edit', () => this.add())
     return [...imports, ...(kinds.length ? kinds : [byHand])]
   }
 
@@ -118,12 +114,7 @@ export class DetailRows {
       this.remove(this.list.selectedRows)
       this.list.selection.exitMultiSelectMode()
     }
-    return {
-      title: translateKey('common.delete'),
-      icon: 'delete',
-      dangerous: true,
-      action: () => void remove(),
-    }
+    return { ...menuEntry('common.delete', 'delete', remove), dangerous: true }
   }
 
   protected rowActions(row: JsonMap): SwipeAction[] {

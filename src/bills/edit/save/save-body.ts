@@ -3,12 +3,18 @@ import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/fields/form-field'
 import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import type { Bill, BillBlock } from '../../model/bill'
+import { withBlocksBelow, type Bill, type BillBlock } from '../../model/bill'
 import { buildPicturesPayload } from '../../product-images/save-pictures'
 import { changeLine, removalLog, rowLog } from './change-log'
 import { getFieldTypedValue, toCustomField } from './saved-value'
 
 const editModes = { unchanged: -1, added: 1, changed: 2, removed: 3 }
+const noChange = {
+  edit_mode: editModes.unchanged,
+  fields: {},
+  custom_fields: [],
+  log_info: null,
+}
 
 /** All that a save sends: the record with what has changed in its parts. */
 export function buildSaveBody(bill: Bill): JsonMap {
@@ -25,14 +31,10 @@ export function buildSaveBody(bill: Bill): JsonMap {
   return { bill_id: bill.id, data }
 }
 
-const withBlocksBelow = (blocks: readonly BillBlock[]): BillBlock[] =>
-  blocks.flatMap((block) => [block, ...withBlocksBelow(block.childBlocks)])
-
 function buildEditPayload({ id, head, model }: Bill): JsonMap {
   const row_id = newDatedGuid()
   if (!head || !(head.isNew || head.isModified)) {
-    const none = { fields: {}, custom_fields: [], log_info: null }
-    return { edit_mode: editModes.unchanged, id, row_id, ...none }
+    return { id, row_id, ...noChange }
   }
   const lines = head.fields
     .filter(({ assigned, fieldType }) => assigned && fieldType !== 'ftImage')
@@ -46,51 +48,49 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
 }
 
 /** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
-export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
-  const { table, name, keyField, kind, childBlocks } = block
+function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
+  const { table, name, kind, childBlocks } = block
   if (kind.buildPayload) return kind.buildPayload(block, parent)
   if (kind.look === 'product_pictures') return buildPicturesPayload(block, parent?.data)
   if (kind.look === 'files' || kind.look === 'pictures') {
     return buildFilesPayload(block, parent?.data)
   }
-  const isAsked = ({ data }: RecordRowModel) =>
-    !parent ||
-    !kind.link ||
-    textOf(data[kind.link.field]) === textOf(parent.data[kind.link.parentField])
-  const removed = [...table.removedRows]
-    .filter(([, row]) => isAsked(row))
-    .map(([id, row]) => ({
-      edit_mode: editModes.removed,
-      id,
-      fields: {
-        [keyField]: id,
-        ...(kind.masterKey && { [kind.masterKey]: row.data[kind.masterKey] ?? null }),
-      },
-      log_info: removalLog(block, row),
-    }))
+  const isAsked = ({ data }: RecordRowModel) => block.belongsTo(data, parent?.data)
+  const removed = [...table.removedRows.values()]
+    .filter(isAsked)
+    .map((row) => removedEntry(block, row))
   const children = childBlocks.filter(({ origin }) => origin === 'fixed')
   const noPictures = Object.fromEntries(
     children
       .filter((child) => child.kind.look === 'product_pictures')
       .map((child) => [child.name, []]),
   )
-  const kept = [...table.rows]
-    .filter(([, row]) => isAsked(row))
-    .flatMap(([id, row]) => {
-      const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
-      if (!row.isModified && !Object.keys(below).length) return []
-      return [{ id, row_id: newDatedGuid(), ...rowEntry(block, row), ...noPictures, ...below }]
-    })
+  const kept = [...table.rows.values()].filter(isAsked).flatMap((row) => {
+    const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
+    if (!row.isModified && !Object.keys(below).length) return []
+    return [{ ...rowEntry(block, row), ...noPictures, ...below }]
+  })
   const data = [...removed, ...kept]
   return data.length ? { [name]: { data } } : {}
 }
 
-function rowEntry(block: BillBlock, row: RecordRowModel) {
-  if (!row.isModified) {
-    return { edit_mode: editModes.unchanged, fields: {}, custom_fields: [], log_info: null }
+function removedEntry(block: BillBlock, row: RecordRowModel) {
+  const { masterKey } = block.kind
+  const owner = masterKey && { [masterKey]: row.data[masterKey] ?? null }
+  return {
+    edit_mode: editModes.removed,
+    id: row.recordId,
+    fields: { [block.keyField]: row.recordId, ...owner },
+    log_info: removalLog(block, row),
   }
+}
+
+function rowEntry(block: BillBlock, row: RecordRowModel) {
+  const key = { id: row.recordId, row_id: newDatedGuid() }
+  if (!row.isModified) return { ...key, ...noChange }
   const { fields, custom_fields } = valuesOf(row)
   return {
+    ...key,
     edit_mode: row.isNew ? editModes.added : editModes.changed,
     fields: { ...fields, ...block.kind.savedWith?.(row, block) },
     custom_fields,

@@ -77,7 +77,8 @@ it('finds a copy as long as the file did not change after it', async () => {
   expect(await findDownloadedFile('a')).toBeUndefined()
 })
 
-it('keeps picked files of the same name apart', async () => {
+it('keeps picked files of the same name apart, also where old ones cannot be removed', async () => {
+  vi.spyOn(files, 'remove').mockRejectedValueOnce(new Error('in use'))
   const paths = await Promise.all(
     ['1', '2'].map((text) => stagePickedFile(new File([text], 'a.txt'))),
   )

@@ -84,7 +84,7 @@ export function openFileWithSystem(
 
 /** Puts a file that the user picked where other apps can open it; answers its path in the temporary folder. */
 export async function stagePickedFile(file: File): Promise<string> {
-  oldPicksRemoved ??= files.remove('temporary', PICKED)
+  oldPicksRemoved ??= files.remove('temporary', PICKED).catch(debugLog)
   await oldPicksRemoved
   const path = `${PICKED}/${crypto.randomUUID()}/${file.name}`
   await files.write('temporary', path, file)

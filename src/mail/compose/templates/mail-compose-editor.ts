@@ -1,6 +1,7 @@
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
+import { readFields } from '@/core/record-fields'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
@@ -8,7 +9,6 @@ import { showErrorToast, showFailure } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { HtmlEditor } from '../../editor/html-editor'
-import { readFields } from '@/core/record-fields'
 import type { MailAddress } from '../../mime/addresses'
 import { once } from '../../once'
 import type { ComposeType } from '../../send/save-mail'
@@ -59,7 +59,7 @@ const defaultFlags = {
 const signBegin = '<span id="zarn_sign_begin"></span>'
 const signEnd = '<span id="zarn_sign_end"></span>'
 const signMarks = /<span id="zarn_sign_(begin|end)"><\/span>/g
-const emptyLine = '<div>&nbsp;</div>'
+export const emptyLine = '<div>&nbsp;</div>'
 
 interface ComposeSource {
   customerId?: number | null

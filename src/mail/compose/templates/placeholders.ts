@@ -4,7 +4,7 @@ import type { UserSession } from '@/core/session'
 import type { MailAddress } from '../../mime/addresses'
 
 /** Whose data a template is filled with. */
-export interface TemplateData {
+interface TemplateData {
   recipients: readonly MailAddress[]
   customer: JsonMap
   contact: JsonMap
