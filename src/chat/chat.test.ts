@@ -1,3 +1,4 @@
+import { pause } from '@/core/pause'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
@@ -7,7 +8,7 @@ import { Conversation } from './conversation/conversation'
 import { chatDirectory } from './directory/directory'
 import { recentConversations } from './recent/recent-conversations'
 import { messageSocket } from './socket/message-socket'
-import { pause, times } from './times'
+import { times } from './times'
 
 const server = await connectSampleServer()
 const { chat } = server.store

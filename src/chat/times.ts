@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 
 /** In milliseconds. */
@@ -14,8 +15,6 @@ export const times = {
   /** From the moment when messages are shown until the server is told that they were read. */
   read: 500,
 }
-
-export const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
 
 /** Runs until the server answers, ever less often: the first requests after its restart may fail, too. */
 export async function persist(operation: () => Promise<unknown>, isOver: () => boolean) {

@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { currentSession, type UserSession } from '@/core/session'
 import { locale, replaceModuleNames, setServerTranslationPacks } from '@/core/translations'
 import { applyServerModuleNames } from './system-options'
@@ -30,7 +31,7 @@ async function loadNames(session: UserSession, load: () => false | Promise<void>
       return
     } catch (error) {
       debugLog('server names: ', error)
-      await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE))
+      await pause(RETRY_PAUSE)
     }
   }
 }

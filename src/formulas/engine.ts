@@ -1,5 +1,6 @@
 import { markRaw, toRaw } from 'vue'
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -179,7 +180,7 @@ export class FormulaEngine {
 async function showThatItCalculates() {
   const text = `${translateKey('public.calculation_running')}...`
   showLoading({ text, kind: 'system', closeOnTap: false })
-  await new Promise((resolve) => setTimeout(resolve, 30))
+  await pause(30)
 }
 
 /** What formulas look up is here before the first of them runs. */

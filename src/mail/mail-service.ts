@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { once } from '@/core/once'
 import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import {
@@ -8,7 +9,6 @@ import {
   type SmtpAccount,
 } from './accounts/accounts'
 import { parseMailControlSet, type MailControlSet } from './accounts/control-set'
-import { once } from './once'
 import { MailReceiving } from './receive/mail-receiving'
 import { MailSending } from './send/mail-sending'
 

@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import { getPackageInfo } from '@/platform/app-info'
 import { updateWay } from '@/platform/app-updates'
@@ -18,7 +19,7 @@ let offering = false
 export async function checkForUpgradeOnce() {
   if (checked || updateWay === 'none') return
   checked = true
-  await new Promise((resolve) => setTimeout(resolve, automaticDelay))
+  await pause(automaticDelay)
   try {
     const upgrade = await fetchUpgradeInfo()
     if (!upgrade || !(await isNewerThanInstalled(upgrade))) return

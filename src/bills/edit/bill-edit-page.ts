@@ -1,6 +1,6 @@
 import { nextTick } from 'vue'
 import { textOf } from '@/core/json'
-import { onceFor } from '@/core/once-for'
+import { onceFor } from '@/core/once'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'

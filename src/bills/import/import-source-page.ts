@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { onceFor } from '@/core/once-for'
+import { onceFor } from '@/core/once'
 import { currentSession } from '@/core/session'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'

@@ -54,3 +54,7 @@ function findStandingTag({ status, approval, progress }: Standing): BillTag | un
   if (approval === '2' || approval === '3') return progressTags[progress]
   return status === '0' && approval === '0' ? billTags.draft : undefined
 }
+
+/** How many rows of a record were chosen. */
+export const countTags = (count: number): BillTag[] =>
+  count ? [{ caption: `x${count}`, colour: 'blue' }] : []

@@ -1,7 +1,7 @@
 import { markRaw, shallowReactive } from 'vue'
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
-import { onceFor } from '@/core/once-for'
+import { onceFor } from '@/core/once'
 import { currentSession, type UserSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'

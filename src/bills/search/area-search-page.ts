@@ -1,5 +1,5 @@
 import type { JsonMap } from '@/core/json'
-import { onceFor } from '@/core/once-for'
+import { onceFor } from '@/core/once'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'

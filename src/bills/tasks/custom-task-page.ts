@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { onceFor } from '@/core/once-for'
+import { onceFor } from '@/core/once'
 import { currentSession } from '@/core/session'
 import { localizeServerText } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
@@ -113,9 +113,7 @@ export class CustomTaskPage extends Page {
     const data = { ...this.taskKey, bill_id: Number(id) }
     const [head, products] = await Promise.all([
       this.session.getPostData(`${module_name}/task-get`, { data }),
-      productFields
-        ? this.session.loadDataList(`${module_name}/task-product`, { data })
-        : Promise.resolve([]),
+      productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
     ])
     return { head: head ?? {}, products }
   }

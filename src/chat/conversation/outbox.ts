@@ -1,13 +1,14 @@
 import { markRaw } from 'vue'
 import { onAppEvent } from '@/core/events'
 import { textOf } from '@/core/json'
+import { pause } from '@/core/pause'
 import { perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showErrorToast } from '@/ui/overlay'
 import { contactKey, contactName, type ChatContact } from '../directory/contacts'
 import { messageSocket, type MessageSocketService } from '../socket/message-socket'
 import { encodeChatEnvelopeJson, SocketMessage } from '../socket/socket-message'
-import { pause, times } from '../times'
+import { times } from '../times'
 import { SentMessage } from './chat-message'
 
 /** The messages on their way. They outlive their page, so that none gets lost without a word. */

@@ -3,6 +3,7 @@ import { parseDateTimeValue } from '@/core/dates'
 import { onAppEvent } from '@/core/events'
 import { inTurn } from '@/core/in-turn'
 import { textOf, type JsonMap } from '@/core/json'
+import { pause } from '@/core/pause'
 import { perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
@@ -14,7 +15,7 @@ import { contactKey, listIn, type ChatContact } from '../directory/contacts'
 import { chatDirectory, type ChatDirectory } from '../directory/directory'
 import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
-import { pause, persist, times } from '../times'
+import { persist, times } from '../times'
 
 interface ChatConversation {
   contact: ChatContact

@@ -1,10 +1,11 @@
 import { fireAppEvent } from '@/core/events'
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { buildServerBaseUrl } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { openWebSocket, SocketRefused, type SocketConnection } from '@/platform/web-socket'
 import { showErrorToast } from '@/ui/overlay'
-import { pause, times } from '../times'
+import { times } from '../times'
 import { parseSocketMessage } from './socket-message'
 
 /** Something may have been said that nobody heard here: the connection is new, or the app has slept. */

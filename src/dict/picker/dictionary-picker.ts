@@ -1,6 +1,7 @@
 import { markRaw } from 'vue'
 import { textOf } from '@/core/json'
 import { Model } from '@/core/model'
+import { pause } from '@/core/pause'
 import type { PageCounts } from '@/core/requests'
 import { Selection } from '@/ui/sheets/selection'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
@@ -186,7 +187,7 @@ async function spellNames(items: readonly DictionaryItem[], signal: AbortSignal)
   const toPinyin = await loadPinyin()
   const missing = items.filter((item) => !spellings.has(item))
   for (const [index, item] of missing.entries()) {
-    if (index % SPELT_AT_ONCE === 0) await new Promise((resolve) => setTimeout(resolve))
+    if (index % SPELT_AT_ONCE === 0) await pause()
     if (signal.aborted) return
     spellings.set(item, toPinyin(textOf(item.extra?.hsname)))
   }

@@ -1,7 +1,9 @@
+import { reactive } from 'vue'
 import { inTurn } from '@/core/in-turn'
 import { debugLog } from '@/core/log'
 import type { PageCounts } from '@/core/requests'
 import { currentSession, type UserSession } from '@/core/session'
+import { PagedRows } from '@/ui/lists/paged-rows'
 import { HomeCard } from '../cards/home-card'
 import {
   openHomeItem,
@@ -98,4 +100,21 @@ export function splitCaption(caption: string) {
 export async function openWarningItem(item: HomeItem) {
   if (!item.count || item.count < 0) return
   await openHomeItem(item, (handler) => handler.openWarningItem(item))
+}
+
+/** All of them, for a page of their own. */
+export function listWarnings() {
+  const session = currentSession()
+  return new PagedRows<HomeItem>({
+    rowKey: ({ id }) => id,
+    pageSize: 100,
+    async query({ index, size, signal }) {
+      // There are never more than one page of them.
+      if (index > 1) return []
+      const data = { page_size: size, page_index: index }
+      const rows = await session.loadDataList('workspace/get-warning-items-name', { data, signal })
+      return permittedRows(rows).map((row) => reactive(parseHomeItem(row)))
+    },
+    open: openWarningItem,
+  })
 }

@@ -1,6 +1,7 @@
 import type { UserSession } from '@/core/session'
 import { formatDateText } from '@/core/dates'
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
 import { newDatedGuid } from '@/core/text/dated-guid'
@@ -67,15 +68,15 @@ export class ReceiveRun {
 
   /** Connects anew when the connection breaks, unless it does so again and again. */
   private async receiveAll() {
-    for (let pause = FIRST_PAUSE; ; pause *= 2) {
+    for (let delay = FIRST_PAUSE; ; delay *= 2) {
       const before = this.begun.size
       try {
         return await this.receiveMails()
       } catch (error) {
-        if (this.begun.size > before) pause = FIRST_PAUSE
+        if (this.begun.size > before) delay = FIRST_PAUSE
         const wasOpen = error instanceof MailServerError && this.total > 0
-        if (!wasOpen || this.session.ended || pause > LAST_PAUSE) throw error
-        await new Promise((resolve) => setTimeout(resolve, pause))
+        if (!wasOpen || this.session.ended || delay > LAST_PAUSE) throw error
+        await pause(delay)
       }
     }
   }

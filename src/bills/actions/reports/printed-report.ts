@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
@@ -24,7 +25,7 @@ export class PrintedReport extends Page {
     const end = Date.now() + PATIENCE
     while (!(await this.checkReportReady())) {
       if (Date.now() > end) throw new Error(translateKey('public.report_generation_failed'))
-      await new Promise((resolve) => setTimeout(resolve, PAUSE))
+      await pause(PAUSE)
     }
   }
 

@@ -5,6 +5,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+import type { PageRequest } from '@/ui/lists/paged-rows'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import type { MailControlSet } from '../../accounts/control-set'
@@ -70,6 +71,21 @@ export async function findAddressSuggestions(pattern: string): Promise<MailAddre
     debugLog('find-address: ', error)
     return []
   }
+}
+
+/** Contacts of customers by name or address. */
+export async function findContacts(
+  pattern: string,
+  { index, size, signal }: PageRequest<PickedContact>,
+): Promise<PickedContact[]> {
+  const data = { pattern, page_size: size, page_index: index, last_id: 0 }
+  const rows = await currentSession().loadDataList('mail/pick-contact', { data, signal })
+  return rows.map((row) => ({
+    contact_id: Number(row.contact_id),
+    customer_id: Number(row.customer_id),
+    name: textOf(row.name),
+    email: textOf(row.email),
+  }))
 }
 
 /** Where recipients can be taken from; nothing chosen adds nobody. */
