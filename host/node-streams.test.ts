@@ -2,9 +2,9 @@ import net from 'node:net'
 import tls from 'node:tls'
 import { describe, expect, test } from 'vitest'
 import type { StreamError } from '../src/platform/streams/byte-stream.ts'
-import { makeCertificate } from './certificate-for-test.ts'
+import { makeCertificate } from '../tests/unit/certificate.ts'
 import { sendHttp } from '@/platform/http'
-import { listenForTest } from './listen-for-test.ts'
+import { listenForTest } from '../tests/unit/listen.ts'
 import { nodeStreams } from './node-streams.ts'
 
 const identity = makeCertificate()

@@ -10,7 +10,7 @@ import { WebSocket } from 'ws'
 import { sendHttp } from '@/platform/http'
 import { installStreamOpener } from '@/platform/streams'
 import { openBridgeStream } from '@/platform/streams/bridge-streams'
-import { listenForTest } from './listen-for-test.ts'
+import { listenForTest } from '../tests/unit/listen.ts'
 import { startHost } from './server.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'host-'))

@@ -21,9 +21,7 @@ const layers = [
 ]
 const height = (area: string) => layers.findIndex((layer) => layer.includes(area))
 
-/** How modules are reached by their numbers belongs to the framework, though it stands beside them. */
-const areaOf = (path: string) =>
-  path.startsWith('modules/registry') ? 'bills' : (path.split('/')[0] ?? '')
+const areaOf = (path: string) => path.split('/')[0] ?? ''
 
 it('each folder imports only from those below it', () => {
   const wrong = globSync('src/*/**/*.{ts,vue}', { ignore: '**/*.test.ts' }).flatMap((file) => {

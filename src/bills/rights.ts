@@ -2,7 +2,10 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import type { BoxType } from './model/list-boxes'
+import type { BillModule } from './model/module'
 import type { ModuleModel } from './model/module-model'
+import { kindOf } from './model/record-kinds'
+import { isLive } from './model/standing'
 
 /**
  * Whether the signed-in user holds a right, for his own records or those of an owner. 0 is a right that everybody has,
@@ -23,14 +26,16 @@ export function hasUserRight(code: number | undefined, owner = '') {
   )
 }
 
-/** Whether a record lies where one works with it, and not in the trash. */
-export const isLive = ({ status }: JsonMap) => ['', '0'].includes(textOf(status))
+/** The right to change a record, which can depend on its kind. */
+export const editRightOf = (module: BillModule, record: JsonMap) =>
+  kindOf(module, record)?.right ?? module.rights.edit
 
 /** Whether the signed-in user may change a record as it stands now; otherwise he may look at it. */
 export async function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
   const { rights, fields, mayEdit } = module
   if (mayEdit) return mayEdit(record)
-  if (!isLive(record) || !hasUserRight(rights.edit)) return false
+  const editRight = editRightOf(module, record)
+  if (!isLive(record) || !hasUserRight(editRight)) return false
 
   const approval = textOf(record[fields.approve_status])
   const progress = textOf(record[fields.exec_status])
@@ -39,7 +44,7 @@ export async function mayEditRecord({ module, boxes }: ModuleModel, record: Json
       approveStatuses.includes(approval) && execStatuses.includes(progress),
   )
   const needed: Partial<Record<BoxType, number | undefined>> = {
-    bmDraft: rights.edit,
+    bmDraft: editRight,
     bmUnAudit: rights.edit_unaudited,
     bmAudit: rights.edit_audited,
     bmExec: rights.edit_audited,

@@ -3,8 +3,9 @@ import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import type { PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
-import { backgroundWrites, writeInBackground } from './background-writes'
+import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
+import { dictionaryKind } from './dictionary-kinds'
 import { DictionaryStore, parseItem } from './dictionary-store'
 
 /** What the app itself needs, loaded before the first form. */
@@ -22,16 +23,6 @@ const systemDictionaries = [
 ]
 
 const PAGE_SIZE = 100
-
-/** The columns of key and caption in the rows of a server search, where they are not "id" and "name". */
-const searchColumns: Record<string, [key: string, value: string]> = {
-  dictinputproduct: ['id', 'code'],
-  selectinputproduct: ['id', 'code'],
-  dictinputmaterial: ['id', 'code'],
-  dictcustopcodesfast: ['opcode', 'opname'],
-  dictinputspec: ['productspecid', 'specno'],
-  dicttrademark: ['id', 'brandname'],
-}
 
 interface DictionaryPageQuery {
   search?: string
@@ -102,7 +93,7 @@ class DictionaryCache {
   async loadFullDictionary(definition: DictionaryDefinition) {
     if (definition.isFull) return
     const data = { dict_name: definition.dict_name }
-    const answer = await this.session.getPostData('dictionary/get-full', { data })
+    const answer = await this.session.loadData('dictionary/get-full', { data })
     if (!Array.isArray(answer?.data)) return
     const keyField = definition.key_field.toLowerCase()
     const valueField = definition.value_field.toLowerCase()
@@ -134,7 +125,7 @@ class DictionaryCache {
     }
     const path = 'dictionary/fetch-data'
     const rows = await this.session.loadDataList(path, { data, pageCounts, signal })
-    const [key, value] = searchColumns[definition.dict_name.toLowerCase()] ?? ['id', 'name']
+    const [key, value] = dictionaryKind(definition.dict_name).searchColumns ?? ['id', 'name']
     return rows.map((row) => ({
       key: textOf(row[key]),
       value: textOf(row[value]),
@@ -195,10 +186,14 @@ class DictionaryCache {
 
   private async fetchItems(changed: ListedDictionary[]) {
     const data = { dict_name: changed.map(({ definition }) => definition.dict_name) }
-    const answer = await this.session.getPostData('dictionary/get', { data })
+    const answer = await this.session.loadData('dictionary/get', { data })
+    const tables = new Map(
+      Object.entries(answer ?? {}).map(([name, rows]) => [name.toLowerCase(), rows]),
+    )
     for (const { row, definition } of changed) {
-      const rows = answer?.[definition.dict_name]
-      this.definitions.set(definition.dict_name.toLowerCase(), definition)
+      const key = definition.dict_name.toLowerCase()
+      const rows = tables.get(key)
+      this.definitions.set(key, definition)
       // What the server has not told is asked for again after the next sign-in.
       if (!Array.isArray(rows)) continue
       definition.setItems(listMaps(rows).map(parseItem))
@@ -212,9 +207,8 @@ interface ListedDictionary {
   definition: DictionaryDefinition
 }
 
-/** The specifications of products are searched there whatever their definition says. */
 export function isSearchedByServer({ dict_name, usesSystemNumbers }: DictionaryDefinition) {
-  return usesSystemNumbers || dict_name.toLowerCase() === 'dictinputspec'
+  return usesSystemNumbers || dictionaryKind(dict_name).searchedBy === 'server'
 }
 
 export const dictionaryCache = perSession((session) => new DictionaryCache(session))

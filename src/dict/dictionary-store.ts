@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { quoteName } from '@/platform/sqlite'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
-import { ServerTable } from './server-table'
+import { ServerTable } from '@/core/database/server-table'
 
 const listColumns = {
   dict_name: 'text',

@@ -1,6 +1,6 @@
 import { markRaw, shallowReactive } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
-import { equalsIgnoringCase } from '@/core/text'
+import { dictionaryKind } from './dictionary-kinds'
 
 export interface DictionaryItem {
   /** What a record stores. */
@@ -38,9 +38,8 @@ export class DictionaryDefinition {
     this.filter_field = textOf(row.filter_field)
     this.edit_num = Number(row.edit_num ?? 0)
     this.savesKeys = textOf(row.save_mode) === '1'
-    // Brands are few enough to be held, whatever their definition says.
     this.usesSystemNumbers =
-      textOf(row.use_sysNo) === '1' && !equalsIgnoringCase(this.dict_name, 'DictTradeMark')
+      textOf(row.use_sysNo) === '1' && dictionaryKind(this.dict_name).searchedBy !== 'app'
     this.isFull = this.usesSystemNumbers
     return shallowReactive(this)
   }
@@ -75,6 +74,16 @@ export class DictionaryDefinition {
     )
   }
 
+  /** What a user reads of a record's text. What the dictionary lacks shows as the record has it. */
+  captionsOf(text: string): string {
+    if (!this.savesKeys || this.usesSystemNumbers) return text
+    // Numbers are 0 from the start, and that is the key of hardly any entry.
+    if (text === '0' && !this.findEntry(text)) return ''
+    return this.findSelectedItems(text)
+      .map(({ value }) => value)
+      .join(';')
+  }
+
   /** The entry that a record means by a key, or by a caption if it keeps those. */
   findEntry(text: string): DictionaryItem | undefined {
     const { byKey, byValue } = indexOf(this.items)
@@ -106,12 +115,11 @@ export class DictionaryDefinition {
   }
 }
 
-/** Countries and ports are captioned with their codes: "CN|China". */
-export const hasCodes = (dictionaryName: string) => /^dict(country|haven)$/i.test(dictionaryName)
-
 /** What a user reads of one or several captions. */
 export function withoutCodes(dictionaryName: string, captions: string) {
-  return hasCodes(dictionaryName) ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1') : captions
+  return dictionaryKind(dictionaryName).hasCodes
+    ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1')
+    : captions
 }
 
 /** The parts of a text that holds several keys or values. */

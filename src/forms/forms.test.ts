@@ -2,18 +2,18 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, signInSteps, signOut, startSignedInSession } from '@/core/session'
-import { backgroundWrites } from '@/dict/background-writes'
+import { backgroundWrites } from '@/core/database/background-writes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { screenSize } from '@/ui/theme/screen-size'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { AutoNumberField } from './auto-numbers/auto-number-field'
 import { formatFieldValueForDisplay } from './display/field-value'
-import { editorKindOf } from './editors/editor-kind'
+import { editorKindOf } from './fields/editor-kind'
 import { parseFieldDefinitions } from './fields/definition'
 import { fetchModuleLayout, fetchTrackingLayout, formLayoutService } from './layouts/layout-service'
 import { LayoutStore } from './layouts/layout-store'
-import { RecordRowModel } from './record-row/record-row-model'
-import { installUnitConversion } from './record-row/unit-conversion'
+import { RecordRowModel } from './record/record-row-model'
+import { installUnitConversion } from './record/unit-conversion'
 import { loadDefinitions } from './sign-in'
 import { formDefinitions } from './structures/form-definitions'
 import { collectFormLayoutRequests, ModuleForms } from './structures/module-forms'
@@ -71,7 +71,7 @@ const field = (row: RecordRowModel, name: string) => {
 /** Numbers a field as a module does it. */
 const numberField = (row: RecordRowModel, name: string, powerId: number) => {
   const numbered = field(row, name)
-  numbered.autoNumber = new AutoNumberField({ powerId, childNo: 0, field: numbered, row })
+  numbered.autoNumber = new AutoNumberField({ powerId, childNo: 0, field: numbered })
   return numbered
 }
 
@@ -217,7 +217,7 @@ describe('a form', () => {
     })
     const shown = row.fields.filter(editorKindOf).map(({ field_name }) => field_name)
     expect(shown.slice(0, 3)).toEqual(['contractno', 'signdate', 'custname'])
-    expect(row.fields.at(-1)?.field_name.startsWith('_')).toBe(true)
+    expect(editorKindOf(field(row, '_custname'))).toBeUndefined()
     expect([field(row, 'moneykindid').text, field(row, 'ContractMoney').text]).toEqual([
       'USD',
       '1234.5',
@@ -450,9 +450,9 @@ describe('the display of values', () => {
     ['column_image', 'f00d', ''],
     ['column_nvarchar', ' 12 ', '12'],
     ['control4', 'DE', 'DE|德国'],
-    ['control4', 'XX', ''],
+    ['control4', 'XX', 'XX'],
     ['control4', 'DE|德国', 'DE|德国'],
-    ['control5', '1;9;2', '红色;蓝色'],
+    ['control5', '1;9;2', '红色;9;蓝色'],
     ['onecustomer', 'Garden Ltd', 'Garden Ltd'],
     ['nodictionary', 'A', 'A'],
   ])('of %s: %j reads %j', async (name, value, text) => {

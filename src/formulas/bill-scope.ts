@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { formatFixedDecimals } from '@/core/decimals'
 import { currentSession } from '@/core/session'
 import { aggregates, concat, getOne, type Aggregate } from './aggregates'
+import { ExchangeRateError } from './exchange-rates'
 import { exchangeRateOf, isCurrency, renderFieldValue, type ReadableField } from './field-values'
 import { effort } from './language/effort'
 import {
@@ -134,7 +135,8 @@ export class BillScope implements FormulaScope {
       try {
         values.push(evaluate())
       } catch (error) {
-        if (effort.isExhausted) throw error
+        // A sum that lacked a row for want of its rate would look right.
+        if (effort.isExhausted || error instanceof ExchangeRateError) throw error
         this.calculation.reportFailure(error)
       }
     })

@@ -16,6 +16,7 @@ import {
   type FixedFields,
 } from './circle'
 import type { FormulaDefinition } from './definitions'
+import { ExchangeRateError } from './exchange-rates'
 import { isCurrency, toStoredValue } from './field-values'
 import { effort } from './language/effort'
 import { compileExpression, type Evaluate } from './language/evaluate'
@@ -51,10 +52,13 @@ export class FormulaCalculator implements Calculation {
   readonly cursors: readonly TableCursor[]
   /** The field that a formula is just giving its value. */
   filledField: FormulaField | undefined
+  /** What stays empty for want of an exchange rate. */
+  private withoutRate = new FieldRows()
   /** In the order in which they run; those that read each other are together. */
   private groups: readonly Formula[][]
-  /** What has last given a field its value, since the bill was loaded. */
-  private readonly sources = new WeakMap<FormulaField, 'formula' | 'other'>()
+  /** When each field last got its value since the bill was loaded, counted in changes; 0 for that of a formula. */
+  private readonly entries = new WeakMap<FormulaField, number>()
+  private lastEntry = 0
   private work = 0
   private current: Formula | undefined
   private readonly failures = new Map<Formula, unknown>()
@@ -74,8 +78,21 @@ export class FormulaCalculator implements Calculation {
     return inputs.some(({ parameter: { definition } }) => definition && isCurrency(definition))
   }
 
+  /** The fields that are still empty for want of an exchange rate. */
+  takeFieldsWithoutRate(): FieldRows {
+    const fields = new FieldRows()
+    for (const [parameter, rows] of this.withoutRate) {
+      const empty = [...rows].filter(
+        (row) => row.findFormField(parameter.fieldName)?.value === undefined,
+      )
+      if (empty.length) fields.add(parameter, empty)
+    }
+    this.withoutRate = new FieldRows()
+    return fields
+  }
+
   isCalculated(field: FormulaField) {
-    return this.sources.get(field) === 'formula'
+    return this.entries.get(field) === 0
   }
 
   findCursor(block: FormulaBlock) {
@@ -123,9 +140,10 @@ export class FormulaCalculator implements Calculation {
       const [row] = rows
       if (row) cursor.moveTo(row)
     }
+    this.lastEntry += 1
     for (const field of changes.enteredFields) {
       entered.add(field)
-      this.sources.set(field, 'other')
+      this.entries.set(field, this.lastEntry)
     }
   }
 
@@ -136,7 +154,7 @@ export class FormulaCalculator implements Calculation {
       if (rows.size) yield [formula, rows] as const
       return
     }
-    yield* walkCircle(group, changes, fixed, (field) => this.sources.get(field) === 'other')
+    yield* walkCircle(group, changes, fixed, (field) => this.entries.get(field) ?? 0)
   }
 
   /** Nothing for a formula that is not for this page, or that nobody could calculate. */
@@ -189,7 +207,7 @@ export class FormulaCalculator implements Calculation {
     const results = new Map<FormulaRow, FormulaValue>()
     this.sharedResults.clear()
     this.visitRows(formula, rows, (row, field) => {
-      if (!entered.has(toRaw(field))) results.set(row, formula.evaluate())
+      if (!entered.has(toRaw(field))) results.set(row, this.evaluate(formula, row))
     })
     if (effort.isExhausted) {
       this.groups = this.groups.map((group) => group.filter((other) => other !== formula))
@@ -203,6 +221,18 @@ export class FormulaCalculator implements Calculation {
     if (changed.length) values.add(formula.target, changed)
     if (!this.failures.has(formula)) this.shownFailures.delete(formula)
     return done
+  }
+
+  /** An amount in another currency is worse than none. */
+  private evaluate(formula: Formula, row: FormulaRow): FormulaValue {
+    try {
+      return formula.evaluate()
+    } catch (error) {
+      if (!(error instanceof ExchangeRateError)) throw error
+      this.withoutRate.add(formula.target, [row])
+      this.reportFailure(error)
+      return null
+    }
   }
 
   /** What fails in one row hurts no other. */
@@ -237,7 +267,7 @@ export class FormulaCalculator implements Calculation {
     this.filledField = raw
     try {
       field.setFormFieldValue(value)
-      this.sources.set(raw, 'formula')
+      this.entries.set(raw, 0)
       if (!formula.readsItself) return true
       // A formula may keep what it finds in its own field, but not count on from there with each change.
       const again = toStoredValue(raw, formula.evaluate())

@@ -31,11 +31,13 @@ export class Changes {
   readonly values = new FieldRows()
   /** Fields with values from the user, an import or a rule of the page. */
   readonly enteredFields = new Set<FormulaField>()
+  /** Fields whose formulas lacked something that is there now. */
+  readonly retried = new FieldRows()
   /** Where rows were taken out. */
   readonly shortenedTables = new Set<TableCursor>()
 
   get any() {
-    return this.values.size > 0 || this.shortenedTables.size > 0
+    return this.values.size > 0 || this.retried.size > 0 || this.shortenedTables.size > 0
   }
 
   /** Rows that have lost their owner are out as well. */

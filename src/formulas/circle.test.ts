@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { openBill, decimals, type Bill } from './test-bill'
+import { openBill, decimals, type Bill } from '../../tests/unit/formula-bill.ts'
 
 beforeEach(() => void vi.spyOn(console, 'debug').mockImplementation(() => {}))
 
@@ -124,6 +124,29 @@ describe('of a price and an amount that follow from each other', () => {
       },
     ))
 })
+
+it('of three that follow from each other, the oldest entry gives way', () =>
+  inEachOrder(
+    {
+      goods: decimals('length', 'width', 'area'),
+      rows: [{}],
+      formulas: {
+        'g.area': 'g.length * g.width',
+        'g.length': 'IIF(g.width = 0, 0, g.area / g.width)',
+        'g.width': 'IIF(g.length = 0, 0, g.area / g.length)',
+      },
+    },
+    ({ type, column }) => {
+      const row = () => [...column('g.length'), ...column('g.width'), ...column('g.area')]
+      type('g.length', '2')
+      type('g.width', '3')
+      expect(row()).toEqual([2, 3, 6])
+      type('g.area', '12')
+      expect(row()).toEqual([4, 3, 12])
+      type('g.length', '6')
+      expect(row()).toEqual([6, 2, 12])
+    },
+  ))
 
 it('who reads a result of a circle comes after all of it', () =>
   inEachOrder(

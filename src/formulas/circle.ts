@@ -30,21 +30,23 @@ interface Member<Formula> {
 /**
  * Leads through formulas that read each other, such as an amount from a price and that price from the amount.
  * In each row only one side can follow. A formula comes when nothing that it reads is still to change; where all
- * wait for each other, the one comes first that takes least away from the user.
+ * wait for each other, the one comes first that takes least away from the user, and of his own entries the oldest.
  */
 export function* walkCircle<Formula extends DependentField>(
   formulas: readonly Formula[],
   changes: Changes,
   fixed: FixedFields,
-  wasEntered: (field: FormulaField) => boolean,
+  /** Counts the entries of the user; 0 for a field that he has not filled. */
+  entryOf: (field: FormulaField) => number,
 ): Generator<[Formula, ReadonlySet<FormulaRow>]> {
   // Rounding goes one way: the amount of two decimals follows the price of four, if the user has said nothing else. Of
   // two equals the product follows, for the quotient only leads back.
   const members = formulas
     .toSorted((a, b) => decimalsOf(a) - decimalsOf(b) || Number(a.divides) - Number(b.divides))
     .map((formula): Member<Formula> => ({ formula, calculated: new Set(), waiting: new Set() }))
-  const harmOf = ({ target, inputs }: Formula, row: FormulaRow) => {
+  const harmOf = ({ target, inputs }: Formula, row: FormulaRow): Harm => {
     const field = findFilledField(row, target)
+    const entry = field ? entryOf(field) : 0
     const readsBlank = inputs.some(
       ({ parameter, counted }) =>
         !counted &&
@@ -52,7 +54,7 @@ export function* walkCircle<Formula extends DependentField>(
         members.some(({ formula }) => formula.target === parameter) &&
         !findFilledField(row, parameter),
     )
-    return (field && wasEntered(field) ? 2 : 0) + (readsBlank ? 1 : 0)
+    return { degree: (entry ? 2 : 0) + (readsBlank ? 1 : 0), entry }
   }
 
   for (;;) {
@@ -67,7 +69,7 @@ export function* walkCircle<Formula extends DependentField>(
 
 /** The rows in which a formula has to follow what has changed. */
 export function findAffectedRows({ target, inputs }: DependentField, changes: Changes) {
-  const affected = new Set<FormulaRow>()
+  const affected = new Set(changes.retried.get(target))
   for (const { parameter, counted } of inputs) {
     const { cursor } = parameter
     const changed = changes.values.get(parameter)
@@ -139,13 +141,27 @@ function findComingChanges<Formula extends DependentField>(
   return coming
 }
 
+/** What a formula would take away. */
+interface Harm {
+  degree: number
+  /** The entry that would be lost. */
+  entry: number
+}
+
 function findLeastHarmful<Formula>(
   members: readonly Member<Formula>[],
-  harmOf: (formula: Formula, row: FormulaRow) => number,
+  harmOf: (formula: Formula, row: FormulaRow) => Harm,
 ) {
-  for (const harm of [0, 1, 2, 3]) {
+  for (const degree of [0, 1, 2, 3]) {
     for (const member of members) {
-      const rows = [...member.waiting].filter((row) => harmOf(member.formula, row) === harm)
+      const rows = [...member.waiting].filter((row) => {
+        const harm = harmOf(member.formula, row)
+        const isNoOlder = ({ formula, waiting }: Member<Formula>) => {
+          const other = waiting.has(row) ? harmOf(formula, row) : harm
+          return other.degree !== degree || other.entry >= harm.entry
+        }
+        return harm.degree === degree && members.every(isNoOlder)
+      })
       if (rows.length) return [member, new Set(rows)] as const
     }
   }

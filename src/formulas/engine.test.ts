@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { currentSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import type { ImportFieldValue } from './page'
-import { decimals, openBill, texts } from './test-bill'
+import { decimals, openBill, texts } from '../../tests/unit/formula-bill.ts'
 
 let log: string
 

@@ -96,11 +96,21 @@ export class FormulaEngine {
   async finishCalculation() {
     while (this.imports.size) await Promise.allSettled(this.imports)
     await this.calculation
+    await this.fillFieldsWithoutRate()
   }
 
   disposeFormulaEngine() {
     this.released = true
     for (const release of this.releases.splice(0)) release()
+  }
+
+  /** The rates may have come by now. */
+  private async fillFieldsWithoutRate() {
+    const fields = this.calculator?.takeFieldsWithoutRate()
+    if (!fields?.size) return
+    await loadCurrencyRates().catch(debugLog)
+    for (const [parameter, rows] of fields) this.changes.retried.add(parameter, rows)
+    await this.calculate()
   }
 
   private watchTable(cursor: TableCursor) {

@@ -1,7 +1,15 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readNumber } from './language/values'
+
+/** A rate that is not to be had, with the message for the user. */
+export class ExchangeRateError extends Error {
+  override name = 'ExchangeRateError'
+}
 
 interface CurrencyRate {
   /** The ids of the currencies that it leads from and to. */
@@ -10,9 +18,13 @@ interface CurrencyRate {
   exchangerate: number
 }
 
-/** The rates of the signed-in user's company, fetched once. */
+/** Rates change each morning, and the app stays open for days. In milliseconds. */
+const FRESH = 60_000
+
+/** The rates of the signed-in user's company. */
 class CurrencyRateStore {
   private rates: readonly CurrencyRate[] = []
+  private loadedAt = -Infinity
   private loading: Promise<void> | undefined
   /** Why there are none. */
   private failure: unknown
@@ -20,28 +32,34 @@ class CurrencyRateStore {
   constructor(private readonly session: UserSession) {}
 
   async loadCurrencyRates() {
-    if (this.rates.length) return
+    if (Date.now() - this.loadedAt < FRESH) return
     this.loading ??= this.fetchRates().finally(() => (this.loading = undefined))
     await this.loading
   }
 
   lookupExchangeRate(currencyId: string, targetCurrencyId: string): number {
-    if (this.failure) {
-      this.loadCurrencyRates().catch(debugLog)
-      throw this.failure
-    }
+    if (!Number(currencyId) || currencyId === targetCurrencyId) return 1
     const rate = this.rates.findLast(
       (rate) => rate.currencyid === currencyId && rate.changecurrencyid === targetCurrencyId,
     )
-    return rate?.exchangerate ?? 1
+    if (rate) return rate.exchangerate
+    if (this.failure) throw new ExchangeRateError(reasonOf(this.failure))
+    const names = [currencyId, targetCurrencyId].map(
+      (id) =>
+        dictionaryCache(this.session).getCachedDictionary('DictCurrency')?.captionsOf(id) ?? id,
+    )
+    throw new ExchangeRateError(translateKey('public.exchange_rate_missing', ...names))
   }
 
   private async fetchRates() {
     try {
       const list = await this.session.loadDataList('common/change-rate')
       this.rates = list.map(parseCurrencyRate)
+      this.loadedAt = Date.now()
       this.failure = undefined
     } catch (error) {
+      // Those of an hour ago are better than none.
+      if (this.rates.length) return debugLog('common/change-rate: ', error)
       this.failure = error
       throw error
     }
@@ -50,12 +68,10 @@ class CurrencyRateStore {
 
 const currencyRateStore = perSession((session) => new CurrencyRateStore(session))
 
+/** To be called when a page opens that needs rates, and again before it saves what lacks one. */
 export const loadCurrencyRates = () => currencyRateStore().loadCurrencyRates()
 
-/**
- * The latest rate between two currencies; 1 where the company has none. Where the rates could not be loaded, it
- * throws the reason, and asks for them again.
- */
+/** The latest rate between two currencies. One that is not to be had is an `ExchangeRateError`. */
 export function lookupExchangeRate(currencyId: string, targetCurrencyId: string) {
   return currencyRateStore().lookupExchangeRate(currencyId, targetCurrencyId)
 }

@@ -1,13 +1,13 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { overlay } from '@/ui/overlay'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { FormulaEngine } from './engine'
 import { loadCurrencyRates, lookupExchangeRate } from './exchange-rates'
-import { defineFormulas, fieldsOfType, TestBlock } from './test-bill'
+import { decimals, defineFormulas, fieldsOfType, TestBlock } from '../../tests/unit/formula-bill.ts'
 
 const server = await connectSampleServer()
 
@@ -101,25 +101,30 @@ it('looks into dictionaries, and understands currencies', async () => {
   ])
 })
 
-it('fetches the exchange rates once for each sign-in, and takes the latest', async () => {
-  expect(requestsTo('common/change-rate')).toHaveLength(1)
-  expect(lookupExchangeRate('1', '2')).toBe(0.139571)
-  await signOut(currentSession())
-  expect(lookupExchangeRate('1', '2')).toBe(1)
-
+it('fetches the exchange rates anew for a page that opens later, and takes the latest', async () => {
   await signIn()
+  await Promise.all([loadCurrencyRates(), loadCurrencyRates()])
+  const asked = requestsTo('common/change-rate').length
+  expect(lookupExchangeRate('1', '2')).toBe(0.139571)
   answer('common/change-rate', [
     { currencyid: 2, changecurrencyid: 1, exchangerate: 7 },
-    { currencyid: 2, changecurrencyid: 1, exchangerate: '7.1648' },
+    { currencyid: 2, changecurrencyid: 1, exchangerate: '7.2' },
     { currencyid: 5, changecurrencyid: 1, exchangerate: null },
   ])
-  await Promise.all([loadCurrencyRates(), loadCurrencyRates()])
   await loadCurrencyRates()
-  expect(requestsTo('common/change-rate')).toHaveLength(2)
-  expect(['2', '5', '7'].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.1648, 0, 1])
+  expect(requestsTo('common/change-rate')).toHaveLength(asked)
+  vi.setSystemTime(Date.now() + 120_000)
+  await loadCurrencyRates()
+  expect(['2', '5', '1', ''].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.2, 0, 1, 1])
+  // Those of the morning are better than none.
+  server.disturb('common/change-rate', { status: 500 })
+  vi.setSystemTime(Date.now() + 120_000)
+  await loadCurrencyRates()
+  expect(lookupExchangeRate('2', '1')).toBe(7.2)
+  vi.useRealTimers()
 })
 
-it('takes no refused exchange rate for 1, and fills what needs none', async () => {
+it('leaves empty what lacks its exchange rate, says so, and fills it before a save if it has come', async () => {
   await signOut(currentSession())
   await signIn()
   server.disturb('common/change-rate', {
@@ -127,22 +132,39 @@ it('takes no refused exchange rate for 1, and fills what needs none', async () =
   })
   answer(
     'formula/get',
-    defineFormulas({ 'h.rmb': 'h.money * h.currency', 'h.half': 'h.money / 2' }),
+    defineFormulas({
+      'h.rmb': 'h.money * h.currency',
+      'h.half': 'h.money / 2',
+      'h.all': 'SUM(g.amount * g.currency)',
+    }),
   )
-  const main = new TestBlock('h', {
-    ...fieldsOfType('decimal 2', ['money', 'rmb', 'half']),
-    currency: { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' },
-  })
+  const currency = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
+  const main = new TestBlock('h', { ...decimals('money', 'rmb', 'half', 'all'), currency })
+  const goods = new TestBlock('g', { ...decimals('amount'), currency })
+  main.childBlocks = [goods]
   const record = main.addRow({ money: 10, rmb: 71.65, currency: '2' })
+  const rows = [goods.addRow({ currency: '1' }), goods.addRow({ currency: '2' })]
   main.currentRowModel = record
-  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  const engine = new FormulaEngine(main, 170001, 1700)
+  await engine.loadFormulas()
 
   type(record, { money: '1000' })
-  expect(valuesOf(record, 'rmb', 'half')).toEqual([71.65, 500])
+  for (const row of rows) type(row, { amount: '1' })
+  expect(valuesOf(record, 'rmb', 'half', 'all')).toEqual([undefined, 500, undefined])
   expect(overlay.content?.text).toContain('没有权限')
-  // They were asked for again, and the next change finds them.
-  server.disturb('common/change-rate')
-  await vi.waitFor(() => loadCurrencyRates())
-  type(record, { money: '100' })
-  expect(valuesOf(record, 'rmb')).toEqual([716.48])
+  await engine.finishCalculation()
+  expect(valuesOf(record, 'rmb')).toEqual([undefined])
+
+  answer('common/change-rate', [{ currencyid: 2, changecurrencyid: 1, exchangerate: 7 }])
+  await engine.finishCalculation()
+  expect(valuesOf(record, 'rmb', 'all')).toEqual([7000, 8])
+
+  // The company has no rate for this one, and the user knows it.
+  await dictionaryCache().loadDictionary('DictCurrency')
+  chooseCurrency(record, 'currency', 'EUR')
+  expect(valuesOf(record, 'rmb')).toEqual([undefined])
+  expect(overlay.content?.text).toContain('public.exchange_rate_missing')
+  type(record, { rmb: '7800' })
+  await engine.finishCalculation()
+  expect(valuesOf(record, 'rmb')).toEqual([7800])
 })

@@ -3,22 +3,22 @@ import { effectScope } from 'vue'
 import { textOf } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
+import { CommentRows } from '@/bills/edit/rows/comment-rows'
+import { DetailRows } from '@/bills/edit/rows/detail-rows'
 import type { Bill, BillBlock } from '@/bills/model/bill'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { makeRoot } from '@/dict/product-types/product-type'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import customer from './customer'
-import { ContactRows, contactTags } from './customer/contact-rows'
+import { contactTags } from './customer/contact-rows'
 import product from './product'
 import { fileNewProduct } from './product/product-head'
-import { SpecificationRows } from './product/specification-rows'
 import quotation from './quotation'
 
 vi.mock('@/ui/dialogs', () => ({
@@ -62,8 +62,8 @@ function partOf({ blocks }: BillEditPage, wanted: string) {
 }
 
 /** What the list of a part does with one of its rows. */
-function editRows(page: BillEditPage, block: BillBlock, Rows: typeof DetailRows) {
-  const rows = effectScope().run(() => new Rows(page, block))
+function editRows(page: BillEditPage, block: BillBlock) {
+  const rows = effectScope().run(() => new DetailRows(page.edited, block))
   if (!rows) throw new Error('no rows')
   const { list } = rows
   const run = async ({ data }: RecordRowModel, title: string) => {
@@ -81,7 +81,7 @@ test('a customer is compared with those that the company knows, and saved if the
   const { head } = page
   expect(fieldOf(head, 'opcode').value).toBe('demo')
   await choose(head, 'country', 'CN')
-  const known = await currentSession().getPostData('customer/get', { data: { bill_id: 5 } })
+  const known = await currentSession().loadData('customer/get', { data: { bill_id: 5 } })
   fieldOf(head, 'custname').enterText(textOf(known?.custname))
 
   await page.save()
@@ -129,13 +129,13 @@ test('one specification of a product stays its default', async () => {
   const addSpecification = async () => {
     const row = spec.table.putRowFromMap({}, { isNew: true })
     if (!row) throw new Error('no row')
-    await page.prepareRow(spec, row)
+    await page.edited.prepareRow(spec, row)
     return fieldOf(row, 'isdefault')
   }
   const [first, second] = [await addSpecification(), await addSpecification()]
   expect([first.value, second.value]).toEqual([true, false])
 
-  const { list, remove, run } = editRows(page, spec, SpecificationRows)
+  const { list, remove, run } = editRows(page, spec)
   await run(first.row, 'common.copy')
   const copy = [...spec.table.rows.values()].at(-1)
   expect(copy?.data.isdefault).toBe(false)
@@ -164,7 +164,7 @@ test('a contact who has left is taken out of use, and back', async () => {
   const contacts = partOf(page, 'contact')
   const [contact] = contacts.table.rows.values()
   if (!contact) throw new Error('no contact')
-  const { run } = editRows(page, contacts, ContactRows)
+  const { run } = editRows(page, contacts)
   await run(contact, 'customer.disable')
   expect(contactTags(contact.data)).toHaveLength(1)
   expect(page.isModified).toBe(true)
@@ -177,7 +177,7 @@ test('a new contact record begins with who talks to whom, and when', async () =>
   const records = partOf(page, 'contact_info')
   const row = records.addRecord()
   if (!row) throw new Error('no row')
-  await page.prepareRow(records, row)
+  await page.edited.prepareRow(records, row)
   const [contact] = partOf(page, 'contact').recordsOf()
   expect(row.data).toMatchObject({
     linker: contact?.linkname,
@@ -193,7 +193,7 @@ test('colleagues comment on a contact record, also where nothing else of it chan
   const [comments] = records.childBlocks
   if (!record || !comments) throw new Error('no contact record')
   const scope = effectScope()
-  const rows = scope.run(() => new (comments.kind.editedRows ?? DetailRows)(page, comments, record))
+  const rows = scope.run(() => new CommentRows(page.edited, comments, record))
   if (!rows) throw new Error('no rows')
   await rows.list.restart()
   const before = rows.list.rows.length
@@ -217,7 +217,7 @@ test('a new customer is stored once with his contact record, also when the answe
   await choose(page.head, 'country', 'CN')
   const row = partOf(page, 'contact_info').addRecord()
   if (!row) throw new Error('no row')
-  await page.prepareRow(partOf(page, 'contact_info'), row)
+  await page.edited.prepareRow(partOf(page, 'contact_info'), row)
   fieldOf(row, 'content').enterText('Prices for spring')
   server.disturb('customer/save', { loseAnswer: true })
   await page.save()

@@ -1,4 +1,5 @@
-import type { BillModule, ModuleRoutes } from '@/bills/model/module'
+import type { ModuleDefinition } from '@/bills/definition'
+import type { ModuleRoutes } from '@/bills/model/module'
 import {
   BillEditRouteArgs,
   BillViewRouteArgs,
@@ -6,16 +7,21 @@ import {
 } from '@/bills/model/route-args'
 import type { PageRoute, PageRoutes } from '@/ui/page-stack/pages'
 import './product/module-handler'
-import { billModuleEntry } from './registry/catalogue'
-import { modulePage } from './registry/module-pages'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { modulePage } from '@/bills/registry/module-pages'
 
 /** The modules that are built, by their ids. */
-const modules: Record<number, () => Promise<{ default: BillModule }>> = {
+const modules: Record<number, () => Promise<{ default: ModuleDefinition }>> = {
   100: () => import('./customer'),
   400: () => import('./express'),
   501: () => import('./product'),
   1600: () => import('./quotation'),
   1700: () => import('./sale'),
+}
+
+/** What tells a module from the others; nothing for one that isn't built. */
+export async function loadBillModule(moduleId: number) {
+  return (await modules[moduleId]?.())?.default
 }
 
 const searchPage = () => import('@/bills/search/BillSearchPage.vue')

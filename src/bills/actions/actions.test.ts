@@ -7,11 +7,11 @@ import sale from '@/modules/sale'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { pages } from '@/ui/page-stack/pages'
 import { createBillRows } from '../list/bill-rows'
-import type { BillModule } from '../model/module'
+import type { ModuleDefinition } from '../definition'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillEditRouteArgs } from '../model/route-args'
 import { ChangeRequest } from './change-requests/change-request'
@@ -54,10 +54,10 @@ function makeContract(state: JsonMap): JsonMap & { id: number } {
 let nextContract = 1
 
 /** What a user is offered for a record, and what becomes of it. */
-async function open(record: JsonMap, module: BillModule = sale) {
+async function open(record: JsonMap, module: ModuleDefinition = sale) {
   const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
   const model = await getOrCreateModuleModel(module)
-  const rows = await createBillRows(model, { query: async () => [record], listener })
+  const rows = await createBillRows(model, { query: async () => [record], listener }, module)
   const entries = await rows.buildRowMoreActions(record)
   const choose = async (title: string) => entries.find((entry) => entry.title === title)?.action?.()
   return { titles: entries.map(({ title }) => title), choose, listener }
@@ -216,7 +216,9 @@ test('the files of a contract under way can be changed, and nothing else', async
   const record = makeContract({ ...running, opcode: 'demo' })
   expect((await open(record)).titles).toContain('sale.modify_attachments')
   const leave = vi.fn()
-  const args = new BillEditRouteArgs(record.id, undefined, { attachmentsOnly: true })
+  const args = new BillEditRouteArgs(record.id, undefined, {
+    only: { title: 'sale.modify_attachments', parts: ['attachment'] },
+  })
   const page = new BillEditPage(sale, args, leave)
   await page.start()
   expect(page.blocks.map(({ name }) => name)).toEqual(['attachment'])

@@ -4,7 +4,7 @@ import { pages } from '@/ui/page-stack/pages'
 import type { BillModule } from '../model/module'
 import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
 import { hasUserRight } from '../rights'
-import { isUnderWay } from './follow-on-bills'
+import { isUnderWay } from '../model/standing'
 
 /** Changes the files of a record that can't be edited any more. */
 export function buildAttachmentMenu(
@@ -16,6 +16,8 @@ export function buildAttachmentMenu(
   const { edit } = routes
   const mayChange = hasUserRight(rights.edit_attachments, textOf(record[fields.op_code]))
   if (!edit || !mayChange || !isUnderWay(module, record)) return []
-  const args = new BillEditRouteArgs(Number(record[fields.id]), listener, { attachmentsOnly: true })
+  const args = new BillEditRouteArgs(Number(record[fields.id]), listener, {
+    only: { title: 'sale.modify_attachments', parts: ['attachment'] },
+  })
   return [menuEntry('sale.modify_attachments', 'attach_file', () => pages.push(edit, args))]
 }

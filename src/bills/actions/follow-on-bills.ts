@@ -3,39 +3,20 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { loadCached } from '@/forms/load-cached'
-import { billModuleEntry } from '@/modules/registry/catalogue'
-import { openModulePage } from '@/modules/registry/module-handlers'
+import { billModuleEntry } from '../registry/catalogue'
+import { openModulePage } from '../registry/module-handlers'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { prepareOperation } from '@/ui/overlay/run-operation'
-import type { BillModule } from '../model/module'
+import type { BillModule, FollowOnBill } from '../model/module'
 import { BillEditRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
-
-/** A bill of another module that carries on what one bill has begun. */
-export interface FollowOnBill {
-  /** What the entry is called: a translation key, and one for what stands in brackets. */
-  title: readonly [string, string?]
-  module_id: number
-  /** All that the user must hold for the owner of the bill. */
-  rights: readonly number[]
-  /** The import that fills the new bill where the server names none under the title. */
-  importKind: number
-  /** Under which title the server names it, if not under that of the entry. */
-  importTitle?: string
-}
-
-const RUNNING = '1'
-
-/** Only what is approved and under way is carried on. */
-export const isUnderWay = ({ fields }: BillModule, record: JsonMap) =>
-  ['2', '3'].includes(textOf(record[fields.approve_status])) &&
-  textOf(record[fields.exec_status]) === RUNNING
+import { isFor } from './module-actions'
 
 /** What can be made of a record, as far as the user may do it. */
 export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMenuEntry[] {
-  if (!isUnderWay(module, record)) return []
   const owner = textOf(record[module.fields.op_code])
   return (module.followOns ?? [])
+    .filter(({ when }) => isFor(module, record, when))
     .filter(({ rights }) => rights.every((right) => hasUserRight(right, owner)))
     .map((bill) => ({
       title: titleOf(bill.title),
@@ -47,7 +28,7 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
 async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) {
   const importKind = await prepareOperation(() => findImportKind(module, bill))
   const { edit = '' } = billModuleEntry(bill.module_id).routes
-  const options = importKind && { source: { importKind, ids: [id] } }
+  const options = importKind && { kind: bill.kind, source: { importKind, ids: [id] } }
   if (options) await openModulePage(edit, new BillEditRouteArgs(-1, undefined, options))
 }
 

@@ -8,7 +8,7 @@ import { Page } from '@/ui/page'
 import type { BillBlock } from '../model/bill'
 import { FileDirectory } from './file-directory'
 import { loadFiles } from './stored-files'
-import { chooseFiles } from './uploads'
+import { addFiles } from './uploads'
 
 /** The files of a bill in their directories, or its pictures. What is done to them goes to the server with the bill. */
 export class FilesPart extends Page {
@@ -62,7 +62,7 @@ export class FilesPart extends Page {
       catalog: directory?.dirname ?? '',
     }
     const kind = block.kind.look === 'files' ? 'file' : 'picture'
-    return chooseFiles(block, () => new AttachmentFile(kind, values))
+    return addFiles(block, () => new AttachmentFile(kind, values))
   }
 
   async clearAllAttachments() {

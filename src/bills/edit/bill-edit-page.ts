@@ -1,14 +1,8 @@
 import { nextTick } from 'vue'
-import { textOf } from '@/core/json'
-import { onceFor } from '@/core/once'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
-import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
-import type { FormField } from '@/forms/fields/form-field'
+import type { FormField } from '@/forms/record/form-field'
 import { revealField } from '@/forms/form-view/reveal-field'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import { FormulaEngine } from '@/formulas/engine'
-import { FieldRuleRunner } from '@/formulas/field-rules'
 import type { ImportFieldValue } from '@/formulas/page'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
 import {
@@ -21,49 +15,30 @@ import {
 } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import { BillImporter } from '../import/bill-importer'
-import { Bill, type BillBlock } from '../model/bill'
+import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
-import {
-  BillViewRouteArgs,
-  RowEditRouteArgs,
-  type BillEditRouteArgs,
-  type SourceBillSpec,
-} from '../model/route-args'
+import { findKind } from '../model/record-kinds'
+import { BillViewRouteArgs, type BillEditRouteArgs, type SourceBillSpec } from '../model/route-args'
 import { mayEditRecord } from '../rights'
+import { lockFields } from '../rules/prepare-record'
 import { carryChanges, copyBill } from './carry-changes'
 import { findMistake, type Mistake } from './checks'
-import { lockFields, offerChoices, prepareRecord } from './edited-record'
-import { outerSizeRules } from './outer-size'
-import { rulesOfRows } from './row-sections/product-rules'
-import { BillSaver } from './save/bill-saver'
+import { EditedBill, type FillBill } from './edited-bill'
+import { BillSaver, type SavedPage } from './save/bill-saver'
 import { operationLogSettings } from './save/change-log'
 
 const NEW_BILL = -1
 
-interface EditedBill {
-  bill: Bill
-  mayEdit: boolean
-  /** Missing where nobody changes its fields. */
-  engine?: FormulaEngine
-  rules?: FieldRuleRunner
-}
-
-type FillBill = (bill: Bill, engine?: FormulaEngine) => void | Promise<void>
-
 /** One record with all its parts, to change or to make. What a module does otherwise, its own page class overrides. */
-export class BillEditPage extends Page {
+export class BillEditPage extends Page implements SavedPage {
   /** What is in front: 0 is the record itself, then come its parts. */
   tab = 0
   /** Counts the versions of the record that the page has shown. */
   generation = 0
   saving = false
   protected readonly session = currentSession()
-  /** Fills the record from others. */
-  readonly imports = new BillImporter(this)
-  private edited: EditedBill | undefined
-  private readonly preparedRows = new WeakMap<RecordRowModel, Promise<void>>()
+  private shown: EditedBill | undefined
   private readonly saver = new BillSaver(this)
 
   constructor(
@@ -75,44 +50,44 @@ export class BillEditPage extends Page {
     super()
   }
 
+  get edited() {
+    if (!this.shown) throw new Error('the record is not loaded')
+    return this.shown
+  }
+
   get bill() {
-    if (!this.edited) throw new Error('the record is not loaded')
     return this.edited.bill
   }
 
   get head() {
-    const { head } = this.bill
-    if (!head) throw new Error('there is no record')
-    return head
-  }
-
-  get engine() {
-    return this.edited?.engine
-  }
-
-  get rules() {
-    return this.edited?.rules
+    return this.edited.head
   }
 
   get isReadOnly() {
-    return this.edited?.mayEdit === false
+    return !!this.shown?.isReadOnly
   }
 
   get title() {
     const { billId, options } = this.args
+    const { module } = this
     if (this.loadState === 'failed') return translateKey('common.error')
-    if (options.attachmentsOnly) return translateKey('sale.modify_attachments')
+    if (options.only) return translateKey(options.only.title)
     const isNew = billId <= 0 || options.copy
+    if (isNew && module.kinds) return translateKey(findKind(module, options.kind)?.title ?? '')
     const mode = isNew ? 'common.add' : this.isReadOnly ? 'common.browse' : 'common.edit'
-    return withVerb(mode, translateKey(this.module.title))
+    return withVerb(mode, translateKey(module.title))
   }
 
   /** The parts that have a tab, in the server's order. */
   get blocks() {
-    const { attachmentsOnly } = this.args.options
-    return this.bill.blocks.filter(({ isShownInEdit, isOfProductPictures, kind, origin }) =>
-      attachmentsOnly
-        ? kind.look === 'files' && origin === 'fixed'
+    return this.partsOf(this.bill)
+  }
+
+  private partsOf({ blocks }: Bill) {
+    const { only } = this.args.options
+    return blocks.filter(({ name, isShownInEdit, isOfProductPictures, kind, origin }) =>
+      only
+        ? only.parts.includes(name) && origin === 'fixed'
         : isShownInEdit && !isOfProductPictures && kind.look !== 'layout',
     )
   }
@@ -123,51 +98,30 @@ export class BillEditPage extends Page {
   }
 
   get isModified() {
-    return !this.isReadOnly && !!this.edited?.bill.isModified
+    return !this.isReadOnly && !!this.shown?.bill.isModified
   }
 
   protected override async load() {
     const { billId, options } = this.args
     if (options.copy) {
       const source = await this.loadBill(billId)
-      await this.openBill(NEW_BILL, (bill) => copyBill(source, bill))
+      await this.openBill(NEW_BILL, ({ bill }) => copyBill(source, bill))
     } else {
-      await this.openBill(billId, options.fill)
+      await this.openBill(billId, ({ bill }) => options.fill?.(bill))
     }
     if (options.source) await this.importSource(options.source)
-    if (!this.isReadOnly && !options.attachmentsOnly) void this.imports.loadSchemes(this.bill)
+    if (!this.isReadOnly && !options.only) void this.edited.imports.loadSchemes(this.bill)
   }
 
   private async importSource({ importKind, ids }: SourceBillSpec) {
-    const missing = await this.imports.runImportOfKind(importKind, ids.map(String))
+    const missing = await this.edited.imports.runImportOfKind(importKind, ids.map(String))
     if (missing === undefined) throw new Error(translateKey('common.no_import_main'))
     if (missing) throw new Error(translateKey('common.import_missing', missing))
   }
 
   override close() {
     super.close()
-    this.release()
-  }
-
-  /** Once for each row, when the user first comes to it. */
-  prepareRow(block: BillBlock, row: RecordRowModel) {
-    return onceFor(this.preparedRows, row, () => this.makeRowEditable(block, row))
-  }
-
-  private async makeRowEditable(block: BillBlock, row: RecordRowModel) {
-    const { kind } = block
-    offerChoices(row, kind.choices)
-    const isOpen = row.isNew ? block.mayAddRecords : !block.isReadOnly
-    if (this.isReadOnly || !isOpen) return lockFields(row)
-    if (!row.owner) row.attachRowToOwner(this.head)
-    await prepareRecord(row, rulesOfRows(kind), block)
-    const kindOfRow = row.findFormField(kind.additions?.field)
-    if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
-    if (row.isNew) await row.applyDefaultValues()
-  }
-
-  openRow(block: BillBlock, rowId: number, options?: RowEditRouteArgs['options']) {
-    return pages.push('/row/edit', new RowEditRouteArgs(this, block, rowId, options))
+    this.shown?.close()
   }
 
   /** Answers whether the page may close. */
@@ -183,8 +137,7 @@ export class BillEditPage extends Page {
   async save() {
     // A second tap comes before the first one has shown anything.
     if (this.saving) return
-    const { attachmentsOnly } = this.args.options
-    if (!this.isModified && !attachmentsOnly) {
+    if (!this.isModified && !this.args.options.only) {
       return showInfoToast(translateKey('common.save_no_data'))
     }
     this.saving = true
@@ -216,19 +169,19 @@ export class BillEditPage extends Page {
    * be changed any more, he keeps what he has before him.
    */
   async showNewerVersion(id: number) {
-    const { bill, engine } = this
+    const { bill, engine } = this.edited
     const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
-    const edited = await this.prepareBill(id, async (newer, newEngine) => {
+    const newer = await this.prepareBill(id, async (to) => {
       const carry = (values: ImportFieldValue[]) =>
-        carryChanges(bill, newer, { isCalculated, values })
-      await (newEngine?.calculateAfterImport(carry) ?? carry([]))
+        carryChanges(bill, to.bill, { isCalculated, values })
+      await (to.engine?.calculateAfterImport(carry) ?? carry([]))
     })
-    if (!edited.mayEdit) throw new Error(translateKey('common.not_editable_any_more'))
-    this.showBill(edited)
-    // Sums that follow the rows go on doing so, also where nobody looks at them again.
-    for (const block of edited.bill.blocks.filter(({ isCard }) => isCard)) {
+    if (newer.isReadOnly) throw new Error(translateKey('common.not_editable_any_more'))
+    this.showBill(newer)
+    // What was worked out from the rows is so anew.
+    for (const block of newer.bill.blocks.filter(({ isCard }) => isCard)) {
       for (const row of block.table.rows.values()) {
-        if (row.isModified) await this.prepareRow(block, row)
+        if (row.isModified) await newer.prepareRow(block, row)
       }
     }
   }
@@ -236,13 +189,16 @@ export class BillEditPage extends Page {
   /** Answers whether the record may be saved; if not, the user has been told why. */
   protected async validateBillBeforeSave() {
     const { bill, head } = this
-    if (this.args.options.attachmentsOnly) return true
-    await this.engine?.finishCalculation()
+    const { engine } = this.edited
+    if (!engine) return true
+    // What follows from other records does so a moment later.
+    await nextTick()
+    await engine.finishCalculation()
     for (const row of [head, ...bill.blocks.flatMap(({ modifiedRows }) => modifiedRows)]) {
       if (!(await row.runBeforeSaveHooks())) return false
     }
     // They have waited for what follows from the last choices.
-    await this.engine?.finishCalculation()
+    await engine.finishCalculation()
     // What follows may ask the user.
     dismissLoading({ kind: 'custom' })
     const mistake = findMistake(bill)
@@ -256,7 +212,7 @@ export class BillEditPage extends Page {
     if (block) {
       // What belongs to a row has no tab.
       this.tab = this.blocks.indexOf(block) + 1 || this.tab
-      void this.openRow(block, field.row.recordId, { fieldName: field.field_name })
+      void this.edited.openRow(block, field.row.recordId, { fieldName: field.field_name })
       return
     }
     this.tab = 0
@@ -279,8 +235,8 @@ export class BillEditPage extends Page {
   private async loadBill(id: number) {
     const model = await getOrCreateModuleModel(this.module, this.session)
     const bill = new Bill(model, id > 0 ? id : NEW_BILL, this.session)
-    const { attachmentsOnly } = this.args.options
-    const load = attachmentsOnly ? bill.load() : bill.loadForEditing()
+    const { only } = this.args.options
+    const load = only ? bill.loadForEditing(only.parts) : bill.loadForEditing()
     await Promise.all([load, operationLogSettings().load()])
     return bill
   }
@@ -290,62 +246,25 @@ export class BillEditPage extends Page {
   }
 
   /** `fill` puts into the record what it does not have from the server. */
-  private async prepareBill(id: number, fill?: FillBill): Promise<EditedBill> {
+  private async prepareBill(id: number, fill?: FillBill) {
     const bill = await this.loadBill(id)
     const { head } = bill
     if (!head) throw new Error(translateKey('common.bill_not_exist'))
-    const { attachmentsOnly } = this.args.options
-    const mayEdit = attachmentsOnly || head.isNew || (await mayEditRecord(bill.model, head.data))
-    if (mayEdit && !attachmentsOnly) return this.makeEditable(bill, head, fill)
-    lockFields(head)
-    if (mayEdit) await fill?.(bill)
-    return { bill, mayEdit }
+    const { only, kind } = this.args.options
+    const mayEdit = only || head.isNew || (await mayEditRecord(bill.model, head.data))
+    const edited = new EditedBill(bill, !mayEdit)
+    // Files need no formulas, and the rest of the record stays as it is.
+    const isOnlyFiles = only && this.partsOf(bill).every(({ kind: { look } }) => look === 'files')
+    if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind })
+    else if (mayEdit) await fill?.(edited)
+    if (!mayEdit || only) lockFields(head)
+    return edited
   }
 
   private showBill(edited: EditedBill) {
-    this.release()
-    this.edited = edited
+    this.shown?.close()
+    this.shown = edited
     this.generation += 1
-    if (this.closed) this.release()
-  }
-
-  private async makeEditable(bill: Bill, head: RecordRowModel, fill?: FillBill) {
-    const { module_id, formulaKind, head: rules } = this.module
-    for (const { table } of bill.blocks) {
-      for (const row of table.rows.values()) row.attachRowToOwner(head)
-    }
-    const engine = new FormulaEngine(bill, formulaKind, module_id)
-    this.numberRecord(head)
-    await engine.loadFormulas()
-    await fill?.(bill, engine)
-    const { isUnsaved } = head
-    await prepareRecord(head, rules)
-    const fieldRules = { ...outerSizeRules, ...rules?.rules }
-    const runner = new FieldRuleRunner(head, fieldRules, (kind, key, signal) =>
-      this.imports.runImportOfKind(kind, [key], signal),
-    )
-    if (head.isNew) {
-      await head.applyDefaultValues()
-      await runner.fillFirstRates()
-      // What the page has filled in by itself is nothing that the user could lose.
-      head.applyFormData()
-      head.isUnsaved = isUnsaved
-    }
-    return { bill, mayEdit: true, engine, rules: runner }
-  }
-
-  private numberRecord(head: RecordRowModel) {
-    const { fields, module_id, numberRule } = this.module
-    const field = head.findFormField(fields.bill_no)
-    if (!field) return
-    field.redefine({ dataType: 'dtAutoNum' })
-    const options = { powerId: module_id, childNo: numberRule, field, row: head }
-    field.autoNumber = new AutoNumberField(options)
-    if (!head.isNew && textOf(head.data[fields.auto_no]) === '1') field.is_readonly = true
-  }
-
-  private release() {
-    this.edited?.engine?.disposeFormulaEngine()
-    this.edited?.rules?.dispose()
+    if (this.closed) edited.close()
   }
 }

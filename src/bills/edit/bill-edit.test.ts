@@ -1,21 +1,23 @@
+import { nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { uploadFiles } from '../attachments/uploads'
 import { Bill } from '../model/bill'
-import type { BillModule } from '../model/module'
-import { BillEditRouteArgs, RowEditRouteArgs, type RecordListener } from '../model/route-args'
+import type { ModuleDefinition } from '../definition'
+import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
 import { BillEditPage } from './bill-edit-page'
 import { findMistake } from './checks'
+import { RowEditRouteArgs } from './row-edit-args'
 import { RowEditPage } from './row-edit-page'
 import { buildSaveBody } from './save/save-body'
 
@@ -36,7 +38,11 @@ afterEach(() => {
   overlay.hide()
 })
 
-async function open(id = -1, options?: BillEditRouteArgs['options'], module: BillModule = sale) {
+async function open(
+  id = -1,
+  options?: BillEditRouteArgs['options'],
+  module: ModuleDefinition = sale,
+) {
   const onRecordSaved = vi.fn<RecordListener['onRecordSaved']>()
   const leave = vi.fn()
   const args = new BillEditRouteArgs(id, { onRecordSaved, onRowsChanged: vi.fn() }, options)
@@ -77,7 +83,7 @@ const goodsOf = (page: BillEditPage) => partOf(page, 'product')
 async function addGoods(page: BillEditPage, values: Record<string, string>) {
   const row = goodsOf(page).table.putRowFromMap({}, { isNew: true })
   if (!row) throw new Error('no row')
-  await page.prepareRow(goodsOf(page), row)
+  await page.edited.prepareRow(goodsOf(page), row)
   type(row, values)
   return row
 }
@@ -89,7 +95,7 @@ const lastSave = () => {
 const savesSince = (count: number) =>
   server.requests.slice(count).filter(({ path }) => path === 'sale/save').length
 const stored = async (id: number) =>
-  (await currentSession().getPostData('sale/get', { data: { bill_id: id } })) ?? {}
+  (await currentSession().loadData('sale/get', { data: { bill_id: id } })) ?? {}
 const storedGoods = (id: number) =>
   currentSession().loadDataList('sale/product', { data: { bill_id: id } })
 const storedFiles = (bill_id: number) =>
@@ -274,7 +280,7 @@ describe('a stored contract', () => {
     const sums = partOf(page, 'bill_sum')
     const card = sums.openCard()
     if (!card) throw new Error('no sums')
-    await page.prepareRow(sums, card)
+    await page.edited.prepareRow(sums, card)
     type(first, { price: '9999' })
     await addGoods(page, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
     goodsOf(other.page).removeRecords(first.recordId)
@@ -357,6 +363,7 @@ describe('what belongs to a row of goods', () => {
     await packing.load(first.data)
     expect(packing.recordsOf(added.data)).toMatchObject([{ layer: 'inner' }])
     goodsOf(page).removeRecords(added.recordId)
+    await nextTick()
     expect(page.isModified).toBe(false)
   })
 
@@ -404,7 +411,7 @@ describe('a row of goods', () => {
   async function openRow(values: Record<string, string> = {}, isAdded = true) {
     const { page } = await open()
     const row = await addGoods(page, values)
-    const args = new RowEditRouteArgs(page, goodsOf(page), row.recordId, { isAdded })
+    const args = new RowEditRouteArgs(page.edited, goodsOf(page), row.recordId, { isAdded })
     const rowPage = new RowEditPage(args)
     await rowPage.start()
     return { page, row, rowPage }
@@ -436,8 +443,8 @@ describe('a row of goods', () => {
     const { page } = await open()
     const row = goodsOf(page).addRecord()
     if (!row) throw new Error('no row')
-    void page.prepareRow(goodsOf(page), row)
-    await page.prepareRow(goodsOf(page), row)
+    void page.edited.prepareRow(goodsOf(page), row)
+    await page.edited.prepareRow(goodsOf(page), row)
     expect(fieldOf(row, 'specguid').value).toBeTruthy()
   })
 
@@ -493,7 +500,7 @@ test('of ten files the one that fails is named, and sent again', async () => {
   }))
   answers.push('yes')
   const uploading = uploadFiles(block, files)
-  await vi.waitFor(() => expect(uploads()).toBe(1))
+  await vi.waitFor(() => expect(uploads()).toBeGreaterThan(0))
   server.disturb(path)
   await uploading
   expect(questions).toHaveBeenCalledOnce()

@@ -1,7 +1,7 @@
 import { translateKey } from '@/core/translations'
-import { editorKindOf } from '@/forms/editors/editor-kind'
-import type { FormField } from '@/forms/fields/form-field'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { editorKindOf } from '@/forms/fields/editor-kind'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill, BillBlock } from '../model/bill'
 
 /** What keeps a record from being saved, and where the user can mend it. */

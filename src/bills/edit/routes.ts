@@ -1,5 +1,5 @@
 import type { PageRoutes } from '@/ui/page-stack/pages'
-import { RowEditRouteArgs } from '../model/route-args'
+import { RowEditRouteArgs } from './row-edit-args'
 
 export const routes: PageRoutes = {
   '/row/edit': { page: () => import('./RowEditPage.vue'), args: RowEditRouteArgs },

@@ -1,19 +1,15 @@
 import { nextTick } from 'vue'
 import { translateKey } from '@/core/translations'
-import { editorKindOf } from '@/forms/editors/editor-kind'
-import type { FormField } from '@/forms/fields/form-field'
+import { editorKindOf } from '@/forms/fields/editor-kind'
+import type { FormField } from '@/forms/record/form-field'
 import type { FieldValue } from '@/forms/fields/types'
 import { revealField } from '@/forms/form-view/reveal-field'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import { FieldRuleRunner } from '@/formulas/field-rules'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar } from '@/ui/overlay'
 import { Page } from '@/ui/page'
-import type { RowEditRouteArgs } from '../model/route-args'
+import type { RowEditRouteArgs } from './row-edit-args'
 import { findRowMistake } from './checks'
-import { outerSizeRules } from './outer-size'
-import { ProductChoice } from './row-sections/product-choice'
-import { rulesOfRows } from './row-sections/product-rules'
 
 /**
  * One row of a part. What is changed here counts at once, also for the sums of the bill; the server hears of it when the
@@ -24,8 +20,6 @@ export class RowEditPage extends Page {
   row: RecordRowModel
   /** What it held when the user came to it. */
   private before = new Map<string, FieldValue>()
-  private rules: FieldRuleRunner | undefined
-  private choice: ProductChoice | undefined
   private isAdded: boolean
 
   constructor(private readonly args: RowEditRouteArgs) {
@@ -41,11 +35,11 @@ export class RowEditPage extends Page {
   }
 
   get bill() {
-    return this.args.page.bill
+    return this.args.edited.bill
   }
 
   get isReadOnly() {
-    return this.args.page.isReadOnly || this.block.isReadOnly
+    return this.args.edited.isReadOnly || this.block.isReadOnly
   }
 
   get nextRow() {
@@ -54,7 +48,7 @@ export class RowEditPage extends Page {
   }
 
   protected override async load() {
-    await this.args.page.prepareRow(this.block, this.row)
+    await this.args.edited.prepareRow(this.block, this.row)
     if (!this.closed) this.begin()
   }
 
@@ -94,7 +88,7 @@ export class RowEditPage extends Page {
   async openNextRow() {
     const { nextRow } = this
     if (!nextRow || !this.checkRow()) return
-    await this.args.page.prepareRow(this.block, nextRow)
+    await this.args.edited.prepareRow(this.block, nextRow)
     if (this.closed || !(await this.confirmLeave())) return
     this.end()
     this.row = nextRow
@@ -129,23 +123,16 @@ export class RowEditPage extends Page {
   private begin() {
     this.before = new Map(this.row.fields.map(({ field_name, value }) => [field_name, value]))
     this.block.currentRowModel = this.row
-    if (this.isReadOnly) return
-    const { rules } = rulesOfRows(this.block.kind)
-    this.rules = new FieldRuleRunner(this.row, { ...outerSizeRules, ...rules })
-    this.choice = new ProductChoice(this.block, this.row, this.args.page.imports, this.rules)
   }
 
   private end() {
-    this.rules?.dispose()
-    this.choice?.dispose()
     this.block.currentRowModel = undefined
   }
 
   /** An added row goes again, another one is as it was. */
   private giveUp() {
     const { row, before, block } = this
-    this.rules?.dispose()
-    this.choice?.dispose({ isGivenUp: true })
+    this.args.edited.rules?.giveUp(row)
     if (this.isAdded) block.removeRecords(row.recordId)
     else for (const field of row.fields) restoreFieldValue(field, before.get(field.field_name))
   }

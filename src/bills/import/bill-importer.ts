@@ -1,13 +1,15 @@
 import { shallowReactive } from 'vue'
-import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import type { BillEditPage } from '../edit/bill-edit-page'
-import { BillBlock } from '../model/bill'
+import { BillBlock, type Bill } from '../model/bill'
+import type { BillRules } from '../rules/bill-rules'
+import type { ImportOffer, RecordPlace } from '../rules/edit-rules'
+import type { RuleImports } from '../rules/field-rules'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -28,33 +30,37 @@ import {
 /** More of them nobody reads. */
 const MAX_REFUSALS = 5
 
-interface ProductImport {
-  block: BillBlock
-  row: RecordRowModel
-  /** As its dictionary knows it. */
-  product: JsonMap
-  /** The number of the import. */
-  kind: number
-  /** Aborted when the user has chosen another one meanwhile. */
-  signal: AbortSignal
-  takeUp: (write: () => void) => void
+/** What an import needs of the bill that it fills. */
+export interface ImportedBill {
+  readonly bill: Bill
+  /** Nobody waits for the import any more. */
+  readonly isClosed: boolean
+  readonly engine: FormulaEngine | undefined
+  readonly rules: BillRules | undefined
+  prepareRow(block: BillBlock, row: RecordRowModel): Promise<void>
+  openRow(block: BillBlock, rowId: number): Promise<unknown>
 }
 
 /** Fills the bill that a page edits from other records, in the ways that the company has set up. */
-export class BillImporter {
+export class BillImporter implements RuleImports {
   /** What each table offers, by its catalogue. */
   private readonly schemes = shallowReactive(new Map<number, readonly ImportScheme[]>())
+  /** By what its catalogue says of them right now. */
+  private readonly offers = new Map<number, ImportOffer>()
   private isChoosing = false
 
-  constructor(private readonly page: BillEditPage) {}
+  constructor(private readonly edited: ImportedBill) {}
 
   /** Asks what a table can be filled with. Nobody is kept from filling it by hand. */
   async loadSchemes(table: ImportTable) {
-    const { withoutImports = [] } = this.rulesOf(table)
+    const { catalog_id } = table
     try {
-      const schemes = await loadImportSchemes(table.catalog_id)
-      const offered = schemes.filter(({ import_kind }) => !withoutImports.includes(import_kind))
-      this.schemes.set(table.catalog_id, offered)
+      const [schemes, offer] = await Promise.all([
+        loadImportSchemes(catalog_id),
+        this.rulesOf(table).imports?.(placeOf(table)),
+      ])
+      if (offer) this.offers.set(catalog_id, offer)
+      this.schemes.set(catalog_id, schemes)
     } catch (error) {
       debugLog('loadImportSchemes: ', error)
     }
@@ -66,7 +72,8 @@ export class BillImporter {
       title: scheme.caption,
       action: () => void this.runImportSelection({ scheme, choose }, table, parent),
     })
-    return (this.schemes.get(table.catalog_id) ?? []).flatMap((scheme) => {
+    const isOffered = this.offers.get(table.catalog_id) ?? (() => true)
+    return (this.schemes.get(table.catalog_id) ?? []).filter(isOffered).flatMap((scheme) => {
       if (scheme.import_type === 'normal') {
         return { ...entry(scheme, chooseSourceRows), icon: 'description' }
       }
@@ -80,21 +87,23 @@ export class BillImporter {
 
   /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
   async runImportOfKind(kind: number, ids: readonly string[], signal?: AbortSignal) {
-    const { bill, head } = this.page
-    return this.importSelectedRows(new ImportWriter(head), async () => {
+    const { bill } = this.edited
+    return this.importSelectedRows(new ImportWriter(this.head), async () => {
       const detail = await loadImportInterface(kind)
       const table = detail && findImportTargetTable(bill, detail)
       return table && { table, detail, source: { ids }, signal }
     })
   }
 
-  /** Fills a row from the product that was chosen for it. */
-  importProduct({ block, row, product, kind, signal, takeUp }: ProductImport) {
-    const findRequest = async () => {
-      const detail = await loadImportInterface(kind)
-      return detail && { table: block, detail, source: toSource(detail, [product]), signal }
-    }
-    return this.importSelectedRows(new ImportWriter(row), findRequest, takeUp)
+  runImport: RuleImports['runImport'] = (kind, key, signal) =>
+    this.runImportOfKind(kind, [key], signal)
+
+  importProduct: RuleImports['importProduct'] = ({ block }, row, product) => {
+    const { importKind, source, signal } = product
+    return this.importSelectedRows(new ImportWriter(row), async () => {
+      const detail = await loadImportInterface(importKind)
+      return block && detail && { table: block, detail, source: toSource(detail, [source]), signal }
+    })
   }
 
   /** Lets the user choose the records first. */
@@ -107,11 +116,11 @@ export class BillImporter {
     this.isChoosing = true
     try {
       const detail = await loadImportInterface(scheme.import_kind)
-      const table = detail && findImportTargetTable(this.page.bill, detail, start)
+      const table = detail && findImportTargetTable(this.edited.bill, detail, start)
       if (!table) return showErrorToast(translateKey('common.no_import_main'))
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
-      const writer = new ImportWriter(this.page.head, table === start ? parent : undefined)
+      const writer = new ImportWriter(this.head, table === start ? parent : undefined)
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importSelectedRows(writer, async () => ({ table, detail, source, signal })),
       )
@@ -119,7 +128,7 @@ export class BillImporter {
       // The user goes on with what only he knows of each product: quantities and prices.
       const [{ table: filled, row } = {}] = writer.records
       if (choose === chooseProducts && row && filled instanceof BillBlock)
-        void this.page.openRow(filled, row.recordId)
+        void this.edited.openRow(filled, row.recordId)
     } catch (error) {
       showFailure(error)
     } finally {
@@ -129,37 +138,48 @@ export class BillImporter {
 
   /**
    * Nothing is written before everything has been loaded. Answers how many of the records there were not any more;
-   * undefined: no such import is set up. `takeUp` writes it where the rules of the filled record know of it.
+   * undefined: no such import is set up.
    */
   private async importSelectedRows(
     writer: ImportWriter,
     findRequest: () => Promise<ImportRequest | undefined>,
-    takeUp = (write: () => void) => this.page.rules?.takeUpImport(write),
   ) {
-    const { page } = this
-    const missing = await page.engine?.calculateAfterImport(async (values) => {
+    const { edited } = this
+    const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
       const node = await loadImportNode(request)
-      if (request.signal?.aborted || page.closed) return 0
-      takeUp(() => writer.write(node))
+      if (request.signal?.aborted || edited.isClosed) return 0
+      edited.rules?.takeUpImport(() => writer.write(node))
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
-      await Promise.allSettled(writer.records.map((record) => this.completeRecord(record)))
+      const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
+      for (const end of ends) if (end.status === 'rejected') debugLog('import: ', end.reason)
       return countMissingRows(node, request.source)
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
     return missing
   }
 
-  private async completeRecord({ table, row, source, detail }: ImportedRecord) {
-    const isPart = table instanceof BillBlock
-    if (isPart) await this.page.prepareRow(table, row)
-    const complete = this.rulesOf(table).imported?.[detail.import_detail_id]
-    await complete?.(source, (kind, key) => this.runImportOfKind(kind, [key]), row)
+  private async complete({ table, row, source, detail, isAdded }: ImportedRecord) {
+    const { edited } = this
+    if (table instanceof BillBlock) {
+      await edited.prepareRow(table, row)
+      if (isAdded) edited.rules?.followImportedRow(row, placeOf(table))
+    }
+    await this.rulesOf(table).imported?.[detail.import_detail_id]?.(source, this.runImport, row)
+  }
+
+  private get head() {
+    const { head } = this.edited.bill
+    if (!head) throw new Error('there is no record')
+    return head
   }
 
   private rulesOf(table: ImportTable) {
-    return (table instanceof BillBlock ? table.kind.rows : this.page.module.head) ?? {}
+    return (table instanceof BillBlock ? table.kind.rows : table.model.module.head) ?? {}
   }
 }
+
+const placeOf = (table: ImportTable): RecordPlace =>
+  table instanceof BillBlock ? { bill: table.bill, block: table } : { bill: table }

@@ -34,7 +34,7 @@ export const scanProduct: ChooseSource = async ({ detail, table }) => {
   if (!value) return undefined
   const { session, model } = table instanceof Bill ? table : table.bill
   const data = { value, module_id: model.module.module_id }
-  const answer = (await session.getPostData('product/code', { data })) ?? {}
+  const answer = (await session.loadData('product/code', { data })) ?? {}
   const found = listMaps(answer.data)
   if (!found.length) showInfoToast(translateKey('public.no_such_product'))
   const columns = listMaps(answer.select_fields)

@@ -11,6 +11,8 @@ type ImportType = (typeof importTypes)[number]
 export interface ImportScheme {
   import_kind: number
   import_type: ImportType
+  /** By this a module knows which of them fit its bill. */
+  import_ext_type: number
   /** How the user finds the records; 0: he can't. */
   select_kind: number
   caption: string
@@ -74,7 +76,7 @@ export async function loadImportFields({ import_detail_id, import_event_kind }: 
 
 /** All pages share them: they change as seldom as forms do. */
 export function loadDefinition(path: string, data: JsonMap) {
-  return loadCached(path + JSON.stringify(data), () => currentSession().getPostData(path, { data }))
+  return loadCached(path + JSON.stringify(data), () => currentSession().loadData(path, { data }))
 }
 
 const isSet = (value: unknown) => textOf(value) === '1'
@@ -84,6 +86,7 @@ function parseImportInterface(map: JsonMap): ImportScheme {
   return {
     import_kind: Number(map.import_kind),
     import_type,
+    import_ext_type: Number(map.import_ext_type ?? 0),
     select_kind: Number(map.select_kind ?? 0),
     caption:
       import_type === 'product'

@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill, BillBlock } from '../model/bill'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
@@ -32,6 +32,8 @@ export interface ImportedRecord {
   row: RecordRowModel
   source: JsonMap
   detail: ImportDetail
+  /** It has come in as a new one, and was not there before. */
+  isAdded: boolean
 }
 
 /** Puts the rows of an import into a bill, all in one go. */
@@ -85,7 +87,7 @@ export class ImportWriter {
     for (const row of rows) guids.add(row, detail, guid)
     const [source] = rows
     if (!source) return
-    this.records.push({ table, row: record, source, detail })
+    this.records.push({ table, row: record, source, detail, isAdded: false })
     for (const { source: name, target, fixed } of mappings) {
       const field = record.findFormField(target)
       const keeps = name === newGuid || name === newMasterGuid || this.isChanged(record, target)
@@ -93,7 +95,7 @@ export class ImportWriter {
       field.setFormFieldValue(fixed ?? source[name])
       this.values.push({ block: table, row: record, fieldName: target })
     }
-    const showsProduct = table instanceof BillBlock && table.kind.productImageKind
+    const showsProduct = table instanceof BillBlock && table.kind.goods
     if (showsProduct) record.data.__product_image_url = productImageUrlOf(record.data)
   }
 
@@ -121,7 +123,7 @@ export class ImportWriter {
       }
       const row = block.addRecord(applyImportFieldMappings(node, source, { owner, guids }), parent)
       if (!row) continue
-      this.records.push({ table: block, row, source, detail })
+      this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
     }
   }

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import { ProductSelectPage } from '@/modules/product/product-select-page'
 import sale from '@/modules/sale'
@@ -10,7 +10,7 @@ import { scanCodeText } from '@/scan/open'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { RowEditPage } from '../edit/row-edit-page'
 import { withBlocksBelow } from '../model/bill'
@@ -18,8 +18,8 @@ import {
   BillEditRouteArgs,
   ImportSourceRouteArgs,
   ProductSelectRouteArgs,
-  RowEditRouteArgs,
 } from '../model/route-args'
+import { RowEditRouteArgs } from '../edit/row-edit-args'
 import { loadImportInterface, type ImportDetail } from './definitions'
 import { ImportSourcePage } from './import-source-page'
 import type { ImportSource } from './source-rows'
@@ -81,8 +81,10 @@ async function runImport(
 ) {
   openPage.mockResolvedValueOnce(source)
   const table = name === 'head' ? page.bill : blockOf(page, name)
-  await page.imports.loadSchemes(table)
-  const entry = page.imports.buildImportMenuItems(table).find((other) => other.title === title)
+  await page.edited.imports.loadSchemes(table)
+  const entry = page.edited.imports
+    .buildImportMenuItems(table)
+    .find((other) => other.title === title)
   if (!entry) throw new Error(`${title} is not offered`)
   await entry.action?.()
 }
@@ -155,7 +157,7 @@ describe('a contract from a quotation', () => {
     const rowIds = chosen.map(({ id }) => textOf(id))
     await runImport(page, 'head', '从报价单导入', { ids: [`${longQuotationId}`], rowIds })
     await vi.waitFor(() => expect(goodsOf(page).map(essence)).toEqual(chosen.map(essence)))
-    await page.engine?.finishCalculation()
+    await page.edited.engine?.finishCalculation()
     expect(page.head.data.contractmoney).toBeCloseTo(sumOf(chosen, 'amount'), 2)
   })
 
@@ -231,7 +233,7 @@ describe('products', () => {
   })
 
   async function openRow(page: BillEditPage, name: string, id: number | undefined) {
-    const rowPage = new RowEditPage(new RowEditRouteArgs(page, blockOf(page, name), id ?? 0))
+    const rowPage = new RowEditPage(new RowEditRouteArgs(page.edited, blockOf(page, name), id ?? 0))
     await rowPage.start()
     expect(rowPage.loadError).toBe('')
     return rowPage
@@ -247,7 +249,7 @@ describe('products', () => {
     await choose(row, 'goodscode', 'K1002')
     row.findFormField('color')?.enterText('mine')
     rowPage.close()
-    await page.engine?.finishCalculation()
+    await page.edited.engine?.finishCalculation()
     const { goodscname } = row.data
     expect(goodscname).toBeTruthy()
     expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', color: 'mine' })
@@ -258,7 +260,7 @@ describe('products', () => {
     const again = await openRow(page, 'product', id)
     await choose(row, 'goodscode', 'K1001')
     row.findFormField('goodscode')?.enterText('own')
-    await page.engine?.finishCalculation()
+    await page.edited.engine?.finishCalculation()
     expect(row.data).toMatchObject({ goodscode: 'own', productid: 0, specid: 0, goodscname })
     again.close()
   })
@@ -273,7 +275,7 @@ describe('products', () => {
     )
     const { row } = rowPage
     await choose(row, 'goodscode', 'K1002')
-    await page.engine?.finishCalculation()
+    await page.edited.engine?.finishCalculation()
     // The product that it names is the one that it belongs to.
     const keys = { partsspecid: 20, productid: 0, recguid: owner?.data.recguid }
     expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', ...keys })

@@ -10,14 +10,14 @@ import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import { loadListBoxes } from '../model/list-boxes'
-import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
 import { BillEditRouteArgs, BillSearchRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
 import { buildTaskMenu } from '../tasks/task-menu'
-import { createBillRows, type BillRows } from './bill-rows'
+import { createBillRows, type BillRows, type BillRowsOptions, type ListedModule } from './bill-rows'
+import { BoxFilter } from './box-filter'
 import { BoxMenu } from './box-menu'
-import { BoxFilter, DateRangeFilter, type ListFilter } from './list-filter'
+import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from './operator-filter'
 import { SortFilterMenu, type SortMenuRow, type SortMenuSection } from './sort-filter-menu'
 
@@ -35,7 +35,7 @@ export class BillListPage extends Page {
   private loadedRows: BillRows | undefined
 
   constructor(
-    readonly module: BillModule,
+    readonly module: ListedModule,
     protected readonly options: BillListRouteArgs['options'] = {},
   ) {
     super()
@@ -92,8 +92,8 @@ export class BillListPage extends Page {
     return box_type === 'bmOperator'
   }
 
-  protected createRows(...options: Parameters<typeof createBillRows>): Promise<BillRows> {
-    return createBillRows(...options)
+  protected createRows(model: ModuleModel, options: BillRowsOptions): Promise<BillRows> {
+    return createBillRows(model, options, this.module)
   }
 
   protected createFilters({ boxes }: ModuleModel): ListFilter[] {

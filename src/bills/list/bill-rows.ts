@@ -16,17 +16,24 @@ import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
 import { tellCurrentState } from '../actions/current-state'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
+import { buildModuleActions } from '../actions/module-actions'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { buildCopyMenu } from '../edit/copy-menu'
+import type { BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
-import { BillViewRouteArgs, type RecordListener, type RowsChange } from '../model/route-args'
-import { hasUserRight, isLive } from '../rights'
+import {
+  BillViewRouteArgs,
+  type RecordListener,
+  type RowsChange,
+  type RowsOrigin,
+} from '../model/route-args'
+import { hasUserRight } from '../rights'
 import { toRowMenu } from './row-menu'
-import { buildStatusTags, wasChanged, type BillTag } from './status-tags'
+import { buildStatusTags, isLive, wasChanged, type BillTag } from '../model/standing'
 
 const IN_TRASH = '1'
 
-interface BillRowsOptions {
+export interface BillRowsOptions {
   /** Gets one page of them. */
   query: PagedRowsOptions<JsonMap>['query']
   /** Whether a record still belongs here after an operation has changed where it stands; otherwise it does. */
@@ -36,11 +43,11 @@ interface BillRowsOptions {
   /** Who opened that page, such as the records of a list. */
   opener?: RecordListener | undefined
   /** The module's list, for what a search finds that began there. */
-  origin?: BillRows | undefined
+  origin?: RowsOrigin | undefined
 }
 
 /** Records of a module as its list and its searches show them, and what can be done with each. */
-export class BillRows extends Model implements RecordListener {
+export class BillRows extends Model implements RowsOrigin {
   readonly list: PagedRows<JsonMap>
   readonly picture: RecordPictureOptions = { initials: true, counted: true }
   /** A deleted record stays where changed ones do, and shows that it is deleted. */
@@ -144,7 +151,11 @@ export class BillRows extends Model implements RecordListener {
     const { model, options } = this
     // Whoever changes a record from a list wants to go on with it.
     const goOn = () => (options.listener ? undefined : this.openListRow(row))
-    return [...buildFollowOnMenu(model.module, row), ...buildChangeMenu(model, row, this, goOn)]
+    return [
+      ...buildFollowOnMenu(model.module, row),
+      ...buildChangeMenu(model, row, this, goOn),
+      ...buildModuleActions(model.module, row, this),
+    ]
   }
 
   async showRowActionSheet(row: JsonMap) {
@@ -215,7 +226,7 @@ export class BillRows extends Model implements RecordListener {
     if (this.has(id) || !this.gone.has(id)) this.putValues(id, values)
   }
 
-  private has(id: number) {
+  has(id: number) {
     return this.list.findRow(id) !== undefined
   }
 
@@ -243,9 +254,18 @@ export class BillRows extends Model implements RecordListener {
   }
 }
 
+/** A module whose records lists show, with what it does otherwise there. */
+export interface ListedModule extends BillModule {
+  rows?: typeof BillRows
+}
+
 /** The rows of a module, ready to be shown. */
-export async function createBillRows(model: ModuleModel, options: BillRowsOptions) {
-  const rows = new (model.module.rows ?? BillRows)(model, options)
+export async function createBillRows(
+  model: ModuleModel,
+  options: BillRowsOptions,
+  { rows: Rows = BillRows }: Pick<ListedModule, 'rows'>,
+) {
+  const rows = new Rows(model, options)
   await rows.load()
   return rows
 }

@@ -1,4 +1,5 @@
 import { h } from 'vue'
+import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -7,12 +8,13 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { listSessionUserScopes } from '@/dict/users/member-scope'
 import { localizedMemberName } from '@/dict/users/organization'
 import { preferences } from '@/platform/preferences'
-import type { ListFilter } from './list-filter'
+import type { ListFilter } from '@/ui/filter-bar/list-filter'
 import OperatorPanel from './OperatorPanel.vue'
 
 interface OperatorFilterOptions {
   /** Only one can be chosen. */
   single?: boolean
+  enabled?: () => boolean
   /** Begins with the records of all whom the user manages, not with his own. */
   everybody?: boolean
 }
@@ -41,6 +43,10 @@ export class OperatorFilter extends Model implements ListFilter {
     return this.nameOf(first) + (others.length ? ` +${others.length}` : '')
   }
 
+  get enabled() {
+    return this.options.enabled?.() ?? true
+  }
+
   get selection() {
     return this.codes.map((code) => ({ key: code, text: this.nameOf(code) }))
   }
@@ -55,8 +61,8 @@ export class OperatorFilter extends Model implements ListFilter {
     this.codes = codes.length ? codes : [this.ownCode]
   }
 
-  toQuery() {
-    return { op_codes: [...this.codes] }
+  toQuery(): JsonMap {
+    return this.options.single ? { op_code: this.codes[0] } : { op_codes: [...this.codes] }
   }
 
   panel(done: () => void) {

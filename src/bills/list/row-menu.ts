@@ -8,8 +8,7 @@ export function toRowMenu(actions: readonly SwipeAction[]): ActionMenuEntry[] {
     title,
     dangerous,
     async action() {
-      if (!confirmText || (await showConfirmDialog(confirmText)) === 'yes')
-        await action?.(async () => {})
+      if (!confirmText || (await showConfirmDialog(confirmText)) === 'yes') await action?.()
     },
   }))
 }

@@ -6,13 +6,14 @@ import { currentSession, type UserSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
 import type { TextRewriter } from '@/forms/display/shown-field'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import { nextDetailRowId, RowModels } from '@/forms/record-row/row-models'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { nextDetailRowId, RowModels } from '@/forms/record/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import type { FileDirectory } from '../attachments/file-directory'
-import { linkKinds, toLinkParts } from '../custom-blocks/linked-data'
-import { customFormBlocks, customTableBlock, goodsPictures, type BlockKind } from './block-kind'
+import { customFormBlocks, customTableBlock } from '../custom-parts/kinds'
+import { linkKinds, toLinkParts } from '../custom-parts/linked-data'
+import { goodsPictures, type BlockKind } from './block-kind'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
 
@@ -46,6 +47,8 @@ export class BillBlock extends Model implements FormulaBlock {
     /** What the server says of it. */
     readonly entry: JsonMap,
     readonly origin: TableOrigin = 'fixed',
+    /** The part to whose records its own belong; missing where they belong to the bill. */
+    readonly above?: BillBlock,
   ) {
     super()
     const { customize_form, customize_table, id_field_name, edit_visible, detail_visible } = entry
@@ -58,9 +61,11 @@ export class BillBlock extends Model implements FormulaBlock {
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
     this.isShownInEdit = ['', '1'].includes(textOf(edit_visible))
     this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id)
-    if (kind.productImageKind) this.pictures = new BillBlock(bill, goodsPictures, picturesEntry)
+    if (kind.goods?.pictures) {
+      this.pictures = new BillBlock(bill, goodsPictures, picturesEntry, 'fixed', this)
+    }
     this.childBlocks = [
-      ...buildBlocks(bill, entry, kind.blocks),
+      ...buildBlocks(bill, entry, kind.blocks, this),
       ...(this.pictures ? [this.pictures] : []),
     ]
   }
@@ -153,6 +158,12 @@ export class BillBlock extends Model implements FormulaBlock {
   belongsTo(record: JsonMap, parent?: JsonMap) {
     const { link } = this.kind
     return !parent || !link || textOf(record[link.field]) === textOf(parent[link.parentField])
+  }
+
+  /** The record of the part above that one of its own belongs to. */
+  ownerOf({ data }: RecordRowModel) {
+    const owners = [...(this.above?.table.rows.values() ?? [])]
+    return this.link && owners.find((owner) => this.belongsTo(data, owner.data))
   }
 
   /** Its files as they are now, or those that belong to a record of the part above. */
@@ -346,13 +357,15 @@ export class Bill extends Model implements FormulaHead {
   async fetchRecord() {
     const { module_name, recordQuery } = this.model.module
     const data = { ...(recordQuery?.(this.id) ?? { bill_id: this.id }), ...this.query }
-    return this.session.getPostData(`${module_name}/get`, { data })
+    return this.session.loadData(`${module_name}/get`, { data })
   }
 
-  /** Gets the record with the rows of all the parts that can be edited; a new one begins without any. */
-  async loadForEditing() {
+  /** Gets the record with the rows of all the parts that can be edited, or of some; a new one begins without any. */
+  async loadForEditing(names?: readonly string[]) {
     this.isEdited = true
-    const parts = this.blocks.filter(({ isShownInEdit }) => isShownInEdit)
+    const parts = this.blocks.filter(({ name, isShownInEdit }) =>
+      names ? names.includes(name) : isShownInEdit,
+    )
     const record = this.id > 0 ? this.load() : this.table.getOrCreateRowModel(this.id)
     await Promise.all([record, ...parts.map((block) => block.load())])
     await Promise.all(parts.map((block) => block.kind.takeFromRecord?.(block)))
@@ -369,9 +382,14 @@ function makeTable(forms: TableForms, keyField: string, moduleId: number) {
 }
 
 /** The parts below a form, in the server's order: those that it has itself, then those that the company has added. */
-function buildBlocks(bill: Bill, form: JsonMap, kinds: Readonly<Record<string, BlockKind>> = {}) {
+function buildBlocks(
+  bill: Bill,
+  form: JsonMap,
+  kinds: Readonly<Record<string, BlockKind>> = {},
+  above?: BillBlock,
+) {
   const build = (entry: JsonMap, origin: TableOrigin, kind: BlockKind | undefined) =>
-    kind ? [new BillBlock(bill, kind, entry, origin)] : []
+    kind ? [new BillBlock(bill, kind, entry, origin, above)] : []
   const buildCustomForm = (entry: JsonMap): BillBlock[] => {
     const name = textOf(entry.customize_form)
     if (name === 'data_link') {

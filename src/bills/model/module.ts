@@ -1,21 +1,16 @@
 import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import type { FollowOnBill } from '../actions/follow-on-bills'
-import type { BillEditPage } from '../edit/bill-edit-page'
-import type { BillListPage } from '../list/bill-list-page'
-import type { BillRows } from '../list/bill-rows'
-import type { BillSearchPage } from '../search/bill-search-page'
+import type { EditRules } from '../rules/edit-rules'
 import type { CustomTask } from '../tasks/custom-task'
-import type { BillViewPage } from '../view/bill-view-page'
 import type { ApprovalOperationKind } from './approval-rules'
 import type { Bill } from './bill'
-import { fileBlocks, type BlockKind } from './block-kind'
-import type { EditRules } from './edit-rules'
+import type { BlockKind } from './block-kind'
 import type { ListBox } from './list-boxes'
+import type { RecordListener } from './route-args'
 
 /** The fields of a module's records that the framework reads, in lower case; empty where a module has none. */
-interface ModuleFieldNames {
+export interface ModuleFieldNames {
   id: string
   bill_no: string
   create_time: string
@@ -74,9 +69,68 @@ export interface ModuleRoutes {
   search_result: string
 }
 
+/** A bill of another module that carries on what one bill has begun. */
+export interface FollowOnBill {
+  /** What the entry is called: a translation key, and one for what stands in brackets. */
+  title: readonly [string, string?]
+  module_id: number
+  /** The kind of record that it makes there; otherwise the first. */
+  kind?: string
+  /** All that the user must hold for the owner of the bill. */
+  rights: readonly number[]
+  /** The import that fills the new bill where the server names none under the title. */
+  importKind: number
+  /** Under which title the server names it, if not under that of the entry. */
+  importTitle?: string
+  /** The bills that it can be made of; otherwise what is approved and under way. */
+  when?: (record: JsonMap) => boolean
+}
+
+/** One of several kinds of records that a module has, such as purchases of products and of parts. */
+export interface RecordKind {
+  /** By which the rest of the module, and others that make such a record, name it. */
+  name: string
+  /** What making a new one is called: a translation key. */
+  title: string
+  /** The right to make and to change it. */
+  right: number
+  /**
+   * The fields, in lower case, that hold these values in every record of the kind: a stored one is known by them, and a
+   * new one begins with them.
+   */
+  values: Readonly<Record<string, string | number>>
+}
+
+/** Something that can be done with a record, in lists and on its page. */
+export interface ModuleAction {
+  /** A translation key. */
+  title: string
+  icon: string
+  /** The right that it needs for the owner of the record; missing: none. */
+  right?: number
+  /** The records that it is for; otherwise what is approved and under way. */
+  when?: (record: JsonMap) => boolean
+  run: (target: ActionTarget) => unknown
+}
+
+export interface ActionTarget {
+  id: number
+  record: JsonMap
+  module: BillModule
+  session: UserSession
+  /** Hears what has become of the record. */
+  listener: RecordListener
+}
+
+/** By what the server numbers records: a module, and a rule of its. */
+export interface NumberSource {
+  module_id: number
+  rule: number
+}
+
 /**
- * All that tells one module of the ERP from the others. The framework asks it, and knows no module by name; what a
- * module does in another way, it overrides in a page class of its own.
+ * What a module of the ERP is: numbers, fields, rights, routes and parts. The framework asks it, and knows no module by
+ * name. Pages that a module has of its own are named where it is defined.
  */
 export interface BillModule {
   module_id: number
@@ -103,6 +157,8 @@ export interface BillModule {
   rights: ModuleRights
   /** To make a new record; missing where none is made. */
   add_right: number | undefined
+  /** Missing where all records are of one kind. */
+  kinds?: readonly RecordKind[]
   /** False where each record stands for something that there is only once. */
   hasCopies?: boolean
   approval: readonly ApprovalRow[]
@@ -120,6 +176,8 @@ export interface BillModule {
   amounts?: Readonly<Record<string, string>>
   /** Bills of other modules that are made from its records. */
   followOns?: readonly FollowOnBill[]
+  /** What else can be done with its records. */
+  actions?: readonly ModuleAction[]
   /**
    * Whether the user may run an operation of the approval on a record, where that depends on other things than its right;
    * undefined: it doesn't.
@@ -134,8 +192,8 @@ export interface BillModule {
   /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under. */
   formulaKey: string
   formulaKind: number
-  /** The rule of its automatic numbers, where the module has several. */
-  numberRule: number
+  /** By what its records are numbered, where that isn't the first rule of the module itself. */
+  numbers?: Partial<NumberSource> | ((record: JsonMap) => Partial<NumberSource>)
   /**
    * What must be right besides the required fields, or be confirmed. Answers whether the record may be saved; if not,
    * the user has been told why.
@@ -153,58 +211,4 @@ export interface BillModule {
   }
   /** Gets the boxes of the list where the server keeps them elsewhere. */
   loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[]>
-  listPage?: typeof BillListPage
-  searchPage?: typeof BillSearchPage
-  viewPage?: typeof BillViewPage
-  editPage?: typeof BillEditPage
-  /** Its records in lists and searches. */
-  rows?: typeof BillRows
-}
-
-type Defaulted =
-  | 'mainForm'
-  | 'audit_type'
-  | 'query_kind'
-  | 'quick_search_kind'
-  | 'listPath'
-  | 'log_catalog_id'
-  | 'approval'
-  | 'blocks'
-  | 'formulaKey'
-  | 'formulaKind'
-  | 'numberRule'
-
-/** A module with what most have in common. */
-export function defineModule(
-  module: Omit<BillModule, Defaulted | 'fields'> &
-    Partial<Pick<BillModule, Defaulted>> & {
-      fields: Partial<ModuleFieldNames> & Pick<ModuleFieldNames, 'bill_no'>
-    },
-): BillModule {
-  const firstForm = module.module_id * 100 + 1
-  return {
-    mainForm: 'main',
-    audit_type: firstForm,
-    query_kind: firstForm,
-    quick_search_kind: module.query_kind ?? firstForm,
-    listPath: 'query',
-    log_catalog_id: firstForm,
-    approval: [],
-    formulaKey: '',
-    formulaKind: firstForm,
-    numberRule: 0,
-    ...module,
-    blocks: { ...fileBlocks, ...module.blocks },
-    fields: {
-      id: 'id',
-      create_time: 'createtime',
-      op_code: 'opcode',
-      approve_flow: 'approveflowid',
-      approve_status: 'approvestatus',
-      exec_status: 'execstatus',
-      auto_no: 'isautono',
-      edit_no: 'editno',
-      ...module.fields,
-    },
-  }
 }

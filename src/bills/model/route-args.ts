@@ -1,8 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import type { BillEditPage } from '../edit/bill-edit-page'
 import type { ImportDetail, ImportScheme } from '../import/definitions'
-import type { BillRows } from '../list/bill-rows'
 import type { QueryScheme } from '../search/query-scheme'
 import type { CustomTask } from '../tasks/custom-task'
 import type { Bill, BillBlock } from './bill'
@@ -53,25 +51,16 @@ export class BillEditRouteArgs {
     readonly opener?: RecordListener,
     /**
      * `copy`: a new record begins with what this one holds; `source`: with what an import makes of other records; `fill`
-     * puts in what the opener knows. `attachmentsOnly`: the rest stays as it is, and need not be open for changes.
+     * puts in what the opener knows. `kind`: what a new one is, where the module has several kinds. `only`: some parts, while
+     * the rest stays as it is and need not be open for changes.
      */
     readonly options: {
       copy?: boolean
       source?: SourceBillSpec
       fill?: (bill: Bill) => void
-      attachmentsOnly?: boolean
+      kind?: string | undefined
+      only?: { title: string; parts: readonly string[] }
     } = {},
-  ) {}
-}
-
-/** Opens a row of a part while the bill is edited. */
-export class RowEditRouteArgs {
-  constructor(
-    readonly page: BillEditPage,
-    readonly block: BillBlock,
-    readonly rowId: number,
-    /** `fieldName`: where the user has to mend something. `isAdded`: gone again if he leaves it as it is. */
-    readonly options: { fieldName?: string; isAdded?: boolean } = {},
   ) {}
 }
 
@@ -108,6 +97,11 @@ export class BillListRouteArgs {
   ) {}
 }
 
+/** A module's list, for what a search finds that began there. */
+export interface RowsOrigin extends RecordListener {
+  has(id: number): boolean
+}
+
 /** Opens a module's search with what it is to look for. */
 export class BillSearchRouteArgs {
   /** `fieldName`: the field that the text stands in; otherwise any. `origin`: the list below, which hears of changes. */
@@ -116,7 +110,7 @@ export class BillSearchRouteArgs {
       text?: string
       fieldName?: string
       scheme?: QueryScheme
-      origin?: BillRows
+      origin?: RowsOrigin
     },
   ) {}
 }

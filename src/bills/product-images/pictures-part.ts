@@ -7,7 +7,7 @@ import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { SheetOption } from '@/ui/sheets'
 import { takeUp } from '../attachments/stored-files'
-import { chooseFiles, uploadFiles } from '../attachments/uploads'
+import { addFiles, uploadFiles } from '../attachments/uploads'
 import type { BillBlock } from '../model/bill'
 import { productImageFromMap, ProductPicture } from './product-picture'
 
@@ -59,7 +59,7 @@ export class PicturesPart extends Page {
   }
 
   async add(place: Place, former?: ProductPicture) {
-    await chooseFiles(this.block, () => this.createPicture(place, former), { single: true })
+    await addFiles(this.block, () => this.createPicture(place, former), { single: true })
   }
 
   /** What can be done with a picture besides taking it away. */

@@ -2,6 +2,7 @@ import type { JsonMap } from '@/core/json'
 import { onceFor } from '@/core/once'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import type { ListQuery } from '@/ui/lists/list-query'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
@@ -9,20 +10,12 @@ import { askForConditions } from './condition-panel'
 import { QueryScheme } from './query-scheme'
 import { buildTextQuery, loadQuickSearchFields } from './text-search'
 
-/** What a list asks, beside its page. */
-export interface AreaQuery {
-  path: string
-  data: JsonMap
-  /** Without it the server is told the last row that is there already. */
-  withoutLastId?: boolean
-}
-
 /** Finds what is no bill, such as mails: by a text, or by the conditions of a search form. */
 export abstract class AreaSearchPage extends Page {
   /** Those in which a text can be searched; undefined while they load. */
   fields: readonly QuickSearchField[] | undefined
   /** What is searched for; undefined: nothing yet. */
-  query: AreaQuery | undefined
+  query: ListQuery | undefined
   /** The conditions, to be read; empty for a text. */
   conditions: readonly string[] = []
   /** Conditions take the place of a text, which the search box then forgets. */
@@ -71,7 +64,7 @@ export abstract class AreaSearchPage extends Page {
     this.run({ path: `${this.area.name}/query`, data: { ...scheme.buildQuery(), ...more } })
   }
 
-  private run(query: AreaQuery | undefined) {
+  private run(query: ListQuery | undefined) {
     this.query = query
     void this.restart()
   }

@@ -4,8 +4,8 @@ import type { PageRequest } from '@/ui/lists/paged-rows'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
 import { BillListPage } from '../list/bill-list-page'
-import type { createBillRows } from '../list/bill-rows'
-import type { BillModule } from '../model/module'
+import type { BillRowsOptions, ListedModule } from '../list/bill-rows'
+import type { ModuleModel } from '../model/module-model'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { askForConditions } from './condition-panel'
 import { QueryScheme } from './query-scheme'
@@ -45,7 +45,7 @@ export class BillSearchPage extends BillListPage {
   boxNumber = 0
   private scheme: QueryScheme | undefined
 
-  constructor(module: BillModule, search: BillSearchRouteArgs['search'] = {}) {
+  constructor(module: ListedModule, search: BillSearchRouteArgs['search'] = {}) {
     super(module)
     this.opening = search
   }
@@ -75,7 +75,7 @@ export class BillSearchPage extends BillListPage {
     return []
   }
 
-  protected override createRows(...[model, options]: Parameters<typeof createBillRows>) {
+  protected override createRows(model: ModuleModel, options: BillRowsOptions) {
     return super.createRows(model, { ...options, origin: this.opening.origin })
   }
 

@@ -1,4 +1,4 @@
-import type { FormField } from '@/forms/fields/form-field'
+import type { FormField } from '@/forms/record/form-field'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import DayRangeSheet from './DayRangeSheet.vue'
 

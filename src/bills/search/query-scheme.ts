@@ -7,8 +7,8 @@ import { translateKey } from '@/core/translations'
 import { withoutCodes } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { FieldDefinition } from '@/forms/fields/definition'
-import type { FormField } from '@/forms/fields/form-field'
-import { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { FormField } from '@/forms/record/form-field'
+import { RecordRowModel } from '@/forms/record/record-row-model'
 import { pickDayRange } from './day-range'
 
 /** Names a search form of the server. */
@@ -69,7 +69,7 @@ export class QueryScheme extends Model {
   /** Gets a search form with its defaults filled in. */
   static async load(session: UserSession, { track_id = 0, ...source }: QuerySchemeSource) {
     const data = { ...source, track_id, scheme_id: 0 }
-    const map = await session.getPostData('query/fields', { data })
+    const map = await session.loadData('query/fields', { data })
     if (!map) throw new Error(translateKey('common.data_load_error'))
     const scheme = new QueryScheme(map)
     const names = scheme.all.flatMap(({ row }) => row.fields.map(({ dict_name }) => dict_name))

@@ -112,7 +112,7 @@ export class CustomTaskPage extends Page {
     const { module_name, productFields } = this.task
     const data = { ...this.taskKey, bill_id: Number(id) }
     const [head, products] = await Promise.all([
-      this.session.getPostData(`${module_name}/task-get`, { data }),
+      this.session.loadData(`${module_name}/task-get`, { data }),
       productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
     ])
     return { head: head ?? {}, products }

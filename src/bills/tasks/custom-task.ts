@@ -23,7 +23,7 @@ export interface CustomTask {
 }
 
 export async function loadCustomTasks(session: UserSession, module_name: string) {
-  const answer = await session.getPostData(`${module_name}/task-structure`)
+  const answer = await session.loadData(`${module_name}/task-structure`)
   return listMaps(answer?.custom_task).map((task) => parseTaskStructure(task, module_name))
 }
 

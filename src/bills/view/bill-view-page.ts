@@ -5,9 +5,8 @@ import type { TextRewriter } from '@/forms/display/shown-field'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import { createBillRows, type BillRows } from '../list/bill-rows'
+import { createBillRows, type BillRows, type ListedModule } from '../list/bill-rows'
 import { Bill } from '../model/bill'
-import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import {
   BillEditRouteArgs,
@@ -28,7 +27,7 @@ export class BillViewPage extends Page implements RecordListener {
   private turns = 0
 
   constructor(
-    readonly module: BillModule,
+    readonly module: ListedModule,
     protected readonly args: BillViewRouteArgs,
     /** Takes the page off the screen. */
     private readonly leave: () => void,
@@ -119,7 +118,7 @@ export class BillViewPage extends Page implements RecordListener {
     const bill = new Bill(model, this.args.billId, this.session, this.recordQuery)
     const query = async () => [this.record]
     const [rows] = await Promise.all([
-      createBillRows(model, { query, listener: this, opener: this.args.opener }),
+      createBillRows(model, { query, listener: this, opener: this.args.opener }, this.module),
       this.loadRecord(bill),
     ])
     const mayEdit = await mayEditRecord(model, bill.head?.data ?? {})

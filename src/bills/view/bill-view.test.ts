@@ -10,12 +10,12 @@ import {
   longContractId,
   sale as contractsOfServer,
 } from '../../../sample-server/data/modules/sale.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { BillBlock } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
-import { listBlockRows } from '../row-sections/block-rows'
+import { listBlockRows } from '../parts/block-rows'
 import { BillViewPage } from './bill-view-page'
 
 const server = await connectSampleServer()

@@ -12,6 +12,11 @@ export class RequestError extends Error {
     this.status = status
   }
 
+  /** Only a refusal tells that the server has done nothing. */
+  get mayHaveArrived() {
+    return !!this.cause || (this.status ?? 0) >= 500
+  }
+
   /** The caller itself ended the request: nobody needs to be told. */
   get cancelled() {
     return this.cause instanceof HttpError && this.cause.kind === 'cancelled'

@@ -68,7 +68,7 @@ describe('the answer of the server', () => {
     [{ err_code: 0, result: rows }, done(rows), done(undefined), done(true)],
     [{ err_code: 0, result: [1, 2] }, done({ data: [1, 2] }), done([1, 2]), done(true)],
     [{ err_code: 0, result: false }, done({ data: false }), done(undefined), done(true)],
-    [{ err_code: 0, result: null }, done(undefined), done(undefined), done(true)],
+    [{ err_code: 0, result: null }, done({}), done(undefined), done(true)],
     [{ err_code: 3, err_msg: 'no', result: null }, failed, shown(undefined), failed],
     [
       { err_code: 3, err_msg: 'no', result: rows },
@@ -79,6 +79,8 @@ describe('the answer of the server', () => {
   ])('%j', async (answer, data, list, result) => {
     server.disturb('any', { body: JSON.stringify(answer) })
     expect(await outcome(session.getPostData('any'))).toEqual(data)
+    const asked = answer.err_code || answer.result !== null ? data : done(undefined)
+    expect(await outcome(session.loadData('any'))).toEqual(asked)
     expect(await outcome(session.getPostDataList('any'))).toEqual(list)
     expect(await outcome(session.postForResult('any'))).toEqual(result)
   })
@@ -179,7 +181,9 @@ it.each([
 it('answers a list or says why there is none', async () => {
   const answers = [
     ['{"err_code":0,"result":[{"a":1},2]}', { value: [{ a: 1 }], shown: [] }],
-    ['{"err_code":0,"result":null}', { value: [], shown: [] }],
+    ...['null', '{}', '{"data":null}', '[]'].map(
+      (result) => [`{"err_code":0,"result":${result}}`, { value: [], shown: [] }] as const,
+    ),
     ['{"err_code":3,"err_msg":"no","result":[1]}', { error: 'no', shown: [] }],
     ['{"err_code":0,"result":{"a":1}}', { error: 'common.request_exception', shown: [] }],
   ] as const

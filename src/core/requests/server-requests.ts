@@ -42,6 +42,8 @@ interface PostOptions {
 interface JsonPostOptions extends PostOptions {
   data?: unknown
   timeoutMs?: number
+  /** It changes nothing on the server. */
+  reads?: boolean
 }
 
 interface GetOptions {
@@ -61,9 +63,12 @@ interface PostDataOptions {
   notFoundIsError?: boolean
 }
 
-type Content = Pick<HttpRequest, 'body' | 'connectTimeout' | 'sendTimeout' | 'receiveTimeout'> & {
-  contentType: string
-}
+type Content = Pick<
+  HttpRequest,
+  'body' | 'reads' | 'connectTimeout' | 'sendTimeout' | 'receiveTimeout'
+> & { contentType: string }
+
+type EnvelopeOptions = PostDataOptions & Pick<JsonPostOptions, 'reads'>
 
 let showMessage: (message: string) => void = debugLog
 
@@ -100,29 +105,38 @@ export class ServerRequests extends Model {
     this.life.abort()
   }
 
-  /** Posts and answers the result; one that is no map stands in a map under "data". */
+  /**
+   * Has the server do something, and answers the result; one that is no map stands in a map under "data". What is done
+   * is done, also when there is no result to tell.
+   */
   async getPostData(path: string, options?: PostDataOptions) {
-    const answer = await this.postForEnvelope('getPostData', path, options)
-    if (!answer || answer.code === 0) return answer?.data
-    if (answer.data || answer.code < 0) showMessage(answer.message)
-    throw refusal(answer.message)
+    const answer = await this.postForData('getPostData', path, options)
+    return answer && (answer.data ?? {})
   }
 
-  /** Posts and answers a list. A refusal is shown, and answers nothing. */
+  /** Asks the server for a map, under the rules of `getPostData`; nothing where it has none. */
+  async loadData(path: string, options?: PostDataOptions) {
+    return (await this.postForData('loadData', path, { ...options, reads: true }))?.data
+  }
+
+  /** Asks the server for a list. A refusal is shown, and answers nothing. */
   async getPostDataList(path: string, options?: PostDataOptions): Promise<unknown[] | undefined> {
-    const answer = await this.postForEnvelope('getPostDataList', path, options)
+    const asked = { ...options, reads: true }
+    const answer = await this.postForEnvelope('getPostDataList', path, asked)
     if (answer?.code) showMessage(answer.message)
     const list = answer?.code === 0 ? answer.data?.data : undefined
     return Array.isArray(list) ? list : undefined
   }
 
-  /** Posts and answers a list of objects, which may be empty; a refusal is an error like any other. */
+  /** Asks the server for a list of objects, which may be empty; a refusal is an error like any other. */
   async loadDataList(path: string, options?: PostDataOptions): Promise<JsonMap[]> {
-    const answer = await this.postForEnvelope('loadDataList', path, options)
+    const asked = { ...options, reads: true }
+    const answer = await this.postForEnvelope('loadDataList', path, asked)
     if (!answer && options?.notFoundIsError === false) return []
     if (answer?.code) throw refusal(answer.message)
-    const list = answer?.data ? answer.data.data : []
-    if (!answer || !Array.isArray(list)) throw refusal('')
+    if (answer && isEmpty(answer.data)) return []
+    const list = answer?.data?.data
+    if (!Array.isArray(list)) throw refusal('')
     return list.filter(isJsonMap)
   }
 
@@ -136,8 +150,12 @@ export class ServerRequests extends Model {
   }
 
   /** Posts JSON. An answer outside of 2xx is a failure, too. */
-  postRequest(path: string, { data, timeoutMs = TIMEOUT, ...options }: JsonPostOptions = {}) {
+  postRequest(
+    path: string,
+    { data, timeoutMs = TIMEOUT, reads, ...options }: JsonPostOptions = {},
+  ) {
     return this.post(path, options, {
+      reads,
       contentType: 'application/json',
       body: JSON.stringify(data),
       connectTimeout: timeoutMs,
@@ -164,7 +182,7 @@ export class ServerRequests extends Model {
   getRequest(path: string, { basePath, queryParameters, signal }: GetOptions = {}) {
     const query = queryParameters ? `?${new URLSearchParams(queryParameters)}` : ''
     const headers = this.sessionHeaders(path)
-    return this.send(path + query, basePath, { method: 'GET', headers, signal })
+    return this.send(path + query, basePath, { method: 'GET', reads: true, headers, signal })
   }
 
   /** Reads a path from the server's root. */
@@ -194,20 +212,27 @@ export class ServerRequests extends Model {
   /** Told of a new token, so that it can be kept. */
   protected async keepToken() {}
 
+  private async postForData(name: string, path: string, options?: EnvelopeOptions) {
+    const answer = await this.postForEnvelope(name, path, options)
+    if (!answer?.code) return answer
+    if (answer.data || answer.code < 0) showMessage(answer.message)
+    throw refusal(answer.message)
+  }
+
   private async postForEnvelope(
     name: string,
     path: string,
-    { data, timeout, signal, pageCounts, notFoundIsError = true }: PostDataOptions = {},
+    { data, timeout, signal, reads, pageCounts, notFoundIsError = true }: EnvelopeOptions = {},
   ) {
-    debugLog(`${name}: ${path} data: ${withoutSecrets(data)}`)
+    logRequest(() => `${name}: ${path} data: ${withoutSecrets(data)}`)
     const start = Date.now()
     try {
-      const response = await this.postRequest(path, { data, signal, timeoutMs: timeout })
-      debugLog(`${name}: ${path} time: ${Date.now() - start} MS`)
+      const response = await this.postRequest(path, { data, signal, reads, timeoutMs: timeout })
+      logRequest(() => `${name}: ${path} time: ${Date.now() - start} MS`)
       if (response.status !== 200) return undefined
       const answer = readEnvelope(response)
       if (pageCounts) Object.assign(pageCounts, answer.counts)
-      if (answer.code) debugLog(`url:${path} exception: ${withoutSecrets(answer)}`)
+      if (answer.code) logRequest(() => `url:${path} exception: ${withoutSecrets(answer)}`)
       return answer
     } catch (error) {
       const isUnknown = error instanceof RequestError && error.status === 404
@@ -290,7 +315,7 @@ export class ServerRequests extends Model {
       if (response.status < 200 || response.status > 299) throw statusError(response)
       return response
     } catch (error) {
-      debugLog(`url:${path} exception: ${error}`)
+      logRequest(() => `url:${path} exception: ${error}`)
       throw toRequestError(error)
     } finally {
       life.release()
@@ -300,6 +325,16 @@ export class ServerRequests extends Model {
 
 export function buildServerBaseUrl({ host, port }: ServerAddress) {
   return `${isWebAddress(host) ? '' : 'http://'}${host}:${port}`
+}
+
+/** For who develops the app: what a company's users ask for is nobody's business, and writing it takes time. */
+function logRequest(line: () => string) {
+  if (import.meta.env.DEV) debugLog(line())
+}
+
+/** Servers write an empty list in several ways. */
+function isEmpty(result: JsonMap = {}) {
+  return Object.values(result).every((value) => value === null)
 }
 
 function isWebAddress(text: string) {

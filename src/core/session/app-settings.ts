@@ -10,9 +10,13 @@ import {
   type ServerConnection,
 } from '@/core/servers'
 import { preferences } from '@/platform/preferences'
-import type { UserSession } from './user-session'
 
 const storageKey = 'settings.Repository'
+
+/** The signed-in user, who alone knows what of him may be stored. */
+interface SignedInUser {
+  sessionToMap(): Promise<JsonMap>
+}
 
 /** What survives a restart of the app. */
 export class AppSettings extends Model {
@@ -26,8 +30,7 @@ export class AppSettings extends Model {
   /** Who signed in last, and when. */
   userName = ''
   lastLogin: Date | undefined
-  /** The signed-in user. */
-  user: UserSession | undefined
+  user: SignedInUser | undefined
   /** What was stored of him. */
   storedUser: JsonMap | undefined
 }

@@ -27,7 +27,7 @@ const profileTexts = [
 export async function loadLoginProfile(session: UserSession) {
   const profile = equalsIgnoringCase(session.userName, SYSTEM_ACCOUNT)
     ? { is_admin: true, personal_name: '系统设置账号', avatar_url: session.avatar }
-    : await session.getPostData('system/login-user', { data: { size: 128 }, timeout: 5000 })
+    : await session.loadData('system/login-user', { data: { size: 128 }, timeout: 5000 })
   if (profile) applyProfile(session, profile)
 }
 

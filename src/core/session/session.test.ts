@@ -3,7 +3,7 @@ import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList } from '@/core/servers'
 import { preferences } from '@/platform/preferences'
 import { startSampleServer } from '../../../sample-server/server.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import {
   checkLogin,
   currentSession,
@@ -73,7 +73,7 @@ describe('the stored session', () => {
   it('goes on with the token that it was exchanged for', async () => {
     const { token } = session
     server.store.expireTokens()
-    await session.getPostData('system/login-user', { data: { size: 1 } })
+    await session.loadData('system/login-user', { data: { size: 1 } })
     expect(session.token).not.toBe(token)
     expect(await restart()).toMatchObject({ token: session.token, expiredAt: session.expiredAt })
   })
@@ -84,7 +84,7 @@ describe('the stored session', () => {
     cache.putCachedValue('forms', 1)
     session.signOutListeners.add(() => Promise.reject(new Error('push is off')))
     session.signOutListeners.add(async () => void tokens.push(session.token))
-    const running = session.getPostData('system/login-user')
+    const running = session.loadData('system/login-user')
     await signOut(session)
     await expect(running).rejects.toMatchObject({ cancelled: true })
     expect(tokens).toEqual([token])

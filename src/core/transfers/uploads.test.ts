@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
-import { parseUploadedFile, uploadedFileToMap, uploadFile, uploadFileBytes } from '.'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { parseUploadedFile, uploadedFileToMap, uploadFile, uploadFileBytes } from './uploads'
 
 const server = await connectSampleServer()
 setCurrentSession(await login('demo123', 'demo'))

@@ -6,9 +6,9 @@ import type { PageCounts } from '@/core/requests'
 import { Selection } from '@/ui/sheets/selection'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache, isSearchedByServer } from '../dictionary-cache'
+import { dictionaryKind } from '../dictionary-kinds'
 import { loadPinyin } from '../pinyin'
 import { arrangeBranches } from './branches'
-import { dictionaryColumns } from './columns'
 
 const MAX_PAGES = 1000
 
@@ -105,7 +105,7 @@ export class DictionaryPicker extends Model {
       return filterRequired && !filterValue ? [] : this.fetchItems(pageIndex, signal)
     }
     // The columns of records stand in their whole rows.
-    if (dictionaryColumns(dictionary.dict_name))
+    if (dictionaryKind(dictionary.dict_name).columns)
       await dictionaryCache().loadFullDictionary(dictionary)
     const items = this.withChosen(this.offeredItems)
     const isSearch = !!this.searchText.trim()
@@ -168,14 +168,11 @@ async function searchItems(
 ) {
   const wanted = searchText.trim().toLowerCase()
   const holds = (text: unknown) => textOf(text).toLowerCase().includes(wanted)
-  if (dictionaryName.toLowerCase() !== 'dicthscode')
-    return items.filter(({ value }) => holds(value))
-
-  // Goods are also found by the spelling of their Chinese names.
-  if (/[a-z]/.test(wanted)) await spellNames(items, signal)
+  const { searchedColumns = [], speltColumn } = dictionaryKind(dictionaryName)
+  if (speltColumn && /[a-z]/.test(wanted)) await spellTexts(items, speltColumn, signal)
   return items.filter((item) => {
-    const { hsno, hsname, hsename } = item.extra ?? {}
-    return [item.value, hsno, hsname, hsename, spellings.get(item)].some(holds)
+    const others = searchedColumns.map((name) => item.extra?.[name])
+    return [item.value, ...others, spellings.get(item)].some(holds)
   })
 }
 
@@ -183,12 +180,12 @@ const spellings = new WeakMap<DictionaryItem, string>()
 const SPELT_AT_ONCE = 100
 
 /** There are thousands: the user can go on typing meanwhile. */
-async function spellNames(items: readonly DictionaryItem[], signal: AbortSignal) {
+async function spellTexts(items: readonly DictionaryItem[], column: string, signal: AbortSignal) {
   const toPinyin = await loadPinyin()
   const missing = items.filter((item) => !spellings.has(item))
   for (const [index, item] of missing.entries()) {
     if (index % SPELT_AT_ONCE === 0) await pause()
     if (signal.aborted) return
-    spellings.set(item, toPinyin(textOf(item.extra?.hsname)))
+    spellings.set(item, toPinyin(textOf(item.extra?.[column])))
   }
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import {
   getProductTypeOfProduct,
   ProductTypeTree,

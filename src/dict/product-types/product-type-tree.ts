@@ -177,7 +177,7 @@ export class ProductTypeTree extends Model {
     }
     const place = { typeKind, level: level + 1 }
     if (typeKind === 'tkCustomer' && level === 0) {
-      const answer = await currentSession().getPostData('product/type', { data })
+      const answer = await currentSession().loadData('product/type', { data })
       return [
         ...listMaps(answer?.product_type).map((row) => parseProductTypeRow(row, place)),
         ...listMaps(answer?.cust_type).map((row) => parseCustomerTypeRow(row, place.level)),
@@ -229,7 +229,7 @@ export function toNode(type: ProductType, parent?: ProductTypeNode): ProductType
 export async function getProductTypeOfProduct(productId: number) {
   if (productId < 1) return undefined
   try {
-    const row = await currentSession().getPostData('product/get-product-type', {
+    const row = await currentSession().loadData('product/get-product-type', {
       data: { product_id: productId },
     })
     return row && parseProductTypeRow(row, { typeKind: 'tkCompany', level: Number(row.level ?? 0) })

@@ -4,8 +4,8 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { FormField } from '../fields/form-field'
-import type { RecordRowModel } from '../record-row/record-row-model'
+import type { FieldDefinition } from '../fields/definition'
+import type { FieldValue } from '../fields/types'
 import { loadAutoNumberConfig, type AutoNumberConfig, type AutoNumberRule } from './configs'
 import { chooseAutoNumberDictionaryValue } from './dictionaries'
 
@@ -18,12 +18,29 @@ const TEMPLATE_END = '\u0005'
 /** Stands for the signed-in user in the rules. */
 const OPERATOR = 'opcode'
 
+/** What numbering needs of a record. */
+export interface NumberedRecord {
+  readonly isNew: boolean
+  readonly owner: NumberedRecord | undefined
+  findFormField(name: string | undefined): NumberedField | undefined
+}
+
+interface NumberedField {
+  readonly row: NumberedRecord
+  readonly definition: FieldDefinition
+  readonly value: FieldValue
+  is_readonly: boolean
+  /** A value that is there from the start. */
+  setFieldValue(value: unknown): void
+  /** One that counts as a change. */
+  setFormFieldValue(value: unknown): void
+}
+
 interface AutoNumberOptions {
   /** The module whose numbers these are, or 0 for a field that the company added. */
   powerId: number
   childNo: number
-  field: FormField
-  row: RecordRowModel
+  field: NumberedField
 }
 
 /**
@@ -68,8 +85,8 @@ export class AutoNumberField extends Model {
   /** Numbers a new record that is being saved without one. */
   async fixAutoNumberBeforeSave() {
     await this.loaded
-    const { field, row } = this.options
-    if (this.config?.createMode !== 'save' || !row.isNew || field.value) return
+    const { field } = this.options
+    if (this.config?.createMode !== 'save' || !field.row.isNew || field.value) return
     await this.tryToCompose((composed) => this.take(composed))
   }
 
@@ -100,8 +117,8 @@ export class AutoNumberField extends Model {
   }
 
   private get companion() {
-    const { field, row } = this.options
-    return row.findFormField((field.definition.is_custom ? '_' : '__') + field.field_name)
+    const { row, definition } = this.options.field
+    return row.findFormField((definition.is_custom ? '_' : '__') + definition.field_name)
   }
 
   /** Nobody is kept from opening or saving a record for want of a number. */
@@ -178,12 +195,13 @@ export class AutoNumberField extends Model {
 
   private fieldText(name: string) {
     if (equalsIgnoringCase(name, OPERATOR)) return currentSession().userName
-    let row: RecordRowModel | undefined = this.options.row
+    const own = this.options.field.row
+    let row: NumberedRecord | undefined = own
     while (row && !row.findFormField(name)) row = row.owner
     const field = row?.findFormField(name)
     const text = textOf(field?.value).replace(/[\r\n]/g, '')
     const isUnfinished =
-      row !== this.options.row && field?.definition.dataType === 'dtAutoNum' && text.includes('*')
+      row !== own && field?.definition.dataType === 'dtAutoNum' && text.includes('*')
     return isUnfinished ? UNFINISHED + text + UNFINISHED : text
   }
 }

@@ -1,37 +1,15 @@
+import { dictionaryKind } from '@/dict/dictionary-kinds'
 import type { FieldDefinition } from '../fields/definition'
 import type { FieldType } from '../fields/types'
 
 const USUAL_WIDTH = 200
-
-const dictionaryWidths: Record<string, number> = {
-  dictuser: 100,
-  dictcompany: 100,
-  dictcustlinkerfast: 150,
-  dictcustfast: 250,
-  dictsettlemode: 100,
-  dictcurrency: 100,
-  dictcompanyex: 100,
-  dictbatchmode: 100,
-  dicttransshipment: 100,
-  dictbank: 100,
-  dictpriceterm: 100,
-  dictcountry: 100,
-  dictstartplace: 100,
-  dictbillsettlepayinstatus: 100,
-  dictpaymode: 100,
-  dictbankacco: 100,
-  dictapprovestatus: 100,
-  dictexecstatus: 100,
-  dictcustopcodesfast: 150,
-  dictorganize: 150,
-}
 
 const typeWidths: Partial<Record<FieldType, number>> = { ftBool: 80, ftInt: 120, ftImage: 80 }
 
 /** What a column of the field needs in a table of records. */
 export function preferredFieldWidth(field: FieldDefinition | undefined) {
   if (!field) return 0
-  if (field.dict_name) return dictionaryWidths[field.dict_name.toLowerCase()] ?? USUAL_WIDTH
+  if (field.dict_name) return dictionaryKind(field.dict_name).width ?? USUAL_WIDTH
   if (field.fieldType === 'ftDateTime') return field.editorType === 'etDateTime' ? 250 : 125
   return typeWidths[field.fieldType] ?? USUAL_WIDTH
 }

@@ -2,8 +2,9 @@ import { textOf, type JsonMap } from '@/core/json'
 import { localizeServerText } from '@/core/translations'
 import { withoutCodes } from '@/dict/dictionary'
 import type { FieldDefinition } from '../fields/definition'
+import type { FieldType } from '../fields/types'
 import type { FormSetField } from '../layouts/form-layout'
-import { formatFieldValueForDisplay, formatLayoutFieldValue } from './field-value'
+import { formatFieldValueForDisplay, type ValueKind } from './field-value'
 
 /** Changes what is shown of a value, to hide a part of it for example; undefined shows nothing. */
 export type TextRewriter = (text: string, fieldName: string, data: JsonMap) => string | undefined
@@ -43,37 +44,41 @@ export function showLayoutField(view: RecordView, entry: FormSetField): ShownFie
   return { ...shown, text: `${before.text} ${shown.text}`.trim() }
 }
 
-function showPlainField(
-  { data, fields = [], rewrite }: RecordView,
-  entry: FormSetField,
-): ShownField {
+function showPlainField(view: RecordView, entry: FormSetField) {
   const name = entry.field_name
-  const value = data[name]
-  const field = findShownField(fields, name)
-  const text = fields.length
-    ? formatFieldValueForDisplay(field, value)
-    : formatLayoutFieldValue(entry, value)
-  const dictionaryName = (field ?? entry).dict_name
-  const isImage = field ? field.fieldType === 'ftImage' : entry.field_type === 'image'
-  return {
-    name,
-    caption: localizeServerText(entry.field_caption || name),
-    text: rewriteText({ data, rewrite }, name, withoutCodes(dictionaryName, text)),
-    image: isImage ? imageOf(value) : '',
-  }
+  const field = findShownField(view.fields ?? [], name) ?? describeByLayout(entry)
+  return show(view, { name, caption: localizeServerText(entry.field_caption || name), field })
 }
 
 /** The same for a field that no layout places. */
-export function showField({ data, rewrite }: RecordView, field: FieldDefinition): ShownField {
-  const name = field.dataKey
+export function showField(view: RecordView, field: FieldDefinition) {
+  return show(view, { name: field.dataKey, caption: field.label, field })
+}
+
+function show(
+  { data, rewrite }: RecordView,
+  { name, caption, field }: { name: string; caption: string; field: ValueKind },
+): ShownField {
   const value = data[name]
   const text = withoutCodes(field.dict_name, formatFieldValueForDisplay(field, value))
   return {
     name,
-    caption: field.label,
-    text: rewriteText({ data, rewrite }, name, text),
+    caption,
+    text: text && rewrite ? (rewrite(text, name, data) ?? '') : text,
     image: field.fieldType === 'ftImage' ? imageOf(value) : '',
   }
+}
+
+const layoutTypes: Record<string, FieldType> = {
+  bit: 'ftBool',
+  datetime: 'ftDateTime',
+  image: 'ftImage',
+}
+
+/** Some lists know no more of a field than its place in the layout. */
+function describeByLayout({ dict_name, field_type }: FormSetField): ValueKind {
+  const fieldType = layoutTypes[field_type] ?? 'ftString'
+  return { dict_name, fieldType, editorType: 'etDate', precision: 0 }
 }
 
 /** Those that a list shows without a layout. */
@@ -82,10 +87,6 @@ export function visibleFields(fields: readonly FieldDefinition[] = []) {
 }
 
 const imageOf = (value: unknown) => (value instanceof Uint8Array ? value : textOf(value))
-
-function rewriteText({ data, rewrite }: RecordView, name: string, text: string) {
-  return text && rewrite ? (rewrite(text, name, data) ?? '') : text
-}
 
 /** Lists ask for the same fields with every row. */
 const maps = new WeakMap<readonly FieldDefinition[], Map<string, FieldDefinition>>()

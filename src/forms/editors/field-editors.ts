@@ -1,6 +1,6 @@
 import type { EditorDefinition } from './define-editor'
-import type { FormField } from '../fields/form-field'
-import { editorKindOf } from './editor-kind'
+import type { FormField } from '../record/form-field'
+import { editorKindOf } from '../fields/editor-kind'
 
 const folders = import.meta.glob<EditorDefinition>('./*/index.ts', {
   eager: true,

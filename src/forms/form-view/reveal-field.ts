@@ -1,8 +1,8 @@
-import type { FormField } from '../fields/form-field'
-import type { RecordRowModel } from '../record-row/record-row-model'
+import type { FormField } from '../record/form-field'
+import type { RecordRowModel } from '../record/record-row-model'
 
 /** Where the records on the screen are edited. */
-export const forms = new WeakMap<RecordRowModel, HTMLElement>()
+export const forms = new WeakMap<FormField['row'], HTMLElement>()
 
 const inputs = 'textarea, input, [role=combobox]'
 

@@ -1,7 +1,7 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
-import { backgroundWrites, writeInBackground } from '@/dict/background-writes'
+import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
 import {
   buildFormIdKey,
   deviceNumber,

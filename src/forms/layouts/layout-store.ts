@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { ServerTable } from '@/dict/server-table'
+import { ServerTable } from '@/core/database/server-table'
 import { quoteName, type SqlRow, type SqlStatement } from '@/platform/sqlite'
 import { buildFormIdKey } from './form-layout'
 

@@ -90,7 +90,7 @@ export class ModuleForms {
 
   protected fetchStructure(cacheName: string, path: string, data?: JsonMap) {
     return loadCached(`${cacheName}_${this.moduleId}`, () =>
-      currentSession().getPostData(path, { data }),
+      currentSession().loadData(path, { data }),
     )
   }
 }

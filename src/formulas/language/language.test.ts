@@ -191,6 +191,7 @@ describe('a formula', () => {
     ['no growing text', `${'QUOTEDSTR('.repeat(60)}'a'`],
     ['no endless search', `REPLACETEXT('${'a'.repeat(50)}', '(a+)+b', 'x')`],
     ['no slow search', `REPLACETEXT('${'a'.repeat(30_000)}', 'a*a*a*b', 'x')`],
+    ['no comparison with a long set', `'${'a'.repeat(50_000)}' LIKE '*[${'b-c'.repeat(50_000)}]'`],
     ['no slow comparison', `'${'a'.repeat(100_000)}' LIKE '*${'a'.repeat(50_000)}b'`],
     ['no slow reading', `CHAR(TOINT('${'1'.repeat(100_000)}x') - 1)`],
   ])('reaches %s', (_, text) => {

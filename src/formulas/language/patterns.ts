@@ -42,8 +42,12 @@ function readPattern(pattern: string): PatternPart[] | undefined {
     if (character === '[') {
       const [set, negation, items] = /^\[([!^]?)([^\]]+)\]/.exec(pattern.slice(at)) ?? []
       if (!set || !items) return undefined
-      const ranges = items.match(/[^]-[^]|[^]/g) ?? []
-      parts.push((tested) => ranges.some((range) => isInRange(tested, range)) !== !!negation)
+      const ranges = items.match(range) ?? []
+      const singles = items.replace(range, '')
+      parts.push((tested) => {
+        effort.take(ranges.length / 5 + singles.length / 500)
+        return (singles.includes(tested) || ranges.some(holds(tested))) !== !!negation
+      })
       at += set.length - 1
     } else if (character === '*') {
       parts.push('*')
@@ -54,9 +58,10 @@ function readPattern(pattern: string): PatternPart[] | undefined {
   return parts
 }
 
-function isInRange(character: string, range: string) {
-  return character >= range.charAt(0) && character <= range.charAt(range.length - 1)
-}
+const range = /[^]-[^]/g
+
+const holds = (character: string) => (range: string) =>
+  character >= range.charAt(0) && character <= range.charAt(2)
 
 // What a phone searches within a fraction of a second.
 const MAX_SEARCH = 100_000_000

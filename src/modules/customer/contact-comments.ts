@@ -1,55 +1,7 @@
-import { textOf, type JsonMap } from '@/core/json'
-import { currentSession } from '@/core/session'
-import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
-import { currentTime } from '@/bills/edit/trade-rules'
+import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import { showTextInputSheet } from '@/ui/dialogs'
-
-/** Each is one text, for which a sheet will do. */
-class CommentRows extends DetailRows {
-  override get mayClear() {
-    return false
-  }
-
-  protected override get mayCopy() {
-    return false
-  }
-
-  /** Whoever may work with the customer may say something. */
-  protected override get mayChange() {
-    return !this.page.isReadOnly
-  }
-
-  protected override async add() {
-    const comments = await this.askForComment()
-    if (comments) {
-      const createtime = currentTime()
-      this.block.addRecord({ ...signature(), createtime, comments }, this.parent)
-    }
-  }
-
-  protected override async openRow(row: JsonMap) {
-    if (!this.mayChange) return
-    const before = textOf(row.comments)
-    const comments = await this.askForComment(before)
-    if (!comments || comments === before) return
-    for (const [name, value] of Object.entries({ ...signature(), comments })) {
-      await this.changeField(row, name, value)
-    }
-  }
-
-  private askForComment(initialText = '') {
-    const options = { initialText, minimumLines: 6, maximumLength: 500 }
-    return showTextInputSheet(this.block.caption_detail, options)
-  }
-}
-
-function signature() {
-  const { userName, personal_name } = currentSession()
-  return { opcode: userName, opname: personal_name, edittime: currentTime() }
-}
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 
 /** What colleagues say to a contact record. */
 export const contactComments: BlockKind = {
@@ -58,7 +10,6 @@ export const contactComments: BlockKind = {
   query: (_block, record) => ({ bill_id: Number(record?.id ?? 0), module_id: 100 }),
   link: { field: 'custcontactid', parentField: 'id' },
   detailRoute: '/Spec/view',
-  editedRows: CommentRows,
   buildPayload,
 }
 

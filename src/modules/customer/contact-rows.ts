@@ -1,7 +1,7 @@
 import { isTrue, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
-import type { BillTag } from '@/bills/list/status-tags'
+import type { RowChanger } from '@/bills/model/block-kind'
+import type { BillTag } from '@/bills/model/standing'
 
 const disabledTag: BillTag = { caption: 'customer.terminated', colour: 'grey' }
 
@@ -10,13 +10,8 @@ const isDisabled = ({ isbreak }: JsonMap) => isTrue(isbreak)
 export const contactTags = (contact: JsonMap) => (isDisabled(contact) ? [disabledTag] : [])
 
 /** A contact who has left stays known, but is no longer to be used. */
-export class ContactRows extends DetailRows {
-  protected override rowActions(contact: JsonMap) {
-    const isInUse = !isDisabled(contact)
-    const toggle = {
-      title: translateKey(isInUse ? 'customer.disable' : 'customer.cancel_deactivation'),
-      action: () => this.changeField(contact, 'isbreak', isInUse),
-    }
-    return [...super.rowActions(contact), ...(this.mayChange ? [toggle] : [])]
-  }
+export function contactActions(contact: JsonMap, changer: RowChanger) {
+  const isInUse = !isDisabled(contact)
+  const title = translateKey(isInUse ? 'customer.disable' : 'customer.cancel_deactivation')
+  return [{ title, action: () => changer.changeField(contact, 'isbreak', isInUse) }]
 }

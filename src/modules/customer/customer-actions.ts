@@ -9,7 +9,7 @@ import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
-import { openModulePage } from '../registry/module-handlers'
+import { openModulePage } from '@/bills/registry/module-handlers'
 import { customerMarks, type MarkKind } from './customer-marks'
 
 export const IN_PUBLIC_POOL = '2'

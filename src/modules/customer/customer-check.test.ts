@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 import { checkCustomerBeforeSave } from './customer-check'
 

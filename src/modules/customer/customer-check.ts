@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import { loadCached } from '@/forms/load-cached'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showSuccessToast } from '@/ui/overlay'
@@ -27,7 +27,7 @@ export async function checkCustomerBeforeSave(
   const confirm = { is_end: false, is_email_suf, result, call_point }
   const answer = await runJob(translateKey('common.loading'), async ({ signal }) => {
     const data = { ...(await buildCheck(bill)), confirm }
-    return (await bill.session.getPostData('customer/check', { data, signal })) ?? {}
+    return (await bill.session.loadData('customer/check', { data, signal })) ?? {}
   })
   // The user has had enough of waiting.
   if (!answer) return false

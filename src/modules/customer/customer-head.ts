@@ -1,13 +1,13 @@
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import type { EditRules } from '@/bills/model/edit-rules'
-import { currentTime } from '@/bills/edit/trade-rules'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { currentTime } from '../common/trade-rules'
 import { hasUserRight } from '@/bills/rights'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { validateEmailList } from '@/forms/validators'
-import { findEntriesOf } from '@/formulas/field-rules'
+import { findEntriesOf } from '@/bills/rules/field-rules'
 import { importantFields, limitsOf } from './important-fields'
 
 /** Whoever holds it sees and changes the important fields of every customer. */
@@ -29,7 +29,7 @@ export const customerHead: EditRules = {
   presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
   rules: {
     country: {
-      run({ field: { row, dict_name } }) {
+      run({ row, field: { dict_name } }) {
         if (!equalsIgnoringCase(dict_name, 'DictCountry')) return
         offerProvinces(row)
         row.findFormField('province')?.setFormFieldValue('')

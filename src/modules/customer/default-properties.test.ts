@@ -3,7 +3,7 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 
 await connectSampleServer()

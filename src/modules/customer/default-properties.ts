@@ -4,7 +4,7 @@ import type { Bill, BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
-import { RecordRowModel } from '@/forms/record-row/record-row-model'
+import { RecordRowModel } from '@/forms/record/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 
 const TYPE_FIELD = 'grouptype'

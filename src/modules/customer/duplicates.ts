@@ -1,6 +1,5 @@
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { createBillRows } from '@/bills/list/bill-rows'
 import {
   BillSearchPage,
   type BillSearch,
@@ -43,12 +42,6 @@ class DuplicateSearchPage extends BillSearchPage {
     return []
   }
 
-  protected override async createRows(...options: Parameters<typeof createBillRows>) {
-    const rows = new DuplicateRows(...options)
-    await rows.load()
-    return rows
-  }
-
   protected override buildTextSearch([chip]: readonly SearchChip[], text: string): BillSearch {
     return { path: 'customer/repeat-check', query: { [chip?.field?.name ?? 'cust_name']: text } }
   }
@@ -62,4 +55,4 @@ class DuplicateSearchPage extends BillSearchPage {
   }
 }
 
-export default { ...customer, searchPage: DuplicateSearchPage }
+export default { ...customer, rows: DuplicateRows, searchPage: DuplicateSearchPage }

@@ -14,7 +14,7 @@ class ImportantFields {
   async load() {
     const data = { table_name: ['Important_Fields'] }
     const answer = await loadCached('Important_Fields', () =>
-      this.session.getPostData('common/cache-data', { data }),
+      this.session.loadData('common/cache-data', { data }),
     )
     this.rows = listMaps(answer?.Important_Fields)
   }

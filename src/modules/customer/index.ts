@@ -2,10 +2,10 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
-import { defineModule } from '@/bills/model/module'
-import { billModuleEntry } from '../registry/catalogue'
+import { defineModule } from '@/bills/definition'
+import { billModuleEntry } from '@/bills/registry/catalogue'
 import { contactComments } from './contact-comments'
-import { ContactRows, contactTags } from './contact-rows'
+import { contactActions, contactTags } from './contact-rows'
 import { checkCustomerBeforeSave, duplicateCheck } from './customer-check'
 import { contactRecordRows, contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
@@ -23,7 +23,7 @@ const savedWith: BlockKind['savedWith'] = ({ isNew }, { bill }) => {
 async function mayEditCustomer({ id, opcode }: JsonMap) {
   if (hasUserRight(10002, textOf(opcode))) return true
   const data = { bill_id: Number(id) }
-  const answer = await currentSession().getPostData('customer/allowed-edit', { data })
+  const answer = await currentSession().loadData('customer/allowed-edit', { data })
   return answer?.allowed_edit === true
 }
 
@@ -55,7 +55,7 @@ export default defineModule({
       formulaKey: '{frmCustEdit.FTTblLinker}',
       rows: contactRows,
       savedWith,
-      editedRows: ContactRows,
+      rowActions: contactActions,
       tagsOf: contactTags,
       rewrite: (text, fieldName, _contact, { bill }) =>
         importantFields(bill.session).mask('contact', text, fieldName, bill.head?.data ?? {}),

@@ -1,6 +1,6 @@
-import { productBlock } from '@/bills/model/block-kind'
-import { defineModule } from '@/bills/model/module'
-import { billModuleEntry } from '../registry/catalogue'
+import { goodsPart } from '../common/parts'
+import { defineModule } from '@/bills/definition'
+import { billModuleEntry } from '@/bills/registry/catalogue'
 
 export default defineModule({
   ...billModuleEntry(400),
@@ -23,10 +23,9 @@ export default defineModule({
     ['aotNoPass', 40005, 'declaration.approved_rollback'],
   ],
   blocks: {
-    product: productBlock({
+    product: goodsPart({
       masterKey: 'expressid',
-      productImageKind: 40005,
-      hidesProducts: true,
+      goods: { pictures: 40005, hidesProducts: true },
     }),
   },
 })

@@ -1,7 +1,7 @@
 import { h } from 'vue'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import type { ListFilter } from '@/bills/list/list-filter'
+import type { ListFilter } from '@/ui/filter-bar/list-filter'
 import type { BillListRouteArgs } from '@/bills/model/route-args'
 import { makeRoot, productTypeToMap } from '@/dict/product-types/product-type'
 import {

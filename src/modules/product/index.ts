@@ -1,6 +1,6 @@
 import { textOf } from '@/core/json'
-import { defineModule } from '@/bills/model/module'
-import { billModuleEntry } from '../registry/catalogue'
+import { defineModule } from '@/bills/definition'
+import { billModuleEntry } from '@/bills/registry/catalogue'
 import { productBlocks } from './product-blocks'
 import { productHead } from './product-head'
 import { ProductListPage } from './product-list-page'

@@ -1,7 +1,7 @@
 import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { billModuleEntry } from '../registry/catalogue'
-import { BillModuleHandler, registerModuleHandler } from '../registry/module-handlers'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { BillModuleHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 
 const PRODUCTS = 501
 

@@ -2,14 +2,15 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { RecordListener } from '@/bills/model/route-args'
-import { hasUserRight, isLive } from '@/bills/rights'
+import { isLive } from '@/bills/model/standing'
+import { hasUserRight } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
 import { pickProductType } from '@/dict/product-types'
 import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
-import { openModulePage } from '../registry/module-handlers'
+import { openModulePage } from '@/bills/registry/module-handlers'
 
 const FOLDER_RIGHT_OPTION = 50143
 const BOXES_OPTION = 501141

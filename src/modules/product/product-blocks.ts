@@ -2,7 +2,7 @@ import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { partRows, specificationRows, supplyRows } from './product-head'
-import { SpecificationRows } from './specification-rows'
+import { whySpecificationsStay } from './specification-rows'
 
 /** The rights to see prices. */
 const priceRights: Record<string, number> = {
@@ -35,7 +35,8 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     query: ({ bill }) => ({ spec_id: bill.id }),
     formulaKey: '{frmProductSpec.FTWriteProduct}',
     rows: specificationRows,
-    editedRows: SpecificationRows,
+    copiedWith: { isdefault: '0' },
+    whyKept: whySpecificationsStay,
     rewrite: hidePrice,
     blocks: {
       supply: {
@@ -53,7 +54,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
         path: 'product/parts',
         formulaKey: '{frmProductParts.FTTblParts}',
         rows: partRows,
-        productChoice: { importKind: 50111, specification: 'partsspecid' },
+        goods: { choice: { importKind: 50111, specification: 'partsspecid' }, unit: '' },
         masterKey: 'productid',
         detailRoute: '/Spec/view',
         query: ofProduct,

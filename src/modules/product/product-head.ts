@@ -1,16 +1,17 @@
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
-import { customsCodeChoice, typedChoice } from '@/bills/edit/trade-rules'
-import type { EditRules } from '@/bills/model/edit-rules'
+import { customsCodeChoice } from '../common/trade-rules'
+import type { EditRules } from '@/bills/rules/edit-rules'
 import { hasUserRight } from '@/bills/rights'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
-import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
-import type { FieldSetup } from '@/formulas/field-setups'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { typedChoice, type FieldSetup } from '@/bills/rules/field-setups'
+import { numberField } from '@/bills/rules/prepare-record'
 import { showWarningToast } from '@/ui/overlay'
 import { loadSchemeFilter } from './product-schemes'
+import { keepDefaultSpecification } from './specification-rows'
 
 const NUMBERS_BY_TYPE_OPTION = 50107
 /** The numbers of a product type are kept apart from those of the modules. */
@@ -44,11 +45,12 @@ export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
 export const productHead: EditRules = {
   presets: { status: { valueIfEmpty: '0' } },
   rules: customsCode,
+  follow: (_row, { bill }) => keepDefaultSpecification(bill),
   async prepare(row) {
     const folder = await folderOf(row)
     const isNumberedByType = (await readSystemOption(NUMBERS_BY_TYPE_OPTION)) === 1
     if (folder?.autoNumPowerId && isNumberedByType) {
-      numberField(row, 'goodscode', TYPE_NUMBERS, folder.autoNumPowerId)
+      numberField(row, 'goodscode', { module_id: TYPE_NUMBERS, rule: folder.autoNumPowerId })
     }
     await showFieldsOfScheme(row, folder?.schemeId)
   },
@@ -69,11 +71,13 @@ export const specificationRows: EditRules = {
   },
   rules: {
     ...customsCode,
-    isdefault: { run: ({ field }) => keepOneDefault(field.row) },
+    isdefault: { run: ({ row }) => keepOneDefault(row) },
+  },
+  numbers: {
+    specno: { module_id: PRODUCT_NUMBERS, rule: 2 },
+    barcode: { module_id: PRODUCT_NUMBERS, rule: 1 },
   },
   async prepare(row) {
-    numberField(row, 'specno', PRODUCT_NUMBERS, 2)
-    numberField(row, 'barcode', PRODUCT_NUMBERS, 1)
     const prices = { costprice: 50121, fobprice: 50122 }
     for (const [name, right] of Object.entries(prices)) {
       const field = row.findFormField(name)
@@ -114,13 +118,6 @@ export const partRows: EditRules = {
       }
     },
   },
-}
-
-function numberField(row: RecordRowModel, name: string, powerId: number, childNo: number) {
-  const field = row.findFormField(name)
-  if (!field) return
-  field.redefine({ dataType: 'dtAutoNum' })
-  field.autoNumber = new AutoNumberField({ powerId, childNo, field, row })
 }
 
 async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {

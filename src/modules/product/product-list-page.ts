@@ -2,8 +2,9 @@ import { markRaw } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
-import type { createBillRows } from '@/bills/list/bill-rows'
-import { DateRangeFilter, type ListFilter } from '@/bills/list/list-filter'
+import type { BillRowsOptions } from '@/bills/list/bill-rows'
+import type { ModuleModel } from '@/bills/model/module-model'
+import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -47,8 +48,8 @@ export class ProductListPage extends BillListPage {
     return [...super.buildListAddMenu(), scan]
   }
 
-  protected override async createRows(...options: Parameters<typeof createBillRows>) {
-    const rows = await super.createRows(...options)
+  protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
+    const rows = await super.createRows(model, options)
     if (rows instanceof ProductRows) rows.folder = () => this.folders.folder
     return rows
   }
@@ -63,8 +64,6 @@ export class ProductListPage extends BillListPage {
   }
 
   protected override buildListQuery(): JsonMap {
-    const { op_codes, ...query } = super.buildListQuery()
-    const cust_id = this.options.customer?.id ?? 0
-    return { ...query, cust_id, op_code: Array.isArray(op_codes) ? op_codes[0] : '' }
+    return { ...super.buildListQuery(), cust_id: this.options.customer?.id ?? 0 }
   }
 }

@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
-import { isLive } from '@/bills/rights'
+import { isLive } from '@/bills/model/standing'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { isActive, mayChangeFolder, ProductActions } from './product-actions'
 

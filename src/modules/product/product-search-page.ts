@@ -1,6 +1,7 @@
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { createBillRows } from '@/bills/list/bill-rows'
+import type { BillRowsOptions } from '@/bills/list/bill-rows'
+import type { ModuleModel } from '@/bills/model/module-model'
 import { BillSearchRouteArgs } from '@/bills/model/route-args'
 import {
   BillSearchPage,
@@ -36,8 +37,8 @@ export class ProductSearchPage extends BillSearchPage {
       : { path: ONE_QUERY, query: { condition: text } }
   }
 
-  protected override async createRows(...options: Parameters<typeof createBillRows>) {
-    const rows = await super.createRows(...options)
+  protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
+    const rows = await super.createRows(model, options)
     if (rows instanceof ProductRows) rows.isFound = true
     return rows
   }

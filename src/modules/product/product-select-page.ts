@@ -1,7 +1,7 @@
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { DateRangeFilter, type ListFilter } from '@/bills/list/list-filter'
+import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { BillViewRouteArgs, type ProductSelectRouteArgs } from '@/bills/model/route-args'
 import { TableForms } from '@/bills/model/table-forms'
 import { pickDictionaryItems } from '@/dict/picker'

@@ -1,33 +1,35 @@
+import { watch } from 'vue'
 import { isTrue, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { DetailRows } from '@/bills/edit/row-sections/detail-rows'
-import type { Bill } from '@/bills/model/bill'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import type { Bill, BillBlock } from '@/bills/model/bill'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showInfoToast } from '@/ui/overlay'
 
-const isDefault = ({ isdefault }: JsonMap) => isTrue(isdefault)
+const specificationsOf = ({ blocks }: Bill) => blocks.find(({ name }) => name === 'spec')
 
-/** A product has at least one specification, and one of them is its default. */
-export class SpecificationRows extends DetailRows {
-  protected override copy(specification: JsonMap) {
-    return super.copy({ ...specification, isdefault: '0' })
-  }
+/** A product has at least one specification. */
+export const whySpecificationsStay = (rows: readonly JsonMap[], { table }: BillBlock) =>
+  rows.length === table.rows.size ? `${translateKey('product.cannot_be_deleted')}!` : undefined
 
-  protected override remove(specifications: readonly JsonMap[]) {
-    if (specifications.length === this.list.rows.length) {
-      showErrorToast(`${translateKey('product.cannot_be_deleted')}!`)
-      return
-    }
-    super.remove(specifications)
-    const [first] = this.block.table.rows.values()
-    if (first && specifications.some(isDefault)) {
-      void this.changeField(first.data, 'isdefault', true)
-    }
-  }
+/** One of its specifications is always the default: if that one goes, the one before it takes its place, or the first. */
+export function keepDefaultSpecification(bill: Bill) {
+  const specifications = specificationsOf(bill)
+  if (!specifications) return
+  const former: RecordRowModel[] = []
+  const findDefault = () =>
+    [...specifications.table.rows.values()].find(({ data }) => isTrue(data.isdefault))
+  watch(findDefault, (current, before) => {
+    if (before) former.unshift(before)
+    if (current) return
+    const rows = [...specifications.table.rows.values()]
+    const next = former.slice(1).find((row) => rows.includes(row)) ?? rows[0]
+    next?.findFormField('isdefault')?.setFormFieldValue(true)
+  })
 }
 
 /** Asked before a product is saved. */
-export function hasSpecification({ blocks }: Bill) {
-  const isEmpty = blocks.some(({ name, table }) => name === 'spec' && !table.rows.size)
+export function hasSpecification(bill: Bill) {
+  const isEmpty = specificationsOf(bill)?.table.rows.size === 0
   if (isEmpty) showInfoToast(`${translateKey('product.cannot_be_empty')}!`)
   return !isEmpty
 }

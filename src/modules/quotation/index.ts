@@ -1,8 +1,9 @@
 import { formatDateText } from '@/core/dates'
-import { customerChoice, customsCodeChoice, operatorFields } from '@/bills/edit/trade-rules'
-import { costBlocks, productBlock } from '@/bills/model/block-kind'
-import { defineModule } from '@/bills/model/module'
-import { billModuleEntry } from '../registry/catalogue'
+import { customerChoice, customsCodeChoice, operatorFields } from '../common/trade-rules'
+import { costParts, goodsPart } from '../common/parts'
+import { defineModule } from '@/bills/definition'
+import { withoutImports } from '@/bills/rules/edit-rules'
+import { billModuleEntry } from '@/bills/registry/catalogue'
 
 const customer = customerChoice({
   customerImport: 160006,
@@ -49,13 +50,13 @@ export default defineModule({
     rules: { ...customer.rules, moneykindid: { rates: { exchangerate: '1' } } },
   },
   blocks: {
-    ...costBlocks('{QuotedCost.FTblYSB}', '{QuotedPayInfo.FTTable1}'),
-    product: productBlock({
+    ...costParts('{QuotedCost.FTblYSB}', '{QuotedPayInfo.FTTable1}'),
+    product: goodsPart({
       masterKey: 'quotedid',
-      productImageKind: 160003,
+      goods: { pictures: 160003 },
       formulaKey: '{QuotedProductInfo.FTWriteProduct1}',
       rows: {
-        withoutImports: [170008],
+        imports: withoutImports(170008),
         rules: customsCodeChoice({
           code: 'hsno',
           name: 'hsname',

@@ -1,11 +1,11 @@
 import type { FieldValue } from '@/forms/fields/types'
-import type { FieldChange, RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 
 const lastNumbers = new WeakMap<RecordRowModel, FieldValue>()
 
 /** The goods follow the customer's number of the contract, unless somebody gave them another one. */
-export function passContractNoOn({ field }: FieldChange) {
-  const { row, value, loadedValue } = field
+export function passContractNoOn({ row, field }: FieldChange) {
+  const { value, loadedValue } = field
   const before = lastNumbers.get(row) ?? loadedValue
   lastNumbers.set(row, value)
   for (const goods of row.childRows) {

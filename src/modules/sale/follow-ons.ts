@@ -1,4 +1,4 @@
-import type { FollowOnBill } from '@/bills/actions/follow-on-bills'
+import type { FollowOnBill } from '@/bills/model/module'
 
 const PRODUCTION = 'sale.production_finished_products'
 

@@ -4,15 +4,16 @@ import {
   customerChoice,
   customsCodeChoice,
   operatorFields,
-} from '@/bills/edit/trade-rules'
-import { billSumBlock, costBlocks, productBlock } from '@/bills/model/block-kind'
-import { defineModule } from '@/bills/model/module'
+} from '../common/trade-rules'
+import { billSumPart, costParts, goodsPart } from '../common/parts'
+import { defineModule } from '@/bills/definition'
+import { withoutImports } from '@/bills/rules/edit-rules'
 import { hasUserRight } from '@/bills/rights'
-import { billModuleEntry } from '../registry/catalogue'
+import { billModuleEntry } from '@/bills/registry/catalogue'
 import { passContractNoOn } from './contract-no'
 import { followOns } from './follow-ons'
 import { contactImport, importQuotedContact } from './quoted-contact'
-import { SaleRows } from './sale-rows'
+import { changeExecutor } from './executor'
 
 const customer = customerChoice({
   customerImport: 170006,
@@ -48,7 +49,7 @@ export default defineModule({
   amounts: { contractmoney: 'moneykindid' },
   mayReview: (operation, { opcode }) =>
     operation === 'aotNoPass' ? hasUserRight(170006, textOf(opcode)) : undefined,
-  rows: SaleRows,
+  actions: [changeExecutor],
   followOns,
   change: { title: 'sale.change_contract', right: 170015, isChecked: true },
   report: { right: 170003 },
@@ -73,14 +74,14 @@ export default defineModule({
     imported: { 17000201: importQuotedContact },
   },
   blocks: {
-    ...costBlocks('{ContractCostInfo.FTblYSB}', '{ContractPayInfo.FTTable1}'),
-    bill_sum: billSumBlock,
-    product: productBlock({
+    ...costParts('{ContractCostInfo.FTblYSB}', '{ContractPayInfo.FTTable1}'),
+    bill_sum: billSumPart,
+    product: goodsPart({
       masterKey: 'contractid',
-      productImageKind: 170003,
+      goods: { pictures: 170003 },
       formulaKey: '{ContractProductInfo.FTWriteProduct1}',
       rows: {
-        withoutImports: [170008],
+        imports: withoutImports(170008),
         presets: {
           procustcontractno: {
             valueIfEmpty: ({ owner }) => owner?.findFormField('custcontractno')?.value,

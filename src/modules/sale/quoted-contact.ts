@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { findEntriesOf, type RunImport } from '@/formulas/field-rules'
+import { findEntriesOf, type RunImport } from '@/bills/rules/field-rules'
 
 /** Fills a contract from a contact of its customer. */
 export const contactImport = 170011

@@ -35,7 +35,7 @@ export class ReviewModel {
   async checkReviewAllowed(id: number) {
     if ((await readSystemOption(OWN_PASS_OPTION)) !== 1) return false
     const data = { audit_type: this.audit_type, bill_id: id }
-    const answer = await this.session.getPostData('review/check', { data })
+    const answer = await this.session.loadData('review/check', { data })
     return !answer || answer.b === true
   }
 

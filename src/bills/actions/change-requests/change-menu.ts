@@ -10,7 +10,7 @@ import type { ModuleModel } from '../../model/module-model'
 import type { RecordListener } from '../../model/route-args'
 import { hasUserRight } from '../../rights'
 import { tellCurrentState } from '../current-state'
-import { isUnderWay } from '../follow-on-bills'
+import { isUnderWay } from '../../model/standing'
 import { ChangeRequest } from './change-request'
 
 const ChangeRequestSheet = defineAsyncComponent(() => import('./ChangeRequestSheet.vue'))
@@ -46,7 +46,7 @@ export function buildChangeMenu(
 async function checkApplyCanChange({ module_name, fields }: BillModule, record: JsonMap) {
   const data = { bill_id: Number(record[fields.id]) }
   const answer = await prepareOperation(({ signal }) =>
-    currentSession().getPostData(`${module_name}/apply-can-change`, { data, signal }),
+    currentSession().loadData(`${module_name}/apply-can-change`, { data, signal }),
   )
   if (answer?.is_pop !== true) return !!answer
   return (await showConfirmDialog(textOf(answer.msg))) === 'yes'

@@ -4,8 +4,15 @@ import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showWarningToast } from '@/ui/overlay'
-import type { BillEditPage } from '../bill-edit-page'
+import type { Bill } from '../../model/bill'
 import { buildSaveBody } from './save-body'
+
+/** What a save needs of the page that edits the bill. */
+export interface SavedPage {
+  readonly bill: Bill
+  readonly isModified: boolean
+  showNewerVersion(id: number): Promise<void>
+}
 
 /** Brings a bill to the server: once, whatever the connection does, and over nobody else's changes. */
 export class BillSaver {
@@ -13,7 +20,7 @@ export class BillSaver {
   /** The server may have done the last save: no answer came. */
   private isUnanswered = false
 
-  constructor(private readonly page: BillEditPage) {}
+  constructor(private readonly page: SavedPage) {}
 
   /** Answers the id of the record if the last save has reached the server after all, and nothing is left to save. */
   async findSavedRecord() {
@@ -31,7 +38,7 @@ export class BillSaver {
     try {
       return await this.send()
     } catch (error) {
-      this.isUnanswered = mayHaveArrived(error)
+      this.isUnanswered = error instanceof RequestError && error.mayHaveArrived
       const isOutdated = !this.isUnanswered && page.bill.id > 0 && (await this.takeUpNewerRecord())
       if (!isOutdated) throw error
       showWarningToast(translateKey('common.changed_by_others'))
@@ -40,7 +47,8 @@ export class BillSaver {
   }
 
   private async send() {
-    const { bill, module } = this.page
+    const { bill } = this.page
+    const { module } = bill.model
     const data = buildSaveBody(bill)
     const answer = await this.session.getPostData(`${module.module_name}/save`, { data })
     const key = listMaps(answer?.data).find(
@@ -57,11 +65,11 @@ export class BillSaver {
    * told, the server's own reason counts.
    */
   private async takeUpNewerRecord() {
-    const { bill, head, module } = this.page
-    const { edit_no } = module.fields
+    const { bill } = this.page
+    const { edit_no } = bill.model.module.fields
     try {
       const record = await bill.fetchRecord()
-      if (!record || textOf(record[edit_no]) === textOf(head.data[edit_no])) return false
+      if (!record || textOf(record[edit_no]) === textOf(bill.head?.data[edit_no])) return false
       await this.page.showNewerVersion(bill.id)
       return true
     } catch (error) {
@@ -72,19 +80,15 @@ export class BillSaver {
 
   /** Answers the id that a new record has got; 0: it has not arrived. */
   private async findStoredRecord() {
-    const { bill, head, module } = this.page
+    const { bill } = this.page
+    const { module } = bill.model
     // Its number is known as far as the asterisks.
     const [value] = bill.billNo.split('*')
     const { module_id, quick_search_kind: query_kind } = module
     const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
     const rows = await this.session.loadDataList(`${module.module_name}/quick-query`, { data })
-    const { recguid } = head.data
+    const recguid = bill.head?.data.recguid
     const stored = rows.find((row) => recguid && row.recguid === recguid)
     return Number(stored?.[module.fields.id] ?? 0)
   }
-}
-
-/** Only a refusal tells that it has done nothing. */
-function mayHaveArrived(error: unknown) {
-  return error instanceof RequestError && (!!error.cause || (error.status ?? 0) >= 500)
 }

@@ -3,8 +3,8 @@ import { debugLog } from '@/core/log'
 import { perSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
-import type { FormField } from '@/forms/fields/form-field'
-import type { RecordRowModel } from '@/forms/record-row/record-row-model'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../../model/bill'
 
 /** Which fields name a record in the operation log. */

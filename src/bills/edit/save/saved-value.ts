@@ -1,5 +1,5 @@
 import { textOf } from '@/core/json'
-import type { FormField } from '@/forms/fields/form-field'
+import type { FormField } from '@/forms/record/form-field'
 import { toBase64 } from '@/platform/streams/base64'
 
 const flagText = (value: unknown) => (['', '0', 'false'].includes(textOf(value)) ? '0' : '1')

@@ -1,5 +1,5 @@
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
-import type { FormField } from '../../fields/form-field'
+import type { FormField } from '../../record/form-field'
 
 const attachments = new WeakMap<FormField, AttachmentFile>()
 

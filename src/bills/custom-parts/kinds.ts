@@ -1,0 +1,71 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
+import type { BlockKind } from '../model/block-kind'
+
+/** What companies add to a form, by the names of the kinds. */
+export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
+  attachment: { look: 'files' },
+  image: { look: 'pictures' },
+  image_type: { look: 'pictures' },
+  declare_sum: {
+    look: 'rows',
+    path: 'common/declare-sum-data',
+    masterKey: 'mainid',
+    formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
+    isSummary: true,
+    savedWith: ({ isNew, data }) => ({
+      product_rec_guid: isNew && Array.isArray(data.product_rec_guid) ? data.product_rec_guid : [],
+    }),
+  },
+  bank_info: {
+    look: 'rows',
+    path: 'common/bank-info-data',
+    masterKey: 'mainid',
+    formulaKey: '{FrmBankInfo.fttblBank}',
+    rows: {
+      presets: {
+        accountname: { valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value },
+      },
+    },
+  },
+  cust_spec: {
+    look: 'rows',
+    caption: 'product.specifications_customer',
+    path: 'product/spec-cust',
+    query: ({ bill }) => ({ product_id: bill.id }),
+    masterKey: 'productid',
+    detailRoute: '/Spec/view',
+    formulaKey: '{frmSpecCust.ftblCustInfo}',
+    rows: {
+      rules: { custname: { fill: { custid: 'id', custno: 'code', shortname: 'shortname' } } },
+    },
+    link: { field: 'masterguid', parentField: 'recguid' },
+  },
+  product_parts: {
+    look: 'rows',
+    path: 'common/product-parts-data',
+    masterKey: 'mainid',
+    goods: { pictures: 50118, unit: 'partsunit', quantity: 'partsnum' },
+    detailRoute: '/Spec/view',
+    formulaKey: '{frmProductPartsEx.FTTblParts}',
+    rows: { presets: { partguid: { valueIfEmpty: newDatedGuid } } },
+    link: { field: 'recguid', parentField: 'recguid' },
+  },
+}
+
+/** A table that a company has added: rows, or one card. */
+export function customTableBlock({ show_mode, customize_table }: JsonMap): BlockKind {
+  return {
+    look: Number(show_mode) === 1 ? 'rows' : 'card',
+    path: 'customize/data',
+    formulaKey: `{.${textOf(customize_table)}}`,
+    detailRoute: '/Spec/view',
+    link: { field: '_guid', parentField: 'recguid' },
+    query: ({ bill, entry }) => ({
+      module_id: bill.model.module.module_id,
+      track_id: 0,
+      bill_id: bill.id,
+      id: Number(entry.id),
+    }),
+  }
+}

@@ -1,0 +1,61 @@
+import type { BillEditPage } from './edit/bill-edit-page'
+import type { BillListPage } from './list/bill-list-page'
+import type { ListedModule } from './list/bill-rows'
+import { fileBlocks } from './model/block-kind'
+import type { BillModule, ModuleFieldNames } from './model/module'
+import type { BillSearchPage } from './search/bill-search-page'
+import type { BillViewPage } from './view/bill-view-page'
+
+/** A module with the pages that it has of its own, in place of those of all modules. */
+export interface ModuleDefinition extends ListedModule {
+  listPage?: typeof BillListPage
+  searchPage?: typeof BillSearchPage
+  viewPage?: typeof BillViewPage
+  editPage?: typeof BillEditPage
+}
+
+type Defaulted =
+  | 'mainForm'
+  | 'audit_type'
+  | 'query_kind'
+  | 'quick_search_kind'
+  | 'listPath'
+  | 'log_catalog_id'
+  | 'approval'
+  | 'blocks'
+  | 'formulaKey'
+  | 'formulaKind'
+
+/** A module with what most have in common. */
+export function defineModule(
+  module: Omit<ModuleDefinition, Defaulted | 'fields'> &
+    Partial<Pick<BillModule, Defaulted>> & {
+      fields: Partial<ModuleFieldNames> & Pick<ModuleFieldNames, 'bill_no'>
+    },
+): ModuleDefinition {
+  const firstForm = module.module_id * 100 + 1
+  return {
+    mainForm: 'main',
+    audit_type: firstForm,
+    query_kind: firstForm,
+    quick_search_kind: module.query_kind ?? firstForm,
+    listPath: 'query',
+    log_catalog_id: firstForm,
+    approval: [],
+    formulaKey: '',
+    formulaKind: firstForm,
+    ...module,
+    blocks: { ...fileBlocks, ...module.blocks },
+    fields: {
+      id: 'id',
+      create_time: 'createtime',
+      op_code: 'opcode',
+      approve_flow: 'approveflowid',
+      approve_status: 'approvestatus',
+      exec_status: 'execstatus',
+      auto_no: 'isautono',
+      edit_no: 'editno',
+      ...module.fields,
+    },
+  }
+}

@@ -1,0 +1,120 @@
+import { markRaw } from 'vue'
+import { textOf } from '@/core/json'
+import { onceFor } from '@/core/once'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { FormulaEngine } from '@/formulas/engine'
+import { pages } from '@/ui/page-stack/pages'
+import { BillImporter, type ImportedBill } from '../import/bill-importer'
+import type { Bill, BillBlock } from '../model/bill'
+import { findKind } from '../model/record-kinds'
+import { BillRules } from '../rules/bill-rules'
+import { setUpFields } from '../rules/field-setups'
+import {
+  applyLocks,
+  lockFields,
+  numberField,
+  offerChoices,
+  prepareRecord,
+} from '../rules/prepare-record'
+import { rulesOfRows } from '../rules/row-rules'
+import { RowEditRouteArgs } from './row-edit-args'
+
+/** Fills the record from others, before anything follows from what it holds. */
+export type FillBill = (edited: EditedBill) => void | Promise<void>
+
+/** A bill that somebody edits, with all that keeps its values right. */
+export class EditedBill implements ImportedBill {
+  /** Fills the bill from other records. */
+  readonly imports = new BillImporter(this)
+  /** Missing where nobody changes its fields. */
+  engine: FormulaEngine | undefined
+  rules: BillRules | undefined
+  isClosed = false
+  private readonly preparedRows = new WeakMap<RecordRowModel, Promise<void>>()
+
+  constructor(
+    readonly bill: Bill,
+    /** Whether all of it is only looked at. */
+    readonly isReadOnly: boolean,
+  ) {
+    markRaw(this)
+  }
+
+  get head() {
+    const { head } = this.bill
+    if (!head) throw new Error('there is no record')
+    return head
+  }
+
+  /** Opens the record itself for changes. `kind`: what a new one is, where the module has several kinds. */
+  async open({ fill, kind }: { fill?: FillBill | undefined; kind?: string | undefined } = {}) {
+    const { bill, head } = this
+    const { module } = bill.model
+    for (const { table } of bill.blocks) {
+      for (const row of table.rows.values()) row.attachRowToOwner(head)
+    }
+    if (head.isNew) {
+      const values = Object.entries(findKind(module, kind)?.values ?? {})
+      setUpFields(head, Object.fromEntries(values.map(([name, value]) => [name, { value }])))
+    }
+    this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
+    this.numberHead()
+    await this.engine.loadFormulas()
+    await fill?.(this)
+    const { isUnsaved } = head
+    const rules = module.head ?? {}
+    await prepareRecord(head, rules, { bill })
+    await applyLocks(head, rules, { bill })
+    this.rules = new BillRules(bill, this.imports)
+    if (head.isNew) {
+      await head.applyDefaultValues()
+      await this.rules.fillFirstRates()
+      // What the page has filled in by itself is nothing that the user could lose.
+      head.applyFormData()
+      head.isUnsaved = isUnsaved
+    }
+    if (this.isClosed) this.close()
+  }
+
+  /** Makes a row ready for the user each time he comes to it. */
+  async prepareRow(block: BillBlock, row: RecordRowModel) {
+    await onceFor(this.preparedRows, row, () => this.makeRowEditable(block, row))
+    if (this.mayChange(block, row)) {
+      await applyLocks(row, rulesOfRows(block.kind), { bill: this.bill, block })
+    }
+  }
+
+  /** `options`: where the user has to mend something, or that the row is gone again if he leaves it as it is. */
+  openRow(block: BillBlock, rowId: number, options?: RowEditRouteArgs['options']) {
+    return pages.push('/row/edit', new RowEditRouteArgs(this, block, rowId, options))
+  }
+
+  close() {
+    this.isClosed = true
+    this.engine?.disposeFormulaEngine()
+    this.rules?.dispose()
+  }
+
+  private async makeRowEditable(block: BillBlock, row: RecordRowModel) {
+    const { kind } = block
+    offerChoices(row, kind.choices)
+    if (!this.mayChange(block, row)) return lockFields(row)
+    row.attachRowToOwner(row.owner ?? block.ownerOf(row) ?? this.head)
+    await prepareRecord(row, rulesOfRows(kind), { bill: this.bill, block })
+    const kindOfRow = row.findFormField(kind.additions?.field)
+    if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
+    if (row.isNew) await row.applyDefaultValues()
+  }
+
+  private mayChange(block: BillBlock, row: RecordRowModel) {
+    return !this.isReadOnly && (row.isNew ? block.mayAddRecords : !block.isReadOnly)
+  }
+
+  private numberHead() {
+    const { head } = this
+    const { fields, module_id, numbers } = this.bill.model.module
+    const own = typeof numbers === 'function' ? numbers(head.data) : numbers
+    const field = numberField(head, fields.bill_no, { module_id, rule: 0, ...own })
+    if (field && !head.isNew && textOf(head.data[fields.auto_no]) === '1') field.is_readonly = true
+  }
+}

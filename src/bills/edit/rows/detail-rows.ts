@@ -1,0 +1,171 @@
+import { onScopeDispose } from 'vue'
+import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showErrorToast } from '@/ui/overlay'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { BillBlock } from '../../model/bill'
+import type { RowChanger } from '../../model/block-kind'
+import { editRightOf, hasUserRight } from '../../rights'
+import { leadsToProducts, openRowProduct } from '../../parts/block-rows'
+import type { EditedBill } from '../edited-bill'
+import { withoutOwn } from '../carry-changes'
+
+/** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
+export class DetailRows implements RowChanger {
+  readonly list: PagedRows<JsonMap>
+  private isAdding = false
+
+  constructor(
+    protected readonly edited: EditedBill,
+    readonly block: BillBlock,
+    protected readonly parent?: RecordRowModel,
+  ) {
+    const { table } = block
+    this.list = new PagedRows<JsonMap>({
+      rowKey: (row) => this.idOf(row),
+      pageSize: Infinity,
+      query: async () => {
+        if (parent) await block.load(parent.data)
+        return this.records
+      },
+      open: (row) => this.openRow(row),
+      rowActions: (row) => this.rowActions(row),
+      ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
+    })
+    if (this.mayAdd) void edited.imports.loadSchemes(block)
+    const follow = () => void this.list.rows.splice(0, Infinity, ...this.records)
+    onScopeDispose(table.onRowsChange(follow))
+  }
+
+  private get records() {
+    return this.block.recordsOf(this.parent?.data)
+  }
+
+  get mayAdd() {
+    return this.mayChange && this.block.mayAddRecords
+  }
+
+  get mayDelete() {
+    return this.mayChange && this.block.mayDeleteRecords
+  }
+
+  protected get mayCopy() {
+    return this.mayAdd
+  }
+
+  get mayClear() {
+    return this.mayDelete
+  }
+
+  /** The ways to add rows. */
+  get additions(): ActionMenuEntry[] {
+    const imports = this.edited.imports.buildImportMenuItems(this.block, this.parent)
+    const kinds = this.kindsOfRows
+    const byHand = menuEntry('common.add', 'edit', () => this.add())
+    return [...imports, ...(kinds.length ? kinds : [byHand])]
+  }
+
+  private get kindsOfRows(): ActionMenuEntry[] {
+    const { additions } = this.block.kind
+    if (!additions) return []
+    const entries = dictionaryCache().getCachedDictionary(additions.dictionary)?.items ?? []
+    return entries
+      .filter(({ key }) => key.startsWith(additions.keyStart))
+      .map(({ key, value }) => ({
+        title: value,
+        action: () => void this.add({ [additions.field]: key }),
+      }))
+  }
+
+  async clearDetailRows() {
+    if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
+    this.remove(this.records)
+  }
+
+  protected get mayChange() {
+    const { bill, isReadOnly } = this.edited
+    return !isReadOnly && hasUserRight(editRightOf(bill.model.module, bill.head?.data ?? {}))
+  }
+
+  /** Changes a field of a row without opening it. */
+  async changeField(row: JsonMap, name: string, value: unknown) {
+    const record = this.block.table.rows.get(this.idOf(row))
+    if (!record) return
+    await this.edited.prepareRow(this.block, record)
+    record.findFormField(name)?.setFormFieldValue(value)
+  }
+
+  protected openRow(row: JsonMap): Promise<unknown> {
+    return this.edited.openRow(this.block, this.idOf(row))
+  }
+
+  private idOf(row: JsonMap) {
+    return Number(row[this.block.keyField] ?? 0)
+  }
+
+  private get batchRemoval(): ActionMenuEntry {
+    const remove = async () => {
+      if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
+      this.remove(this.list.selectedRows)
+      this.list.selection.exitMultiSelectMode()
+    }
+    return { ...menuEntry('common.delete', 'delete', remove), dangerous: true }
+  }
+
+  protected rowActions(row: JsonMap): SwipeAction[] {
+    const { block } = this
+    const product = {
+      title: translateKey('common.show_product'),
+      action: () => openRowProduct(row),
+    }
+    const copy = { title: translateKey('common.copy'), action: () => this.copy(row) }
+    const removal: SwipeAction = {
+      title: translateKey('common.delete'),
+      dangerous: true,
+      confirmText: translateKey('common.delete_confirm'),
+      action: () => this.remove([row]),
+    }
+    return [
+      ...(this.mayDelete ? [removal] : []),
+      ...(this.mayCopy ? [copy] : []),
+      ...(leadsToProducts(block) ? [product] : []),
+      ...((this.mayChange && block.kind.rowActions?.(row, this)) || []),
+    ]
+  }
+
+  private remove(rows: readonly JsonMap[]) {
+    const reason = this.block.kind.whyKept?.(rows, this.block)
+    if (reason) return showErrorToast(reason)
+    this.block.removeRecords(...rows.map((row) => this.idOf(row)))
+  }
+
+  protected async add(values: JsonMap = {}) {
+    // A second tap comes before the page is there.
+    if (this.isAdding) return
+    const row = this.block.addRecord(values, this.parent)
+    this.isAdding = true
+    try {
+      if (row) await this.edited.openRow(this.block, row.recordId, { isAdded: true })
+    } catch (error) {
+      // Nobody has seen it.
+      if (row) this.block.removeRecords(row.recordId)
+      throw error
+    } finally {
+      this.isAdding = false
+    }
+  }
+
+  private async copy(source: JsonMap) {
+    const { keyField, kind } = this.block
+    const values = { ...withoutOwn(source, [keyField]), ...kind.copiedWith }
+    const row = this.block.addRecord(values, this.parent)
+    if (!row) return
+    await this.edited.prepareRow(this.block, row)
+    await this.edited.engine?.runRowCalculation(this.block, row)
+  }
+}

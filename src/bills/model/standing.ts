@@ -1,0 +1,69 @@
+import { textOf, type JsonMap } from '@/core/json'
+import type { BillModule } from './module'
+
+/**
+ * Where a record stands on its way: `trash`, `draft`, `waiting` for its approval, `running` once it is approved, then
+ * `finished` or `aborted`. Missing where its statuses say nothing, as in modules without an approval.
+ */
+export type Standing = 'trash' | 'draft' | 'waiting' | 'running' | 'finished' | 'aborted'
+
+/** How far an approved record is, by its execution status. */
+const progress: Readonly<Record<string, Standing>> = {
+  '': 'running',
+  1: 'running',
+  2: 'finished',
+  3: 'aborted',
+}
+
+type Standable = Pick<BillModule, 'fields'>
+
+export function standingOf({ fields }: Standable, record: JsonMap): Standing | undefined {
+  const approval = textOf(record[fields.approve_status])
+  if (textOf(record.status) === '1') return 'trash'
+  if (approval === '1') return 'waiting'
+  if (approval === '2' || approval === '3') return progress[textOf(record[fields.exec_status])]
+  return isLive(record) && approval === '0' ? 'draft' : undefined
+}
+
+/** Whether a record lies where one works with it, and not in the trash. */
+export const isLive = ({ status }: JsonMap) => ['', '0'].includes(textOf(status))
+
+/** Only what is approved and under way is carried on. */
+export const isUnderWay = ({ fields }: Standable, record: JsonMap) =>
+  ['2', '3'].includes(textOf(record[fields.approve_status])) &&
+  textOf(record[fields.exec_status]) === '1'
+
+/** Whether a record was changed after its approval. */
+export const wasChanged = ({ fields }: Standable, record: JsonMap) =>
+  !!fields.change_count && Number(record[fields.change_count]) > 0
+
+/** A word about where a record stands. */
+export interface BillTag {
+  /** Translation key. */
+  caption: string
+  /** Names a pair of colours in the palette. */
+  colour: 'grey' | 'orange' | 'blue' | 'green' | 'red' | 'vermilion' | 'purple'
+}
+
+const tags: Readonly<Record<Standing, BillTag>> = {
+  trash: { caption: 'common.bill_tag_cancel', colour: 'purple' },
+  waiting: { caption: 'common.bill_tag_pending', colour: 'orange' },
+  running: { caption: 'common.bill_tag_approved', colour: 'blue' },
+  finished: { caption: 'common.bill_tag_finish', colour: 'green' },
+  aborted: { caption: 'common.bill_tag_abort', colour: 'red' },
+  draft: { caption: 'common.bill_tag_draft', colour: 'grey' },
+}
+const changedTag: BillTag = { caption: 'sale.change', colour: 'vermilion' }
+
+/** That a record was changed after its approval, and where it stands. */
+export function buildStatusTags(module: Standable, record: JsonMap): BillTag[] {
+  const standing = standingOf(module, record)
+  return [
+    ...(wasChanged(module, record) ? [changedTag] : []),
+    ...(standing ? [tags[standing]] : []),
+  ]
+}
+
+/** How many rows of a record were chosen. */
+export const countTags = (count: number): BillTag[] =>
+  count ? [{ caption: `x${count}`, colour: 'blue' }] : []

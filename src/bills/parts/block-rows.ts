@@ -1,0 +1,48 @@
+import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { getPermittedModuleHandler } from '../registry/module-handlers'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import { showWarningToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { LINKED_PAGE_SIZE } from '../custom-parts/linked-data'
+import type { BillBlock } from '../model/bill'
+import { BlockRowRouteArgs } from '../model/route-args'
+
+const PRODUCT_MODULE = 501
+
+/** The records of a part as a list: all at once, since the server keeps its own so. */
+export function listBlockRows(block: BillBlock, parent?: JsonMap) {
+  const { detailRoute, loadPage } = block.kind
+  const idOf = (row: JsonMap) => Number(row[block.keyField] ?? 0)
+  const open = (row: JsonMap) =>
+    detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row), parent))
+  const showProduct = (row: JsonMap) => ({
+    title: translateKey('common.show_product'),
+    action: () => openRowProduct(row),
+  })
+  let isFirst = true
+  return new PagedRows<JsonMap>({
+    rowKey: idOf,
+    pageSize: loadPage ? LINKED_PAGE_SIZE : Infinity,
+    async query({ index }) {
+      if (loadPage) return loadPage(block, index, parent)
+      await (isFirst ? block.load(parent) : block.reload(parent))
+      isFirst = false
+      return block.recordsOf(parent)
+    },
+    ...(detailRoute && { open }),
+    ...(leadsToProducts(block) && { rowActions: (row) => [showProduct(row)] }),
+  })
+}
+
+/** Whether its records are goods that the user may look up. */
+export function leadsToProducts({ kind }: BillBlock) {
+  const isOfProducts = !!kind.goods && !kind.goods.hidesProducts
+  return isOfProducts && !!getPermittedModuleHandler(PRODUCT_MODULE)
+}
+
+export async function openRowProduct({ productid }: JsonMap) {
+  const id = Number(productid ?? 0)
+  if (id > 0) await getPermittedModuleHandler(PRODUCT_MODULE)?.openRecord(id)
+  else showWarningToast(translateKey('product.product_not_in_library'))
+}

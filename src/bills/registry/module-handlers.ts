@@ -1,0 +1,156 @@
+import { currentSession, type UserSession } from '@/core/session'
+import { translateKey, localizeServerText } from '@/core/translations'
+import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '../model/route-args'
+import { hasUserRight } from '../rights'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showInfoToast } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { workspaceModuleTable, type BillModuleEntry } from './catalogue'
+
+/** What the home page asks the user to do. */
+export interface TodoItemSetting {
+  id: number
+  kind?: number | undefined
+  label?: string | undefined
+}
+
+/** What the home page warns of. */
+interface WarningItemSetting {
+  id: number
+  label: string
+}
+
+/** What a push message points to. */
+export interface PushPayload {
+  id: number
+  type: number
+}
+
+/** Opens the records of a module that wait for the user's approval. */
+export class ApprovalListArgs {
+  constructor(
+    readonly module_id: number,
+    readonly approval_type: number,
+    readonly caption: string,
+  ) {}
+}
+
+/**
+ * What can be opened of a module by those who know nothing but its id. An operation that a module doesn't have does
+ * nothing; a menu offers only those that it has.
+ */
+export abstract class ModuleEntryHandler {
+  get canAdd() {
+    return false
+  }
+
+  get canQuickSearch() {
+    return false
+  }
+
+  /** How much has come that the user has not seen. */
+  get newsCount() {
+    return 0
+  }
+
+  /** What its tile offers besides. */
+  get tileActions(): readonly ActionMenuEntry[] {
+    return []
+  }
+
+  async openTodoItem(_item?: TodoItemSetting) {}
+  async openWarningItem(_item: WarningItemSetting) {}
+  async openNotification(_payload: PushPayload) {}
+  async openSearch() {}
+  async openQuickSearch() {}
+  async add() {}
+  /** `trackId`: the kind of a follow-up. */
+  async openRecord(_id: number, _trackId?: number) {}
+}
+
+export class BillModuleHandler extends ModuleEntryHandler {
+  constructor(private readonly entry: BillModuleEntry) {
+    super()
+  }
+
+  override get canQuickSearch() {
+    return true
+  }
+
+  override get canAdd() {
+    return hasUserRight(this.entry.add_right)
+  }
+
+  /** Most modules show what is to be approved, the others their own list. */
+  override async openTodoItem(item?: TodoItemSetting) {
+    const { module_id, approvals, route } = this.entry
+    if (approvals) {
+      const caption = localizeServerText(item?.label ?? approvals)
+      const args = new ApprovalListArgs(module_id, module_id * 100 + 1, caption)
+      await openModulePage('/approval/common/list', args)
+    } else {
+      const args = item?.kind === 1 ? new BillListRouteArgs({ boxType: 'bmUnAudit' }) : undefined
+      await openModulePage(route, args)
+    }
+  }
+
+  /** Only the lists of some modules can show what a warning counts. */
+  override async openWarningItem({ id, label }: WarningItemSetting) {
+    if (this.entry.hasWarnings) {
+      await openModulePage(this.entry.route, new BillListRouteArgs({ warning: { id, label } }))
+    }
+  }
+
+  override async openSearch() {
+    const { askForModuleSearch } = await import('../search/condition-panel')
+    const args = await askForModuleSearch(this.entry)
+    if (args) await openModulePage(this.entry.routes.search_result, args)
+  }
+
+  override async openQuickSearch() {
+    await openModulePage(this.entry.routes.quick_search)
+  }
+
+  override async add() {
+    const { edit } = this.entry.routes
+    if (this.canAdd && edit) await openModulePage(edit, new BillEditRouteArgs(-1))
+  }
+
+  override async openRecord(id: number) {
+    await openModulePage(this.entry.routes.view, new BillViewRouteArgs(id))
+  }
+}
+
+const handlers = new Map<number, ModuleEntryHandler>()
+for (const entry of workspaceModuleTable) {
+  if ('routes' in entry) handlers.set(entry.module_id, new BillModuleHandler(entry))
+}
+
+/** For modules that are areas of their own, such as the mail. */
+export function registerModuleHandler(moduleId: number, handler: ModuleEntryHandler) {
+  handlers.set(moduleId, handler)
+}
+
+/** Modules below 100 are everybody's. */
+export function hasModuleRight({ modules }: UserSession, moduleId: number) {
+  return moduleId < 100 || modules.includes(moduleId)
+}
+
+/** Nothing for a module that the signed-in user may not use; `showNotYetOpen` then tells him. */
+export function getPermittedModuleHandler(moduleId: number) {
+  return hasModuleRight(currentSession(), moduleId) ? handlers.get(moduleId) : undefined
+}
+
+export function countModuleNews(moduleId: number) {
+  return getPermittedModuleHandler(moduleId)?.newsCount ?? 0
+}
+
+export function showNotYetOpen() {
+  showInfoToast(`${translateKey('public.not_yet_open')}!`)
+}
+
+/** Opens a page of a module by its route name, if there is such a page. */
+export async function openModulePage(route: string, args?: unknown) {
+  if (Object.hasOwn(pages.routes, route)) await pages.push(route, args)
+  else showNotYetOpen()
+}

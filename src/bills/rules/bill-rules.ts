@@ -1,0 +1,109 @@
+import { effectScope } from 'vue'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
+import type { RowModels } from '@/forms/record/row-models'
+import { withBlocksBelow, type Bill } from '../model/bill'
+import type { EditRules, RecordPlace } from './edit-rules'
+import { FieldRuleRunner, type ImportWriting, type RuleImports } from './field-rules'
+import { outerSizeRules } from './outer-size'
+import { rulesOfRows } from './row-rules'
+
+/** Lets all records of a bill follow what changes in them, as its module tells, until the bill closes. */
+export class BillRules {
+  /** Of those records in which something has changed. */
+  private readonly runners = new Map<RecordRowModel, FieldRuleRunner>()
+  private readonly imported: ImportWriting = { fields: undefined }
+  private readonly scope = effectScope(true)
+  private readonly releases: (() => void)[] = []
+
+  constructor(
+    private readonly bill: Bill,
+    private readonly imports: RuleImports,
+  ) {
+    const { head = {} } = bill.model.module
+    this.watchTable(bill.table, { bill }, head)
+    for (const block of withBlocksBelow(bill.blocks)) {
+      this.watchTable(block.table, { bill, block }, rulesOfRows(block.kind))
+    }
+  }
+
+  dispose() {
+    this.scope.stop()
+    for (const release of this.releases.splice(0)) release()
+    for (const runner of this.runners.values()) runner.dispose()
+    this.runners.clear()
+  }
+
+  /** What an import writes stays, whatever else follows from it, and starts no other import. */
+  takeUpImport(write: () => void) {
+    const before = this.imported.fields
+    this.imported.fields = new Set()
+    try {
+      write()
+    } finally {
+      this.imported.fields = before
+    }
+  }
+
+  /** Lets a row that has come in with its values follow them, as if they had been written one by one. */
+  followImportedRow(row: RecordRowModel, { block }: RecordPlace) {
+    const rules = block && this.rulesOf(rulesOfRows(block.kind))
+    const filled = Object.keys(rules ?? {}).filter((name) => row.data[name] !== undefined)
+    if (!filled.length) return
+    this.takeUpImport(() => {
+      for (const field of row.fields)
+        if (field.value !== undefined) this.imported.fields?.add(field)
+      for (const name of filled) {
+        const field = row.findFormField(name)
+        if (field) row.announceChange({ field })
+      }
+    })
+  }
+
+  /** Fills the rates that belong to the currencies of a new bill. */
+  async fillFirstRates() {
+    const { head, model } = this.bill
+    if (head)
+      await this.runnerOf(head, { bill: this.bill }, model.module.head ?? {}).fillFirstRates()
+  }
+
+  /** The user gives up what he has done to a row: nothing comes after it. */
+  giveUp(row: RecordRowModel) {
+    this.runners.get(row)?.dispose()
+    this.runners.delete(row)
+  }
+
+  private watchTable(table: RowModels, place: RecordPlace, rules: EditRules) {
+    const watchRow = (row: RecordRowModel) => {
+      const follow = (change: FieldChange) => this.runnerOf(row, place, rules).follow(change)
+      this.releases.push(row.onFieldChange(follow))
+    }
+    const follow = (row: RecordRowModel) => this.scope.run(() => rules.follow?.(row, place))
+    for (const row of table.rows.values()) {
+      watchRow(row)
+      follow(row)
+    }
+    const watchNewRow = (row: RecordRowModel) => {
+      watchRow(row)
+      if (!rules.follow) return
+      // It has no fields yet.
+      const release = row.addRowHook('loaded', () => {
+        release()
+        follow(row)
+        return true
+      })
+    }
+    this.releases.push(table.onRowCreated(watchNewRow))
+  }
+
+  private runnerOf(row: RecordRowModel, place: RecordPlace, rules: EditRules) {
+    const known = this.runners.get(row)
+    if (known) return known
+    const runner = new FieldRuleRunner(row, this.rulesOf(rules), place, this.imports, this.imported)
+    this.runners.set(row, runner)
+    return runner
+  }
+
+  private rulesOf({ rules }: EditRules) {
+    return { ...outerSizeRules, ...rules }
+  }
+}

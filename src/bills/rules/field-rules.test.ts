@@ -1,0 +1,174 @@
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { RecordRowModel } from '@/forms/record/record-row-model'
+import { formDefinitions } from '@/forms/structures/form-definitions'
+import { overlay } from '@/ui/overlay'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import sale from '@/modules/sale'
+import { Bill } from '../model/bill'
+import { getOrCreateModuleModel } from '../model/module-model'
+import { FieldRuleRunner, type FieldRules, type RunImport } from './field-rules'
+import { setUpFields } from './field-setups'
+
+const server = await connectSampleServer()
+let bill: Bill
+let contract: RecordRowModel
+let line: RecordRowModel
+
+const headRules: FieldRules = {
+  custid: {
+    importScheme: 170006,
+    firstEntry: {
+      field: 'linker',
+      dictionary: 'DictCustLinkerFast',
+      fill: { linkemail: 'email' },
+    },
+  },
+  linker: { importScheme: 170011 },
+  moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
+}
+
+beforeAll(async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  bill = new Bill(await getOrCreateModuleModel(sale), -1)
+  const forms = ['main', 'product'].map((name, index) => ({
+    form_id: 170012 + index * 10,
+    name,
+    style: 1,
+  }))
+  await formDefinitions().preloadFormDefinitions(forms, 'sale/field-list')
+})
+
+beforeEach(() => {
+  contract = openRecord(170012)
+  line = openRecord(170022)
+  const customer = contract.findFormField('custname')
+  if (customer) customer.linkedField = contract.findFormField('custid')
+})
+
+function openRecord(formId: number) {
+  const row = new RecordRowModel(-1, formId)
+  row.rebuildFormFields({ definitions: formDefinitions().getCachedTableFields(formId) ?? [] })
+  return row
+}
+
+function follow(row: RecordRowModel, rules: FieldRules, runImport: RunImport = async () => {}) {
+  const importProduct = async () => {}
+  const runner = new FieldRuleRunner(row, rules, { bill }, { runImport, importProduct })
+  row.onFieldChange((change) => runner.follow(change))
+  return runner
+}
+
+const valuesOf = (row: RecordRowModel, ...names: string[]) =>
+  names.map((name) => row.findFormField(name)?.value)
+
+async function choose(row: RecordRowModel, field: string, dictionaryName: string, place: number) {
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  const items = dictionary?.usesSystemNumbers
+    ? await dictionaryCache().fetchDictionaryPage(dictionary)
+    : dictionary?.items
+  const item = items?.[place]
+  if (!item) throw new Error(`${dictionaryName} has no entry ${place}`)
+  row.findFormField(field)?.applyDictionarySelection([item])
+  return item
+}
+
+it('a customer brings his data and his first contact; who is chosen meanwhile comes next', async () => {
+  const imports: unknown[] = []
+  let other: Promise<{ key: string }> | undefined
+  const runImport: RunImport = async (scheme, key) => {
+    imports.push([scheme, key])
+    // What an import writes is no choice.
+    contract.findFormField('linker')?.setFormFieldValue('Somebody')
+    other ??= choose(contract, 'custname', 'DictCustFast', 3)
+    await other
+  }
+  const rules = follow(contract, headRules, runImport)
+  const first = await choose(contract, 'custname', 'DictCustFast', 0)
+  await vi.waitFor(() => expect(imports).toHaveLength(3))
+
+  const second = await other
+  const dictionary = await dictionaryCache().loadDictionary('DictCustLinkerFast')
+  if (!dictionary || !second) throw new Error('no contacts')
+  const [contact] = await dictionaryCache().fetchDictionaryPage(dictionary, {
+    filterValue: second.key,
+  })
+  expect(imports).toEqual([
+    [170006, first.key],
+    [170006, second.key],
+    [170011, contact?.key],
+  ])
+  expect(valuesOf(contract, 'linkemail')).toEqual([contact?.extra?.email])
+
+  await vi.waitFor(async () => {
+    const chosen = await choose(contract, 'linker', 'DictCustLinkerFast', 1)
+    expect(imports.at(-1)).toEqual([170011, chosen.key])
+  })
+  contract.findFormField('linker')?.clearInput()
+  rules.dispose()
+  await choose(contract, 'custname', 'DictCustFast', 5)
+  expect(imports).toHaveLength(4)
+})
+
+it('a new customer takes the place of what is still coming for the former one', async () => {
+  const signals: (AbortSignal | undefined)[] = []
+  follow(contract, headRules, async (_scheme, _key, signal) => {
+    signals.push(signal)
+    if (signals.length > 1) throw new Error('no connection')
+    await new Promise(() => {})
+  })
+  await choose(contract, 'linker', 'DictCustLinkerFast', 0)
+  contract.findFormField('linkemail')?.setFormFieldValue('former@example.com')
+  await choose(contract, 'custname', 'DictCustFast', 3)
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('no connection'))
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true, false])
+  expect(valuesOf(contract, 'linker', 'linkemail')).toEqual([undefined, undefined])
+})
+
+it('a currency brings its rates, but never a refused one', async () => {
+  const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
+  server.disturb('common/change-rate', { body: refusal })
+  follow(contract, headRules)
+  contract.findFormField('exchangerate')?.setFormFieldValue(7)
+  await choose(contract, 'moneykindid', 'DictCurrency', 1)
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('没有权限'))
+  expect(valuesOf(contract, 'exchangerate')).toEqual([7])
+
+  server.disturb('common/change-rate')
+  await choose(contract, 'moneykindid', 'DictCurrency', 0)
+  await vi.waitFor(() =>
+    expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([1, 0.139571]),
+  )
+})
+
+it('an entry fills the fields that take its columns, and clearing it empties them', async () => {
+  const fill = { cdhsno: 'hsno', cdhsname: 'hsname', drawbackrate: 'backrate', missing: 'hsunit' }
+  follow(line, { cdhsno: { fill } })
+  const field = line.findFormField('cdhsno')
+  const extra = { hsno: '9405', hsname: '灯具', backrate: 13 }
+  field?.applyDictionarySelection([{ key: '5', value: '9405', filter: '', extra }])
+  expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['9405', '灯具', 13])
+  field?.enterText('94')
+  expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['94', undefined, undefined])
+})
+
+it('a page sets up fields otherwise than their form, and that is no change', () => {
+  contract.findFormField('custcontractno')?.setFieldValue('A-1')
+  setUpFields(contract, {
+    opname: { readOnly: true },
+    linkemail: { definition: { dict_name: 'DictNumUnt', editorType: 'etDictInput' } },
+    signdate: { valueIfEmpty: () => '2024-05-06' },
+    custcontractno: { valueIfEmpty: 'B-2' },
+    usdrate: { value: 0 },
+    missing: { readOnly: true },
+  })
+  expect(contract.findFormField('opname')?.is_readonly).toBe(true)
+  expect(contract.findFormField('linkemail')?.isFromDictionary).toBe(true)
+  expect(valuesOf(contract, 'signdate', 'custcontractno', 'usdrate')).toEqual([
+    '2024-05-06',
+    'A-1',
+    0,
+  ])
+  expect(contract.isModified).toBe(false)
+})

@@ -1,0 +1,63 @@
+import type { FieldDefinition } from '@/forms/fields/definition'
+import type { FieldValue } from '@/forms/fields/types'
+import type { FieldValidator } from '@/forms/validators/field-validators'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+
+type Given = FieldValue | ((row: RecordRowModel) => FieldValue)
+
+/** What a page wants of a field otherwise than its form. */
+export interface FieldSetup {
+  readOnly?: boolean
+  hidden?: boolean
+  /** Another dictionary, editor or parent field. */
+  definition?: Partial<FieldDefinition>
+  /** The only texts that the field can have. */
+  options?: readonly string[]
+  /** What else must be right in it. */
+  validators?: readonly FieldValidator[]
+  /** The field that takes the key of what is chosen in this one. */
+  linkedField?: string
+  /** The import that a choice is for: the server offers only what that one can take. */
+  importDetailId?: number
+  /** Takes the place of what the field holds. */
+  value?: Given
+  /** Only for a field that holds nothing. */
+  valueIfEmpty?: Given
+}
+
+/** One may choose, or type what the dictionary lacks. */
+export const typedChoice: FieldSetup = { definition: { editorType: 'etDictInput' } }
+
+/** By the names of the fields. */
+export type FieldSetups = Readonly<Record<string, FieldSetup>>
+
+/** Done once, before the user edits: it counts as no change. Fields that the form lacks are passed over. */
+export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
+  for (const [name, setup] of Object.entries(setups)) {
+    const field = row.findFormField(name)
+    if (!field) continue
+    const {
+      readOnly,
+      hidden,
+      definition,
+      options,
+      validators,
+      linkedField,
+      importDetailId,
+      value,
+      valueIfEmpty,
+    } = setup
+    if (readOnly !== undefined) field.is_readonly = readOnly
+    if (hidden) field.is_visible = false
+    if (definition) field.redefine(definition)
+    if (options) {
+      field.redefine({ editorType: 'etSelectValue' })
+      field.options = options.map((text) => ({ key: text, text }))
+    }
+    if (validators) field.validators = validators
+    if (linkedField) field.linkedField = row.findFormField(linkedField)
+    if (importDetailId) field.importDetailId = importDetailId
+    const given = value ?? (field.value === undefined ? valueIfEmpty : undefined)
+    if (given !== undefined) field.setFieldValue(typeof given === 'function' ? given(row) : given)
+  }
+}

@@ -1,0 +1,26 @@
+import { textOf } from '@/core/json'
+import type { FieldRule, FieldRules } from './field-rules'
+
+const measures = ['outerlength', 'outerwidth', 'outerheight']
+
+const joinMeasures: FieldRule = {
+  run(_change, { row, fill }) {
+    const parts = measures.map((name) => textOf(row.findFormField(name)?.value) || '0')
+    fill({ outersize: parts.join('*') })
+  },
+}
+
+/** What the text doesn't tell stays. */
+const splitSize: FieldRule = {
+  run({ field }, { fill }) {
+    const parts = (textOf(field.value) || '0*0*0').split('*')
+    const told = measures.slice(0, parts.length)
+    fill(Object.fromEntries(told.map((name, index) => [name, Number(parts[index]) || 0])))
+  },
+}
+
+/** The size of a carton as one text, such as "60*40*35", and its three measures follow each other. */
+export const outerSizeRules: FieldRules = {
+  ...Object.fromEntries(measures.map((name) => [name, joinMeasures])),
+  outersize: splitSize,
+}

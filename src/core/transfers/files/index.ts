@@ -1,3 +1,0 @@
-export * from './local-files'
-export * from './names'
-export * from './pictures'

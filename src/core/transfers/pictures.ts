@@ -1,0 +1,95 @@
+import { currentSession } from '@/core/session'
+import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
+import { files } from '@/platform/files'
+import { compressPicture } from '@/platform/pictures'
+import { downloadServerFile, findDownloadedFile } from './downloads'
+import { formatFileSize, getFileExtension, shortFileName } from './file-names'
+
+const COMPRESSED_TYPES = ['.bmp', '.jpg', '.jpeg', '.png']
+const COMPRESSED_FROM = 2 * 1024 * 1024
+
+/** How the common kinds of pictures begin, with the extension of their files. */
+const SIGNATURES: [start: string, extension: string][] = [
+  ['\x89PNG', 'png'],
+  ['\xff\xd8\xff', 'jpg'],
+  ['GIF8', 'gif'],
+  ['BM', 'bmp'],
+  ['RIFF', 'webp'],
+]
+
+/** What a picture viewer shows: bytes in memory, or a file of the server with the name that users see. */
+export type ShownPicture = { bytes: Uint8Array<ArrayBuffer> } | { address: string; name?: string }
+
+/** Makes big photos smaller before they are sent, the bigger the more; every other file stays as it is. */
+export async function compressImageForUpload(file: File): Promise<File> {
+  const extension = getFileExtension(file.name).toLowerCase()
+  if (!COMPRESSED_TYPES.includes(extension) || file.size < COMPRESSED_FROM) return file
+
+  const steps = Math.ceil(file.size / COMPRESSED_FROM) - 1
+  const quality = Math.max(75, 100 - 5 * steps)
+  const content = await compressPicture(file, { quality, minWidth: 1920, minHeight: 1080 })
+  debugLog(`压缩前：${formatFileSize(file.size)}`)
+  debugLog(`压缩后：${formatFileSize(content.size)}`)
+  return new File([content], file.name, { type: content.type })
+}
+
+/** The picture of a field; undefined when the server has none. */
+export function loadFieldImageBytes(key: string) {
+  return loadPicture('/file/field-image', { image_str: key })
+}
+
+/** The picture of a brand; undefined when the server has none. */
+export function loadBrandImageBytes(id: string) {
+  return loadPicture('/file/brand-image', { id })
+}
+
+/**
+ * The path of a picture's copy in the storage folder, for other apps. One of the server is downloaded once; there is no
+ * copy when the server has none.
+ */
+export async function getPictureCopy(
+  picture: ShownPicture,
+  { signal }: { signal?: AbortSignal } = {},
+): Promise<string | undefined> {
+  return 'bytes' in picture ? keepBytes(picture.bytes) : keepCopy(picture, signal)
+}
+
+async function keepBytes(bytes: Uint8Array<ArrayBuffer>) {
+  const start = String.fromCharCode(...bytes.subarray(0, 4))
+  const extension = SIGNATURES.find(([signature]) => start.startsWith(signature))?.[1] ?? 'jpg'
+  const path = `download/images/${Date.now()}.${extension}`
+  await files.write('storage', path, new Blob([bytes]))
+  return path
+}
+
+async function keepCopy(
+  { address, name }: { address: string; name?: string },
+  signal?: AbortSignal,
+) {
+  const url = currentSession().resolveServerUrl(address)
+  // Many pictures have the same name.
+  const path = `images/${await fingerprint(url)}/${name || shortFileName(url)}`
+  const found = await findDownloadedFile(path)
+  if (found) return found
+  const done = await downloadServerFile(url, `download/${path}`, { signal })
+  return done ? `download/${path}` : undefined
+}
+
+async function fingerprint(text: string) {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+  return [...new Uint8Array(digest, 0, 8)]
+    .map((byte) => byte.toString(16).padStart(2, '0'))
+    .join('')
+}
+
+async function loadPicture(path: string, query: Record<string, string>) {
+  if (!Object.values(query).every(Boolean)) return undefined
+  try {
+    const { status, body } = await currentSession().downloadBytes(path, query)
+    return status === 200 ? body : undefined
+  } catch (error) {
+    if (error instanceof RequestError && error.status) return undefined
+    throw error
+  }
+}

@@ -1,0 +1,206 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
+import { editorKindOf } from '../fields/editor-kind'
+import { RecordRowModel } from './record-row-model'
+import { FieldDefinition } from '../fields/definition'
+
+const kinds: Record<string, JsonMap> = {
+  text: { sys_type: 'nvarchar', data_type: 1, length: 20 },
+  int: { sys_type: 'int', data_type: 3 },
+  money: { sys_type: 'decimal', data_type: 4, precision: 2 },
+  whole: { sys_type: 'decimal', data_type: 4 },
+  date: { sys_type: 'datetime', control_type: 31 },
+  dateTime: { sys_type: 'datetime' },
+  flag: { sys_type: 'bit' },
+}
+/** A record with one field. */
+function makeRecord(kind: string, options: JsonMap = {}) {
+  const definition = new FieldDefinition({ field_name: 'X', ...kinds[kind], ...options })
+  const row = new RecordRowModel(-1, 1)
+  row.rebuildFormFields({ definitions: [definition] })
+  const [field] = row.fields
+  if (!field) throw new Error('no field')
+  return { row, field }
+}
+
+const make = (kind: string, options?: JsonMap) => makeRecord(kind, options).field
+
+describe('a definition', () => {
+  it.each<[JsonMap, Partial<FieldDefinition>, string]>([
+    [{ data_type: 4 }, { fieldType: 'ftDateTime', dataType: 'dtNone' }, 'dateTime'],
+    [
+      { data_type: 4, sys_type: 'int' },
+      { fieldType: 'ftInt', dataType: 'dtFloat', length: 11 },
+      'int',
+    ],
+    [
+      { data_type: 12, sys_type: 'nvarchar', editor_Type: 'EditorType.etText' },
+      { dict_name: 'DictUser' },
+      'user',
+    ],
+    [
+      { sys_type: 'nvarchar', dict_name: 'DICTUSER', control_type: 5 },
+      { editorType: 'etDictMulti' },
+      'user',
+    ],
+    [
+      { sys_type: 'nvarchar', dict_name: 'DictColor', control_string: '1' },
+      { editorType: 'etDictInput' },
+      'dictionary',
+    ],
+    [{ sys_type: 'nvarchar', length: 999 }, {}, 'text'],
+    [{ sys_type: 'nvarchar', length: '1000' }, { length: 1000 }, 'memo'],
+    [{ sys_type: 'mark', data_type: 9 }, { dict_name: 'DictTradeMark' }, 'brand'],
+    [
+      { sys_type: 'decimal', is_custom: true, control_type: 24 },
+      { precision: 3, length: 18 },
+      'decimal',
+    ],
+    [{ sys_type: 'decimal', control_type: 24 }, { precision: 0 }, 'decimal'],
+    // What makes no sense takes its default.
+    [
+      { sys_type: 'INT', length: {}, precision: 'two', required: 'x' },
+      { fieldType: 'ftString', length: 0, precision: 0, required: false },
+      'text',
+    ],
+    [
+      { data_type: 99, control_type: 44, is_visible: '' },
+      { fieldType: 'ftUnKnow', controlType: 'ctNone', is_visible: true },
+      'text',
+    ],
+  ])('%j gives %j and the editor %s', (definition, expected, editor) => {
+    const field = make('', definition)
+    expect(field.definition).toMatchObject(expected)
+    expect(editorKindOf(field)).toBe(editor)
+  })
+
+  it.each([
+    ['money', 0],
+    ['flag', false],
+    ['date', undefined],
+    ['text', undefined],
+  ])('of the kind %s begins with %s', (kind, value) => {
+    const field = make(kind)
+    field.applyDefaultValue()
+    expect([field.value, field.assigned]).toEqual([value, false])
+  })
+
+  it('without a caption shows the name, and hides what begins with an underscore', () => {
+    expect(make('int', { field_caption: '' }).label).toBe('X')
+    expect(editorKindOf(make('int', { field_name: '_x' }))).toBeUndefined()
+  })
+})
+
+describe('a value from the program', () => {
+  it.each([
+    ['money', '12.345', 12.35, '12.35'],
+    ['money', 1.005, 1.01, '1.01'],
+    ['money', 2, 2, '2'],
+    ['money', 'abc', 0, '0'],
+    ['money', '', undefined, ''],
+    ['whole', 2.5, 3, '3'],
+    ['int', '7.9', 7, '7'],
+    ['int', 2.9999999999999996, 3, '3'],
+    ['int', 12n, 12, '12'],
+    ['date', '2024-03-05 14:00:00', '2024-03-05', '2024-03-05'],
+    ['date', new Date(2024, 2, 5, 23, 59), '2024-03-05', '2024-03-05'],
+    ['date', '1900-01-01', undefined, ''],
+    ['date', '1899-12-30 00:00:00', undefined, ''],
+    ['date', '2024-02-30', undefined, ''],
+    ['dateTime', '2024-03-05', '2024-03-05 00:00:00', '2024-03-05 00:00:00'],
+    ['flag', '1', true, 'true'],
+    ['flag', 0, false, 'false'],
+    ['text', null, undefined, ''],
+  ])('of the kind %s: %s is kept as %s and shown as %s', (kind, given, value, text) => {
+    const field = make(kind)
+    field.setFormFieldValue(given)
+    expect([field.value, field.text, field.assigned]).toEqual([value, text, true])
+  })
+
+  it('replaces what is being typed', () => {
+    const field = make('money')
+    field.enterText('12.')
+    field.setFormFieldValue(5)
+    expect(field.text).toBe('5')
+  })
+})
+
+describe('a value of a record', () => {
+  it.each([
+    ['money', 2.71549, 2.71549, '2.72'],
+    ['money', '3.10', 3.1, '3.1'],
+    ['int', '1234567890123456789', '1234567890123456789', '1234567890123456789'],
+    ['date', '2024-03-05 14:20:00', '2024-03-05 14:20:00', '2024-03-05'],
+    ['date', '1899-12-30 00:00:00', undefined, ''],
+    ['flag', '0', false, 'false'],
+  ])('of the kind %s: %s stays %s, and shows as %s', (kind, given, value, text) => {
+    const field = make(kind)
+    field.setFieldValue(given)
+    expect([field.value, field.text, field.assigned]).toEqual([value, text, false])
+  })
+
+  describe('is the same day', () => {
+    afterEach(() => void vi.unstubAllEnvs())
+
+    it.each(['America/Los_Angeles', 'Asia/Shanghai', 'America/Santiago'])('in %s', (zone) => {
+      vi.stubEnv('TZ', zone)
+      // In Santiago this day began at one o'clock.
+      for (const kind of ['date', 'dateTime']) {
+        const field = make(kind)
+        field.setFormFieldValue('2024-09-08')
+        field.setFormFieldValue(field.value)
+        expect(field.text).toBe(kind === 'date' ? '2024-09-08' : '2024-09-08 00:00:00')
+      }
+      for (const text of ['2024-03-10', '2024-03-10T00:00:00Z', '2024-03-10T23:30:00+08:00']) {
+        const field = make('date')
+        field.setFieldValue(text)
+        const shown = field.text
+        field.setFormFieldValue(text)
+        expect([shown, field.value]).toEqual(['2024-03-10', '2024-03-10'])
+      }
+    })
+  })
+})
+
+describe('typing', () => {
+  it.each([
+    ['money', '1,234.50', 1234.5, undefined, '1234.5'],
+    ['money', '1.2300', 1.23, undefined, '1.23'],
+    ['money', '12.345', 12.35, 'common.number_scale', '12.345'],
+    ['money', '1000000000', 1e9, 'common.number_required', '1000000000'],
+    ['money', '12abc', undefined, 'common.number_required', '12abc'],
+    ['money', '', undefined, 'common.field_required', ''],
+    ['whole', '12.5', 13, undefined, '13'],
+    ['int', '70,000', 70000, undefined, '70000'],
+    ['int', '1.5', 1, 'common.integer_required', '1.5'],
+    ['text', '  ', '  ', undefined, '  '],
+  ])('into %s: %j is kept as %s, with the message %s', (kind, typed, value, message, left) => {
+    const field = make(kind, { required: true })
+    expect(field.shownMessage).toBeUndefined()
+    for (let end = 1; end <= typed.length; end++) field.enterText(typed.slice(0, end))
+    if (!typed) field.clearInput()
+    expect([field.text, field.value, field.shownMessage]).toEqual([typed, value, message])
+    field.finishInput()
+    expect(field.text).toBe(left)
+  })
+
+  it('into a number with a dictionary gives a number, not a key', () => {
+    const field = make('money', { dict_name: 'DictTaxRate' })
+    field.enterText('0.174')
+    field.setFormFieldValue(field.value)
+    expect([editorKindOf(field), field.value, field.text]).toEqual(['decimal', 0.17, '0.17'])
+  })
+
+  it('is announced with its value in place, also behind a listener that fails', () => {
+    const { row, field } = makeRecord('money')
+    const seen = vi.fn()
+    row.onFieldChange(() => {
+      throw new Error('a rule that fails')
+    })
+    const stop = row.onFieldChange(({ field }) => seen(field.value, row.data.x))
+    field.enterText('1.5')
+    stop()
+    field.enterText('2')
+    expect(seen.mock.calls).toEqual([[1.5, 1.5]])
+  })
+})

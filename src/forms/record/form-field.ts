@@ -1,0 +1,342 @@
+import { reactive } from 'vue'
+import { formatNumberText, roundToPrecision } from '@/core/decimals'
+import type { JsonMap } from '@/core/json'
+import { splitMultiValue, type DictionaryItem } from '@/dict/dictionary'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { PickOption } from '@/ui/sheets'
+import type { AutoNumberField, NumberedRecord } from '../auto-numbers/auto-number-field'
+import { findKeyOfCaption } from './caption-keys'
+import { convertFieldValue, formatFieldDateValue, readFieldValue } from '../fields/convert'
+import type { FieldDefinition } from '../fields/definition'
+import { parseNumberText } from '../fields/numbers'
+import type { FieldValue } from '../fields/types'
+import { standardValidators, type FieldValidator } from '../validators/field-validators'
+
+const noValidators: readonly FieldValidator[] = []
+
+/** What a field needs of the record that it belongs to. */
+interface FieldRecord extends NumberedRecord {
+  /** The values of its fields, by their names in lower case. */
+  readonly data: JsonMap
+  /** What was there before, for each field that got a value since the record was loaded. */
+  readonly loadedValues: Map<string, FieldValue>
+  readonly recordId: number
+  readonly moduleId: number | undefined
+  readonly isReadOnly: boolean
+  /** Whether also those messages show that concern fields nobody has touched. */
+  readonly showsMessages: boolean
+  findFormField(name: string | undefined): FormField | undefined
+  /** Tells whoever follows the record. */
+  announceChange(change: NewValue): void
+  /** The user has changed the field, and the `others` along with it. */
+  notifyEditorChange(change: NewValue, others?: readonly FormField[]): void
+}
+
+/** A new value of a field, with the entry that was picked for it. */
+export interface NewValue {
+  field: FormField
+  item?: DictionaryItem
+}
+
+/** A field of one record. Its value stands in the data of the record. */
+export class FormField {
+  /** What is being typed, until the input is left. */
+  private typedText: string | undefined
+
+  // What a page may want otherwise than the form.
+  is_visible: boolean
+  is_readonly: boolean
+  required: boolean
+  validators: readonly FieldValidator[] = noValidators
+  /** The choices of a field that offers a fixed few. */
+  options: PickOption[] | undefined
+  /** Takes the keys of what is chosen here, where this field keeps the captions. */
+  linkedField: FormField | undefined
+  /** Limits what the dictionary offers where no other field does. */
+  filterValue = ''
+  importDetailId = 0
+  itemFilter: ((item: DictionaryItem) => boolean) | undefined
+  dictionaryItemProvider: (() => readonly DictionaryItem[]) | undefined
+  /** The page's own way to choose, in place of the editor's. */
+  openPicker: (() => void) | undefined
+  /** A button beside the input, where a page has a second way to fill the field. */
+  sideAction: { title: string; run: () => unknown } | undefined
+  /** A CSS colour. */
+  valueColor = ''
+  /** Whether a search by this field looks for the very text. */
+  strictMatch = false
+  autoNumber: AutoNumberField | undefined
+
+  constructor(
+    readonly row: FieldRecord,
+    /** Shared with the same field of other records. */
+    public definition: FieldDefinition,
+  ) {
+    this.is_visible = definition.is_visible
+    this.is_readonly = definition.is_readonly || row.isReadOnly
+    this.required = definition.required
+    return reactive(this) as this
+  }
+
+  get field_name() {
+    return this.definition.field_name
+  }
+
+  get dict_name() {
+    return this.definition.dict_name
+  }
+
+  get isFromDictionary() {
+    return this.definition.isFromDictionary
+  }
+
+  get fieldType() {
+    return this.definition.fieldType
+  }
+
+  get editorType() {
+    return this.definition.editorType
+  }
+
+  get precision() {
+    return this.definition.precision
+  }
+
+  get label() {
+    return this.definition.label
+  }
+
+  /** Changes the definition for this record, such as the dictionary that a field chooses from. */
+  redefine(changes: Partial<FieldDefinition>) {
+    this.definition = this.definition.with(changes)
+  }
+
+  get value(): FieldValue {
+    return toFieldValue(this.row.data[this.definition.dataKey])
+  }
+
+  /** What the record held when it was opened or saved, or the default of a new one. */
+  get loadedValue(): FieldValue {
+    return this.assigned ? this.row.loadedValues.get(this.definition.dataKey) : this.value
+  }
+
+  /** Whether the user or the program has given it a value since. */
+  get assigned() {
+    return this.row.loadedValues.has(this.definition.dataKey)
+  }
+
+  /** A value from the program: it is converted, counts as a change, and is announced. */
+  setFormFieldValue(value: unknown) {
+    this.assign(convertFieldValue(this.definition, value))
+    this.row.announceChange({ field: this })
+  }
+
+  /** A value as a record has it: no change, and nobody is told. */
+  setFieldValue(value: unknown) {
+    this.keep(readFieldValue(this.definition, value))
+  }
+
+  applyDefaultValue() {
+    const { default_value } = this.definition
+    if (default_value && this.value === undefined) this.setFieldValue(default_value)
+  }
+
+  /** Where the choice depends on another field, the server sends the caption in place of the key. */
+  findKeysOfCaptions() {
+    const { value, parent, dictionary } = this
+    if (!parent || !dictionary || !this.keepsKeys || typeof value !== 'string') return
+    const parents = splitMultiValue(parent.keys).filter(Boolean)
+    const keyOf = (caption: string) => findKeyOfCaption(dictionary, caption, parents)
+    this.keep(keyOf(value) ?? joinParts(value.split(';'), keyOf))
+  }
+
+  // What an editor shows.
+
+  /** What the input shows: captions in place of keys, dates in their pattern. */
+  get text(): string {
+    if (this.typedText !== undefined) return this.typedText
+    const { value, definition } = this
+    if (value === undefined || value instanceof Uint8Array) return ''
+    if (definition.isFromDictionary) return this.captions
+    if (this.options) return this.options.find(({ key }) => key === `${value}`)?.text ?? `${value}`
+    if (definition.fieldType === 'ftDateTime') return formatFieldDateValue(definition, value)
+    if (typeof value !== 'number') return `${value}`
+    const isDecimal = definition.fieldType === 'ftFloat'
+    return formatNumberText(isDecimal ? roundToPrecision(value, definition.precision) : value)
+  }
+
+  /** Whether the input is used right now, and the value may be half a word. */
+  get isBeingTyped() {
+    return this.typedText !== undefined
+  }
+
+  /** The first thing that is wrong with the input. Nobody can mend a read-only one. */
+  get message(): string | undefined {
+    if (this.is_readonly) return undefined
+    for (const validate of [...standardValidators(this), ...this.validators]) {
+      const message = validate(this.text)
+      if (message) return message
+    }
+    return undefined
+  }
+
+  /** The message once the user has been here, or has tried to save. */
+  get shownMessage() {
+    return this.assigned || this.row.showsMessages ? this.message : undefined
+  }
+
+  get dictionary() {
+    const { dict_name } = this.definition
+    return dict_name ? dictionaryCache().getCachedDictionary(dict_name) : undefined
+  }
+
+  /** What is chosen of the dictionary. */
+  get selectedItems(): DictionaryItem[] {
+    const { dictionary, companion, linkedField } = this
+    // Where another field takes the keys, only they tell what is chosen.
+    const isLinked = dictionary?.savesKeys && !dictionary.usesSystemNumbers && linkedField
+    const kept = (isLinked || this).keys
+    return dictionary?.findSelectedItems(kept, (companion ?? linkedField)?.keys) ?? []
+  }
+
+  /** The field whose value limits what the dictionary offers. A record and its id can both stand for it. */
+  get parent(): FormField | undefined {
+    const { parent_dict_field_name, parent_field_name } = this.definition
+    const parents = [parent_dict_field_name, parent_field_name]
+      .map((name) => this.row.findFormField(name))
+      .filter((field) => field !== undefined)
+    return parents.find(({ keys }) => keys) ?? parents.at(-1)
+  }
+
+  /** What the user has to choose first. Of a record he sees the name, and not the field with its key. */
+  get parentLabel(): string | undefined {
+    const name = this.definition.parent_field_name.replace(/^_/, '')
+    return (this.row.findFormField(name) ?? this.parent)?.label
+  }
+
+  get parentFilter(): { required: boolean; value: string; multiValue: boolean } {
+    const { parent } = this
+    return {
+      required: !!parent,
+      value: parent ? parent.keys : this.filterValue,
+      multiValue: parent?.editorType === 'etDictMulti',
+    }
+  }
+
+  // What the user does in an editor.
+
+  /** Takes each keystroke. The value follows as far as the text is one. */
+  enterText(text: string) {
+    const { definition } = this
+    const isNumber =
+      !definition.isFromDictionary && ['ftInt', 'ftFloat'].includes(definition.fieldType)
+    this.assign(convertFieldValue(definition, isNumber ? parseNumberText(text) : text))
+    this.typedText = text
+    this.row.notifyEditorChange({ field: this })
+  }
+
+  /** The input is left: it now shows what the field has understood. */
+  finishInput() {
+    if (!this.message) this.forgetTypedText()
+  }
+
+  forgetTypedText() {
+    this.typedText = undefined
+  }
+
+  /** Takes what was chosen other than from a dictionary; undefined clears the field. */
+  enterValue(value: FieldValue) {
+    this.assign(convertFieldValue(this.definition, value))
+    this.row.notifyEditorChange({ field: this })
+  }
+
+  chooseOption({ key, text }: PickOption) {
+    this.enterValue(this.editorType === 'etSelectValue' ? text : key)
+  }
+
+  /** Takes the chosen entries of the dictionary; none clear the field. */
+  applyDictionarySelection(items: readonly DictionaryItem[]) {
+    const keys = items.map(({ key }) => key).join(';')
+    const captions = items.map(({ value }) => value).join(';')
+    const kept = this.keepsKeys ? keys : captions
+    const { companion } = this
+    if (kept === this.keys && (!companion || keys === companion.keys)) return
+    this.assign(kept || undefined)
+    const others = this.keyFields
+    for (const field of others) field.assign(convertFieldValue(field.definition, keys))
+    this.row.notifyEditorChange({ field: this, item: items[0] }, others)
+  }
+
+  toggleStrictMatch() {
+    this.strictMatch = !this.strictMatch
+  }
+
+  clearInput() {
+    if (this.isFromDictionary) this.applyDictionarySelection([])
+    else this.enterValue(undefined)
+  }
+
+  /** What was chosen depended on another field, which has changed. Answers the fields that are empty now. */
+  dropSelection(): FormField[] {
+    const filled = [this, ...this.keyFields].filter(({ value }) => value !== undefined)
+    for (const field of filled) field.assign(undefined)
+    return filled
+  }
+
+  /** Keeps the keys where this field keeps the captions of records. */
+  private get companion(): FormField | undefined {
+    return this.row.findFormField(`_${this.field_name}`)
+  }
+
+  /** The fields that take the keys of what is chosen here. */
+  private get keyFields(): FormField[] {
+    return [this.companion, this.linkedField].filter((field) => field !== undefined)
+  }
+
+  /** What is chosen, as text. */
+  private get keys(): string {
+    const { value, dictionary } = this
+    if (value === undefined || value instanceof Uint8Array) return ''
+    const text = `${value}`
+    if (text !== '0' || this.fieldType !== 'ftInt') return text
+    // Whole numbers are 0 from the start, and that is the key of hardly any entry.
+    return dictionary?.findEntry(text) ? text : ''
+  }
+
+  private get keepsKeys() {
+    const { dictionary, linkedField } = this
+    return !!dictionary?.savesKeys && !dictionary.usesSystemNumbers && !linkedField
+  }
+
+  private keep(value: FieldValue) {
+    const { dataKey } = this.definition
+    this.row.data[dataKey] = value
+    this.row.loadedValues.delete(dataKey)
+    this.typedText = undefined
+  }
+
+  private assign(value: FieldValue) {
+    const { dataKey } = this.definition
+    if (!this.assigned) this.row.loadedValues.set(dataKey, this.value)
+    this.row.data[dataKey] = value
+    this.typedText = undefined
+    this.autoNumber?.forgetAllocation()
+  }
+
+  private get captions(): string {
+    const { keys, dictionary, linkedField } = this
+    return (linkedField ? undefined : dictionary?.captionsOf(keys)) ?? keys
+  }
+}
+
+/** Puts something else in place of the parts that have it. */
+function joinParts(parts: readonly string[], replacementOf: (part: string) => string | undefined) {
+  return parts.map((part) => replacementOf(part) ?? part).join(';')
+}
+
+function toFieldValue(value: unknown): FieldValue {
+  if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') {
+    return value
+  }
+  return value instanceof Uint8Array ? value : undefined
+}

@@ -1,0 +1,261 @@
+import { markRaw, reactive, shallowReactive } from 'vue'
+import type { JsonMap } from '@/core/json'
+import { debugLog, logMessage } from '@/core/log'
+import { Model } from '@/core/model'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { AutoNumberField } from '../auto-numbers/auto-number-field'
+import { editorKindOf } from '../fields/editor-kind'
+import type { FieldDefinition } from '../fields/definition'
+import { readFieldValue } from '../fields/convert'
+import { arrangeFields, type FormFields } from './form-fields'
+import { FormField, type NewValue } from './form-field'
+import type { FieldValue } from '../fields/types'
+import type { FormSetField } from '../layouts/form-layout'
+
+export interface FieldChange extends NewValue {
+  row: RecordRowModel
+}
+
+/** `loaded`: the fields are new; `defaults`: a new record got its defaults; `beforeSave`: false stops the save. */
+export type RowHookKind = 'loaded' | 'defaults' | 'beforeSave'
+export type RowHook = (row: RecordRowModel) => boolean | Promise<boolean>
+
+export interface FormContent {
+  definitions: readonly FieldDefinition[]
+  /** Which fields show, in this order, and how. */
+  layout?: readonly FormSetField[]
+  data?: JsonMap
+  readOnly?: boolean
+  /** The module whose records these are, for choices that differ between modules. */
+  moduleId?: number
+}
+
+/** One record while it is shown or edited: the head of a bill or a row of its details. */
+export class RecordRowModel extends Model {
+  /**
+   * The record, its keys in lower case: the values of the fields, and what else the server sent. Editors, cards, tables
+   * and formulas all read them here.
+   */
+  data: JsonMap = shallowReactive<JsonMap>({})
+  /** What was there before, for each field that got a value since the record was loaded. */
+  readonly loadedValues: Map<string, FieldValue> = shallowReactive(new Map())
+  owner: RecordRowModel | undefined
+  childRows: RecordRowModel[] = shallowReactive([])
+  /** Whether the server does not have the record as it was put in, even if nobody touches its fields. */
+  isUnsaved = false
+  /** Whether also those messages show that concern fields nobody has touched. */
+  showsMessages = false
+  moduleId: number | undefined
+  /** Whether nobody may change any field. */
+  isReadOnly = false
+  private form: FormFields = arrangeFields([])
+  /** By their places. Of most records in a table nobody ever asks for more than a few. */
+  private madeFields: FormField[] = markRaw([])
+  private readonly hooks: Record<RowHookKind, RowHook[]> = {
+    loaded: [],
+    defaults: [],
+    beforeSave: [],
+  }
+  private readonly coming = markRaw(new Set<Promise<unknown>>())
+  private readonly changeListeners = markRaw(new Set<(change: FieldChange) => void>())
+
+  constructor(
+    /** Above 0 a stored record, below 0 a new one. */
+    readonly recordId: number,
+    readonly formId: number,
+  ) {
+    super()
+  }
+
+  get isNew() {
+    return this.recordId <= 0
+  }
+
+  get fields(): FormField[] {
+    return this.form.definitions.map((_, place) => this.fieldAt(place))
+  }
+
+  /** Whether there is something to save. */
+  get isModified() {
+    return this.isUnsaved || this.loadedValues.size > 0
+  }
+
+  /** Makes the fields anew. */
+  rebuildFormFields({ definitions, layout, data, readOnly = false, moduleId }: FormContent) {
+    if (!definitions.length) void logMessage(`form ${this.formId} has no fields`)
+    this.form = arrangeFields(definitions, layout)
+    this.madeFields = markRaw([])
+    this.isReadOnly = readOnly
+    this.moduleId = moduleId
+    this.data = {}
+    this.applyFormData(data)
+    this.startAutoNumbers()
+    this.runRowHooks('loaded').catch((error) => debugLog('loaded hook: ', error))
+  }
+
+  /** Takes up the record as the server has it now: nothing counts as changed. Fields that it lacks keep their values. */
+  applyFormData(data: JsonMap = {}) {
+    const record = this.readRecord(data)
+    this.data = shallowReactive(record)
+    if (this.isModified) this.forgetChanges()
+    this.findKeysOfCaptions()
+  }
+
+  /** In any letter case. */
+  findFormField(name: string | undefined): FormField | undefined {
+    const place = name ? this.form.places.get(name.toLowerCase()) : undefined
+    return place === undefined ? undefined : this.fieldAt(place)
+  }
+
+  attachRowToOwner(owner: RecordRowModel) {
+    if (this.owner === owner) return
+    this.owner = owner
+    owner.childRows.push(this)
+  }
+
+  /** Answers a function that removes the hook. */
+  addRowHook(kind: RowHookKind, hook: RowHook) {
+    const hooks = this.hooks[kind]
+    hooks.push(hook)
+    return () => {
+      const index = hooks.indexOf(hook)
+      if (index >= 0) hooks.splice(index, 1)
+    }
+  }
+
+  /** What follows from a choice may come late: the record is not saved without it. */
+  saveAfter(work: Promise<unknown>) {
+    this.coming.add(work)
+    const end = () => void this.coming.delete(work)
+    work.then(end, end)
+  }
+
+  /** Prepares a new record. */
+  async applyDefaultValues() {
+    for (const field of this.fields) field.applyDefaultValue()
+    for (const { autoNumber } of this.fields) await autoNumber?.previewAutoNumber()
+    await this.runRowHooks('defaults')
+  }
+
+  /** Answers whether the record may be saved. */
+  async runBeforeSaveHooks() {
+    while (this.coming.size) await Promise.allSettled(this.coming)
+    for (const { autoNumber } of this.fields) await autoNumber?.fixAutoNumberBeforeSave()
+    return this.runRowHooks('beforeSave')
+  }
+
+  /** Answers whether the fields can now show captions. */
+  async loadRowDictionaries() {
+    const late = this.fields.filter(({ dict_name, dictionary }) => dict_name && !dictionary)
+    try {
+      await dictionaryCache().loadDictionaries(late.map(({ dict_name }) => dict_name))
+    } catch (error) {
+      debugLog('loadRowDictionaries: ', error)
+      return false
+    }
+    this.findKeysOfCaptions(late)
+    return true
+  }
+
+  /** The first field that the user has to mend; from now on all of them say so. */
+  findInvalidField() {
+    this.showsMessages = true
+    return this.fields.find((field) => editorKindOf(field) && field.message)
+  }
+
+  /** Tells of each change at once, within the assignment. Answers a function that ends it. */
+  onFieldChange(listener: (change: FieldChange) => void) {
+    this.changeListeners.add(listener)
+    return () => void this.changeListeners.delete(listener)
+  }
+
+  announceChange(change: NewValue) {
+    for (const listener of this.changeListeners) {
+      try {
+        listener({ ...change, row: this })
+      } catch (error) {
+        // One rule that fails keeps neither the others from running nor the user from typing.
+        debugLog(`change of ${change.field.field_name}: `, error)
+      }
+    }
+  }
+
+  /**
+   * What was chosen for the former value has lost its sense, step by step down. It goes before anybody hears of the
+   * change, so that what the listeners fill in stays. The `others` have changed along with the field.
+   */
+  notifyEditorChange(change: NewValue, others: readonly FormField[] = []) {
+    const changed = new Set([change.field, ...others])
+    const dependents = new Set<FormField>()
+    for (const parent of changed) {
+      for (const field of this.fields) {
+        if (changed.has(field) || !dependsOn(field, parent)) continue
+        changed.add(field)
+        dependents.add(field)
+      }
+    }
+    const emptied = [...dependents].flatMap((field) => field.dropSelection())
+    for (const field of new Set([...emptied, ...others])) this.announceChange({ field })
+    this.announceChange(change)
+  }
+
+  private fieldAt(place: number) {
+    const known = this.madeFields[place]
+    if (known) return known
+    const definition = this.form.definitions[place]
+    if (!definition) throw new RangeError(`no field ${place}`)
+    return (this.madeFields[place] = new FormField(reactive(this) as this, definition))
+  }
+
+  /** The `others` are those whose choices a page has made depend on another field. */
+  private findKeysOfCaptions(others: readonly FormField[] = []) {
+    const dependents = this.form.dependents.map((key) => this.findFormField(key))
+    for (const field of new Set([...dependents, ...others])) {
+      if (!field?.assigned) field?.findKeysOfCaptions()
+    }
+  }
+
+  private forgetChanges() {
+    this.isUnsaved = false
+    for (const key of this.loadedValues.keys()) this.findFormField(key)?.forgetTypedText()
+    this.loadedValues.clear()
+  }
+
+  private readRecord(data: JsonMap) {
+    const { definitions, places } = this.form
+    const record: JsonMap = {}
+    for (const [key, value] of Object.entries(this.data)) if (places.has(key)) record[key] = value
+    for (const name of Object.keys(data)) {
+      const key = name.toLowerCase()
+      const definition = definitions[places.get(key) ?? -1]
+      record[key] = definition ? readFieldValue(definition, data[name]) : data[name]
+    }
+    return record
+  }
+
+  private startAutoNumbers() {
+    for (const { dataKey, is_custom, dataType, control_string } of this.form.definitions) {
+      const isNumbered = is_custom && dataType === 'dtAutoNum' && control_string
+      const field = isNumbered ? this.findFormField(dataKey) : undefined
+      if (!field) continue
+      const childNo = Number.parseInt(control_string.split('|').at(-1) ?? '', 10) || 0
+      field.autoNumber = new AutoNumberField({ powerId: 0, childNo, field })
+    }
+  }
+
+  /** Runs the hooks one after another, up to the first that does not agree. */
+  private async runRowHooks(kind: RowHookKind) {
+    for (const hook of this.hooks[kind]) if (!(await hook(this))) return false
+    return true
+  }
+}
+
+/** A choice may also name the field that keeps the key of its parent. */
+function dependsOn({ definition }: FormField, parent: FormField) {
+  const { isFromDictionary, parent_field_name, parent_dict_field_name } = definition
+  const name = parent.definition.dataKey
+  return (
+    isFromDictionary &&
+    [parent_field_name, parent_dict_field_name].some((own) => own === name || own === `_${name}`)
+  )
+}

@@ -1,0 +1,127 @@
+import { textOf } from '@/core/json'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
+import type { EditRules } from '@/bills/rules/edit-rules'
+
+const readOnly = { readOnly: true }
+
+/** The commission and the discount of a bill follow from their rates, unless somebody writes them by hand. */
+export const commissionRules: EditRules = {
+  fields: {
+    productsum: readOnly,
+    contractfeesum: readOnly,
+    commamt: readOnly,
+    discountamt: readOnly,
+    contractamt: readOnly,
+  },
+  rules: {
+    productsum: { run: followWith((cost) => cost.changeAmount()) },
+    contractfeesum: { run: followWith((cost) => cost.changeAmount()) },
+    calcommtype: { run: followWith((cost) => cost.calculateAll()) },
+    caldiscounttype: { run: followWith((cost) => cost.changeDiscountMode()) },
+    commrate: { run: followWith((cost) => cost.changeCommissionRate()) },
+    discountrate: { run: followWith((cost) => cost.changeDiscountRate()) },
+    commmoneyone: { run: followWith((cost) => cost.changeAmount()) },
+    commmoneytwo: { run: followWith((cost) => cost.changeAmount()) },
+  },
+}
+
+function followWith(follow: (cost: Cost) => void) {
+  return ({ row }: FieldChange) => follow(new Cost(row))
+}
+
+/** Whose rates work out the commission ("0" and "2") and the discount ("0" and "1"). */
+const commissionModes = ['0', '2']
+const discountModes = ['0', '1']
+
+class Cost {
+  constructor(private readonly row: RecordRowModel) {}
+
+  calculateAll() {
+    const { commissionMode } = this
+    if (commissionMode === '0') {
+      this.calculateCommission()
+      this.calculateDiscount({ after: 'commamt' })
+    } else if (commissionMode === '1') {
+      this.calculateDiscount()
+      this.calculateCommission({ after: 'discountamt' })
+    } else if (commissionMode === '2') {
+      this.calculateCommission()
+      this.calculateDiscount()
+    }
+  }
+
+  changeDiscountMode() {
+    this.lock('commamt', this.isCommissionWorkedOut)
+    this.lock('discountamt', this.isDiscountWorkedOut)
+    this.recalculate()
+  }
+
+  changeCommissionRate() {
+    if (this.isCommissionWorkedOut) this.calculateCommission({ after: 'discountamt' })
+    this.recalculate()
+  }
+
+  changeDiscountRate() {
+    if (this.isDiscountWorkedOut) this.calculateDiscount()
+    this.recalculate()
+  }
+
+  changeAmount() {
+    if (this.isCommissionWorkedOut) this.calculateCommission()
+    if (this.isDiscountWorkedOut) this.calculateDiscount()
+    this.recalculate()
+  }
+
+  /** What one of them leaves is what the other one is worked out from. */
+  private recalculate() {
+    const { commissionMode } = this
+    if (commissionMode === '0') {
+      if (this.isDiscountWorkedOut) this.calculateDiscount({ after: 'commamt' })
+    } else if (['1', '2'].includes(commissionMode) && this.isCommissionWorkedOut) {
+      this.calculateCommission({ after: 'discountamt' })
+    } else if (commissionMode === '2' && this.isDiscountWorkedOut) {
+      this.calculateDiscount()
+    }
+  }
+
+  private get commissionMode() {
+    return this.textOf('calcommtype')
+  }
+
+  private get isCommissionWorkedOut() {
+    return commissionModes.includes(this.textOf('caldiscounttype'))
+  }
+
+  private get isDiscountWorkedOut() {
+    return discountModes.includes(this.textOf('caldiscounttype'))
+  }
+
+  private calculateCommission({ after }: { after?: string } = {}) {
+    this.write('commamt', 'commrate', after)
+  }
+
+  private calculateDiscount({ after }: { after?: string } = {}) {
+    this.write('discountamt', 'discountrate', after)
+  }
+
+  private write(name: string, rate: string, after?: string) {
+    const gross = ['productsum', 'contractfeesum', 'commmoneyone', 'commmoneytwo']
+      .map((part) => this.numberOf(part))
+      .reduce((sum, part) => sum + part, 0)
+    const base = gross - (after ? this.numberOf(after) : 0)
+    this.row.findFormField(name)?.setFormFieldValue((base * this.numberOf(rate)) / 100)
+  }
+
+  private lock(name: string, isLocked: boolean) {
+    const field = this.row.findFormField(name)
+    if (field) field.is_readonly = isLocked
+  }
+
+  private textOf(name: string) {
+    return textOf(this.row.findFormField(name)?.value)
+  }
+
+  private numberOf(name: string) {
+    return Number(this.textOf(name)) || 0
+  }
+}

@@ -1,0 +1,62 @@
+import { watch } from 'vue'
+import { addDecimals } from '@/core/decimals'
+import { isTrue, textOf } from '@/core/json'
+import { convertFieldValue } from '@/forms/fields/convert'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { Bill, BillBlock } from '@/bills/model/bill'
+import type { EditRules } from '@/bills/rules/edit-rules'
+
+const hidden = { hidden: true, readOnly: true }
+
+/** The sums of a bill follow its goods as long as the user wants that; otherwise he writes them by hand. */
+export const packingTotalRules: EditRules = {
+  fields: { moduleid: hidden, billid: hidden },
+  prepare: (row, { bill }) => fillPackingTotals(row, totalsFor(row, bill)),
+  follow(row, { bill }) {
+    watch(
+      () => totalsFor(row, bill),
+      (totals) => fillPackingTotals(row, totals),
+    )
+  },
+}
+
+function totalsFor(row: RecordRowModel, { blocks }: Bill) {
+  const goods = blocks.find(({ kind }) => kind.goods)
+  return goods && isTrue(row.data.sumkind) ? computeDetailPackingTotals(goods) : undefined
+}
+
+function computeDetailPackingTotals({ table }: BillBlock): Record<string, string | number> {
+  const rows = [...table.rows.values()]
+  const column = (name: string) => rows.map(({ data }) => textOf(data[name]))
+  const sum = (name: string) =>
+    column(name).reduce((total, text) => addDecimals(total, Number(text) || 0), 0)
+  const list = (name: string) =>
+    column(name)
+      .map((text) => `${text}\n`)
+      .join('')
+  return {
+    tnum: sum('piecenum'),
+    tnummemo: list('piecenum'),
+    tqty: sum('goodsnum'),
+    tqtymemo: list('goodsnum'),
+    tnw: sum('netweight'),
+    tgw: sum('grossweight'),
+    tmeas: sum('goodsbulk'),
+  }
+}
+
+const totalFields = ['tnum', 'tnummemo', 'tqty', 'tqtymemo', 'tnw', 'tgw', 'tmeas']
+
+/** Without totals the user writes them. What is right already stays, and counts as no change. */
+function fillPackingTotals(row: RecordRowModel, totals?: Record<string, string | number>) {
+  for (const name of totalFields) {
+    const field = row.findFormField(name)
+    if (!field) continue
+    field.is_readonly = !!totals
+    const value = totals && convertFieldValue(field.definition, totals[name])
+    if (!totals || textOf(value) === textOf(field.value)) continue
+    // Goods that came and went have changed nothing.
+    if (textOf(value) === textOf(field.loadedValue)) field.setFieldValue(value)
+    else field.setFormFieldValue(value)
+  }
+}

@@ -1,0 +1,251 @@
+import { effectScope, nextTick } from 'vue'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { isJsonMap, textOf } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { parseFieldDefinitions } from '@/forms/fields/definition'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { RowModels } from '@/forms/record/row-models'
+import product from '../product'
+import sale from '../sale'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { DetailRows } from '@/bills/edit/rows/detail-rows'
+import { buildSaveBody } from '@/bills/edit/save/save-body'
+import { Bill, BillBlock } from '@/bills/model/bill'
+import { customTableBlock } from '@/bills/custom-parts/kinds'
+import { headInfoPart } from './parts'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { listBlockRows } from '@/bills/parts/block-rows'
+import { DeclarationSummary } from '@/bills/parts/declaration-summary/declaration-summary'
+import { buildSummaryRows } from '@/bills/parts/declaration-summary/summary-rows'
+
+vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+
+let page: BillEditPage
+beforeEach(async () => {
+  page = new BillEditPage(sale, new BillEditRouteArgs(2980), () => {})
+  await page.start()
+  expect(page.loadError).toBe('')
+  return () => {
+    page.close()
+  }
+})
+
+function blockOf({ blocks }: Pick<Bill, 'blocks'>, name: string) {
+  const found = blocks.find((block) => block.name === name)
+  if (found) return found
+  throw new Error(`no ${name}`)
+}
+
+async function openCard(name: string) {
+  const block = blockOf(page.bill, name)
+  const row = block.openCard()
+  if (!row) throw new Error(`no ${name}`)
+  await page.edited.prepareRow(block, row)
+  return row
+}
+
+const enter = (row: RecordRowModel, values: Record<string, string>) => {
+  for (const [name, value] of Object.entries(values)) row.findFormField(name)?.enterText(value)
+}
+
+test.each([
+  // Each is worked out from what the other one leaves, or both from the whole.
+  [{ calcommtype: '0', commrate: '10', discountrate: '10' }, [100, 90]],
+  [{ calcommtype: '1', commrate: '10', discountrate: '10' }, [90, 100]],
+  [{ commrate: '10', discountrate: '10', calcommtype: '2' }, [100, 100]],
+  [{ caldiscounttype: '3', commamt: '7', discountamt: '8', commrate: '10' }, [7, 8]],
+])('with %o commission and discount are %j', async (entered, amounts) => {
+  const row = await openCard('cost')
+  row.applyFormData({ productsum: 900, contractfeesum: 100, calcommtype: 0, caldiscounttype: 0 })
+  enter(row, entered)
+  expect([row.data.commamt, row.data.discountamt]).toEqual(amounts)
+})
+
+test('the sums of a bill follow its goods until somebody writes them himself', async () => {
+  const row = await openCard('bill_sum')
+  expect(row.isModified).toBe(false)
+  expect(row.findFormField('tnum')?.is_readonly).toBe(true)
+  const before = Number(row.data.tqty)
+  const [goods] = blockOf(page.bill, 'product').table.rows.values()
+  const quantity = Number(goods?.data.goodsnum)
+  goods?.findFormField('goodsnum')?.setFormFieldValue(quantity + 5)
+  await nextTick()
+  expect(row.data.tqty).toBe(before + 5)
+  row.findFormField('sumkind')?.enterValue(false)
+  await nextTick()
+  expect(row.findFormField('tqty')?.is_readonly).toBe(false)
+  expect(row.data.tqty).toBe(before + 5)
+})
+
+test('goods are summed up for the customs, and take back what is changed there', async () => {
+  const block = blockOf(page.bill, 'declare_sum')
+  const summary = new DeclarationSummary(block)
+  await summary.start()
+  await summary.summarizeRows()
+  const goods = [...blockOf(page.bill, 'product').table.rows.values()]
+  const codes = new Set(goods.map(({ data }) => data.cdhsno))
+  expect(block.table.rows.size).toBe(codes.size)
+  const [first] = block.table.rows.values()
+  first?.findFormField('cdhsname')?.enterText('Kitchen goods')
+  await summary.writeBackSummary()
+  const changed = goods.filter(({ data }) => data.cdhsname === 'Kitchen goods')
+  expect(changed.length).toBeGreaterThan(0)
+  expect(changed.every(({ data }) => data.cdhsno === first?.data.cdhsno)).toBe(true)
+})
+
+test('the summary of goods adds up what it is told to', () => {
+  const field = (name: string, is_sum = false) => ({
+    to_field_name: name,
+    from_field_name: name,
+    is_sum,
+    is_update: false,
+  })
+  const goods = [
+    { recguid: 'a', code: 'A', name: 'BC', goodsnum: 0.1, ftotalprice: 3 },
+    { recguid: 'b', code: 'AB', name: 'C', goodsnum: 1, ftotalprice: 1 },
+    { recguid: 'c', code: 'A', name: 'BC', goodsnum: 0.2, ftotalprice: '6' },
+  ]
+  const fields = [field('code'), field('goodsnum', true), field('ftotalprice', true)]
+  expect(buildSummaryRows(goods, fields, ['code', 'Name'])).toMatchObject([
+    { product_rec_guid: ['a', 'c'], goodsnum: 0.3, ftotalprice: 9, declareprice: 30 },
+    { product_rec_guid: ['b'], goodsnum: 1, declareprice: 1, netweight: 0 },
+  ])
+})
+
+describe('what the company has added', () => {
+  test('links lead to other modules, a page at a time', async () => {
+    const links = blockOf(page.bill, 'links')
+    expect(links.childBlocks.map(({ caption }) => caption)).toEqual(['客户的合同', '客户的报价'])
+    const [contracts] = links.childBlocks
+    if (!contracts) throw new Error('no link')
+    const list = listBlockRows(contracts)
+    await list.loadMore()
+    expect(list.rows.length).toBeGreaterThan(5)
+    expect(list.rows.map(({ contractno }) => contractno)).toContain(page.head.data.contractno)
+    expect(contracts.recordsOf()).toMatchObject(list.rows)
+    // Pulling one of them down takes nothing from the user who edits the bill.
+    page.head.findFormField('remark')?.enterText('mine')
+    await contracts.reload()
+    expect(page.head.data.remark).toBe('mine')
+    const { body } = server.requests.findLast(({ path }) => path === 'customize/link-load') ?? {}
+    expect(body).toMatchObject({
+      id: 1,
+      manage_id: 11,
+      page_size: 50,
+      arguments: [{ name: 'CustID', value: textOf(page.head.data.custid), unicode: false }],
+    })
+    expect(contracts.forms.list.definitions.map(({ field_name }) => field_name)).toEqual([
+      'contractno',
+      'signdate',
+      'contractmoney',
+      'moneykindid',
+    ])
+
+    const goods = blockOf(page.bill, 'product')
+    const [row] = goods.recordsOf()
+    const product = goods.childBlocks.find(({ name }) => name === 'link')
+    if (!product) throw new Error('no link')
+    const products = listBlockRows(product, row)
+    await products.loadMore()
+    expect(products.rows.map(({ goodscode }) => goodscode)).toEqual([row?.goodscode])
+  })
+
+  test.each([
+    [{ buttons: { add: true, delete: false } }, [true, false]],
+    [{ buttons: { add: true, delete: true }, is_readonly: '1' }, [false, false]],
+    [{}, [false, false]],
+  ])('a table with %o lets rows come and go: %j', (granted, offered) => {
+    const entry = { id: 1, customize_table: 'x', show_mode: 1, ...granted }
+    const block = new BillBlock(page.bill, customTableBlock(entry), entry, 'customTable')
+    const rows = effectScope().run(() => new DetailRows(page.edited, block))
+    expect([rows?.mayAdd, rows?.mayDelete]).toEqual(offered)
+  })
+
+  test('a table below the goods keeps each row with its goods', async () => {
+    const goods = blockOf(page.bill, 'product')
+    const [row] = goods.table.rows.values()
+    const packing = goods.childBlocks.find(({ name }) => name === '包装要求')
+    if (!row || !packing) throw new Error('no table')
+    await packing.load(row.data)
+    packing.addRecord({}, row)?.findFormField('material')?.enterText('kraft paper')
+    const { data } = buildSaveBody(page.bill)
+    expect(isJsonMap(data) && data.customize_table).toContainEqual({
+      table_id: 1712,
+      data: [
+        expect.objectContaining({
+          edit_mode: 1,
+          fields: expect.arrayContaining([
+            { name: 'material', value: 'kraft paper' },
+            { name: '_guid', value: row.data.recguid },
+          ]),
+        }),
+      ],
+    })
+    await page.save()
+    const later = new BillEditPage(sale, new BillEditRouteArgs(2980), () => {})
+    await later.start()
+    const again = blockOf(later.bill, 'product').childBlocks.find(
+      (child) => child.name === packing.name,
+    )
+    await again?.load(row.data)
+    expect(again?.recordsOf(row.data)).toMatchObject([{ material: 'kraft paper' }])
+  })
+})
+
+test('what customers call a specification stands below it', async () => {
+  const bill = new Bill(await getOrCreateModuleModel(product), 7)
+  const specifications = blockOf(bill, 'spec')
+  await specifications.load()
+  const names = specifications.childBlocks.find(({ name }) => name === 'cust_spec')
+  const [first, second] = specifications.recordsOf()
+  await names?.load(first)
+  expect(names?.caption).toBe('product.specifications_customer')
+  expect(names?.recordsOf(first)).toMatchObject([{ custgoodsno: 'IG-4007' }])
+  expect(names?.recordsOf(second)).toEqual([])
+})
+
+test('the shipping documents name whom one chooses', async () => {
+  const names = [
+    'tidanheadpeoplekind',
+    'tidanheadpeople',
+    'tidannotifierkind',
+    'tidannotifier',
+    'finalcustid',
+    'finalcustaddr',
+    'senderheadkind',
+    'senderhead',
+    'custheadkind',
+  ]
+  const definitions = parseFieldDefinitions(
+    names.map((field_name) => ({ field_name, sys_type: 'nvarchar', data_type: 1 })),
+  )
+  const row = new RowModels(1, () => ({ definitions })).getOrCreateRowModel(-1)
+  const block = new BillBlock(page.bill, headInfoPart, { name: 'head_info' })
+  if (!row) throw new Error('no row')
+  await headInfoPart.rows?.prepare?.(row, { bill: page.bill, block })
+  const name = textOf(page.head.data.custname)
+  enter(row, { tidanheadpeoplekind: '4' })
+  expect(textOf(row.data.tidanheadpeople).split('\n')).toEqual([
+    `TO ORDER OF ${name}`,
+    expect.any(String),
+    expect.any(String),
+  ])
+  enter(row, { tidannotifierkind: '5' })
+  expect(row.data.tidannotifier).toBe(row.data.tidanheadpeople)
+  enter(row, { tidannotifierkind: '6' })
+  expect(row.data.tidannotifier ?? '').toBe('')
+  expect(row.findFormField('finalcustid')?.options).toEqual([
+    { key: textOf(page.head.data.custid), text: name },
+  ])
+  enter(row, { custheadkind: textOf(page.head.data.custid) })
+  await vi.waitFor(() => expect(row.data.senderheadkind).toBe('-1'))
+  expect(row.data.senderhead).toContain(name)
+  enter(row, { senderheadkind: '1' })
+  expect(row.data.custheadkind).toBe('0')
+  expect(row.data.senderhead).toContain('Co')
+})

@@ -1,0 +1,103 @@
+// The parts that trade bills have in common.
+import { textOf } from '@/core/json'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { readSystemOption } from '@/dict/system-options'
+import { commissionRules } from './commission'
+import { packingTotalRules } from './packing-totals'
+import { shippingPartyRules } from './shipping-parties'
+
+/** The goods of a bill. */
+export const goodsPart = (kind: Omit<BlockKind, 'look'>): BlockKind => ({
+  look: 'rows',
+  path: '/product',
+  detailRoute: '/Spec/view',
+  goods: {},
+  ...kind,
+})
+
+const BUDGET_OPTION = 41
+
+const costChoices = {
+  claimfeetype: ['public.other_deductions', 'public.claim_deduction'],
+  caldiscounttype: [
+    'public.both_count',
+    'public.manual_record_commission',
+    'public.discount_manual',
+    'public.both_recorded_hand',
+  ],
+  calcommtype: [
+    'public.commission_before_discount',
+    'public.commission_after_discount',
+    'public.according_contract',
+  ],
+}
+
+/** What a bill costs. The keys are those by which formulas name its two tables. */
+export function costParts(costKey: string, feeKey: string) {
+  return {
+    cost: {
+      look: 'cost',
+      path: 'common/cost',
+      masterKey: 'contractid',
+      formulaKey: costKey,
+      choices: costChoices,
+      rows: commissionRules,
+      hasBudget: async () => (await readSystemOption(BUDGET_OPTION)) === 1,
+    },
+    fee: {
+      look: 'rows',
+      path: 'common/fee',
+      masterKey: 'mainid',
+      formulaKey: feeKey,
+      // 0: entered here, and not taken from another bill.
+      rewrite: (text, name) => (name === 'srctype' && text === '0' ? '' : text),
+      additions: { dictionary: 'DictPaymentType', keyStart: '3', field: 'chargetype' },
+    },
+    income: { look: 'layout' },
+  } satisfies Record<string, BlockKind>
+}
+
+export const headInfoPart: BlockKind = {
+  look: 'card',
+  path: 'common/head-info-data',
+  rows: shippingPartyRules,
+  rewrite: (text, fieldName, data) => (textOf(data[fieldName]) === '0' ? '' : text),
+  choices: {
+    tidanheadpeoplekind: [
+      '',
+      'TO ORDER',
+      'TO ORDER OF SHIPPER',
+      'TO ORDER OF OPENBANK',
+      'TO ORDER OF APPLICANT',
+      'TO OPENBANK',
+      'TO APPLICANT',
+      'OTHER',
+    ],
+    tidannotifierkind: [
+      '',
+      'OPENBANK',
+      'OPENBANK AND APPLICANT',
+      'APPLICANT',
+      'APPLICANT  AND OPENBANK',
+      'B/L CONSIGNEE',
+      'OTHER',
+      'SAME AS CONSIGNEE',
+    ],
+    productaddrcertmankind: ['', 'APPLICANT', 'B/L NOTIFY PARTY', 'OTHER'],
+  },
+}
+
+/** How the freight of a shipment is paid, which stands in the field. */
+export const freightPart = (path: string, field: string): BlockKind => ({
+  look: 'card',
+  path,
+  rows: { fields: { [field]: { options: ['Freight Collect', 'Freight Prepaid'] } } },
+})
+
+export const billSumPart: BlockKind = {
+  look: 'card',
+  path: 'common/bill-sum-data',
+  formulaKey: '{FrmBill_InfoSum.FTTable1}',
+  hiddenFields: ['moduleid', 'billid'],
+  rows: packingTotalRules,
+}

@@ -1,0 +1,25 @@
+import { translateKey } from '@/core/translations'
+import type { ModuleAction } from '@/bills/model/module'
+import { openUserPicker } from '@/dict/users'
+import { runOperation } from '@/ui/overlay/run-operation'
+
+/** Has somebody else carry out a contract. */
+export const changeExecutor: ModuleAction = {
+  title: 'sale.change_executor',
+  icon: 'person_add',
+  right: 170017,
+  async run({ id, session, listener }) {
+    const [user] = (await openUserPicker()) ?? []
+    if (!user) return
+    const data = { idlist: `${id}`, opcode: user.key, assigntype: '0' }
+    const assign = async () => {
+      const isDone = await session.postForResult('sale/executor', data)
+      if (isDone) listener.onRecordSaved(id, { opcode: user.key, opname: user.text })
+      return isDone
+    }
+    await runOperation(assign, {
+      waiting: translateKey('sale.changing_please_wait'),
+      done: translateKey('public.operation_success'),
+    })
+  },
+}
