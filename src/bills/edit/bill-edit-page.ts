@@ -73,8 +73,8 @@ export class BillEditPage extends Page implements SavedPage {
     if (this.loadState === 'failed') return translateKey('common.error')
     if (options.only) return translateKey(options.only.title)
     const isNew = billId <= 0 || options.copy
-    if (isNew && module.kinds) return translateKey(findKind(module, options.kind)?.title ?? '')
-    const mode = isNew ? 'common.add' : this.isReadOnly ? 'common.browse' : 'common.edit'
+    const added = findKind(module, options.kind)?.title ?? 'common.add'
+    const mode = isNew ? added : this.isReadOnly ? 'common.browse' : 'common.edit'
     return withVerb(mode, translateKey(module.title))
   }
 

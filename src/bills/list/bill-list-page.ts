@@ -9,7 +9,7 @@ import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import { loadListBoxes } from '../model/list-boxes'
+import { isInBox, loadListBoxes } from '../model/list-boxes'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
 import { BillEditRouteArgs, BillSearchRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
@@ -81,15 +81,14 @@ export class BillListPage extends Page {
     await Promise.all([this.sort.restore(), ...defaults])
     this.loadedRows = await this.createRows(model, {
       query: (request) => this.queryBillList(request),
-      keepsChanged: () => this.keepsChanged,
+      belongs: (row) => this.belongs(row),
     })
     this.filters = filters
   }
 
-  /** Whether a record stays here that an operation has changed. Only a box may be no longer the one for it. */
-  protected get keepsChanged() {
-    const { box_type = 'bmOperator' } = this.boxes?.current ?? {}
-    return box_type === 'bmOperator'
+  /** Whether a record as it is now belongs to what the list shows; undefined: only the server knows. */
+  protected belongs(row: JsonMap): boolean | undefined {
+    return this.isWarning ? undefined : isInBox(this.boxes?.current, this.module, row)
   }
 
   protected createRows(model: ModuleModel, options: BillRowsOptions): Promise<BillRows> {
@@ -155,16 +154,24 @@ export class BillListPage extends Page {
 
   /** Whether the user may make new records here. */
   get canAdd() {
-    return !!this.module.routes.edit && hasUserRight(this.module.add_right)
+    return this.additions.length > 0
+  }
+
+  /** The kinds of records that he may make. */
+  private get additions() {
+    const { kinds, add_right, routes } = this.module
+    const all = kinds ?? [{ title: 'common.add', right: add_right, name: undefined }]
+    const mayAdd = ({ title, right }: (typeof all)[number]) => !!title && hasUserRight(right)
+    return routes.edit ? all.filter(mayAdd) : []
   }
 
   /** What the add button offers. */
   buildListAddMenu(): ActionMenuEntry[] {
-    const entries: ActionMenuEntry[] = []
-    if (this.canAdd) {
-      const title = withVerb('common.add', translateKey(this.module.title))
-      entries.push({ title, icon: 'add', action: () => void this.openNewBillFromList() })
-    }
+    const entries: ActionMenuEntry[] = this.additions.map(({ title, name }) => ({
+      title: withVerb(title ?? '', translateKey(this.module.title)),
+      icon: 'add',
+      action: () => void this.openNewBillFromList(name),
+    }))
     entries.push(...buildTaskMenu(this.rows.model))
     const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
     if (showsTrash && hasUserRight(this.rows.model.garbage_right)) {
@@ -177,9 +184,9 @@ export class BillListPage extends Page {
     return entries
   }
 
-  private async openNewBillFromList() {
+  private async openNewBillFromList(kind?: string) {
     const { edit } = this.module.routes
-    if (edit) await pages.push(edit, new BillEditRouteArgs(-1, this.rows))
+    if (edit) await pages.push(edit, new BillEditRouteArgs(-1, this.rows, { kind }))
   }
 
   /** Deletes for good all that the trash holds, as far as the filters show it. */

@@ -28,7 +28,7 @@ import {
   type RowsOrigin,
 } from '../model/route-args'
 import { hasUserRight } from '../rights'
-import { toRowMenu } from './row-menu'
+import { toRowMenu } from '@/ui/lists/row-menu'
 import { buildStatusTags, isLive, wasChanged, type BillTag } from '../model/standing'
 
 const IN_TRASH = '1'
@@ -36,8 +36,8 @@ const IN_TRASH = '1'
 export interface BillRowsOptions {
   /** Gets one page of them. */
   query: PagedRowsOptions<JsonMap>['query']
-  /** Whether a record still belongs here after an operation has changed where it stands; otherwise it does. */
-  keepsChanged?: () => boolean
+  /** Whether a record as it is now belongs here; undefined: only the server knows. Missing: all that are here do. */
+  belongs?: (row: JsonMap) => boolean | undefined
   /** The page of a single one hears of it, too, when an operation has changed it. */
   listener?: RecordListener
   /** Who opened that page, such as the records of a list. */
@@ -53,7 +53,7 @@ export class BillRows extends Model implements RowsOrigin {
   /** A deleted record stays where changed ones do, and shows that it is deleted. */
   protected readonly keepsDeleted: boolean = true
   protected readonly session = currentSession()
-  /** Those that no longer belong here. */
+  /** Those that were here and belong here no longer. */
   private readonly gone = new Set<number>()
 
   constructor(
@@ -206,15 +206,26 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   onRowsChanged(ids: readonly number[], change: RowsChange) {
-    const { listener, origin, keepsChanged } = this.options
+    const { listener, origin, belongs } = this.options
     listener?.onRowsChanged(ids, change)
     origin?.onRowsChanged(ids, change)
     const { rows = [], removed = false } = change
-    if (removed || keepsChanged?.() === false) {
-      for (const id of ids) this.gone.add(id)
-      return this.list.removeRows(ids)
+    if (removed) return this.takeOut(ids)
+    if (!rows.length && ids.some((id) => this.has(id))) return void this.list.refresh()
+    for (const row of rows) {
+      const id = this.idOf(row)
+      const known = this.list.findRow(id)
+      const stays = belongs?.({ ...known, ...row })
+      if (belongs && stays === undefined) return void this.list.refresh()
+      if (stays === false) this.takeOut([id])
+      // One that has left the list may come back, and nobody knows the place of any other.
+      else if (known || this.gone.delete(id)) this.putValues(id, row)
     }
-    for (const row of rows) if (this.has(this.idOf(row))) this.putValues(this.idOf(row), row)
+  }
+
+  private takeOut(ids: readonly number[]) {
+    for (const id of ids) if (this.has(id)) this.gone.add(id)
+    this.list.removeRows(ids)
   }
 
   onRecordSaved(id: number, values: JsonMap) {

@@ -347,17 +347,18 @@ export class Bill extends Model implements FormulaHead {
 
   async load() {
     const record = this.id > 0 ? await this.fetchRecord() : undefined
-    // Some answer without a record, or with nothing in it, for one that is gone.
-    this.isGone = Number(record?.[this.model.module.fields.id]) !== this.id
-    if (!record || this.isGone) throw new Error(translateKey('common.bill_not_exist'))
+    this.isGone = !record
+    if (!record) throw new Error(translateKey('common.bill_not_exist'))
     this.table.loadRows([record])
   }
 
-  /** The record as the server has it now. */
+  /** The record as the server has it now; undefined for one that is gone. */
   async fetchRecord() {
-    const { module_name, recordQuery } = this.model.module
+    const { module_name, recordQuery, fields } = this.model.module
     const data = { ...(recordQuery?.(this.id) ?? { bill_id: this.id }), ...this.query }
-    return this.session.loadData(`${module_name}/get`, { data })
+    const record = await this.session.loadData(`${module_name}/get`, { data })
+    // Some servers answer for it without a record, others with one that holds nothing.
+    return Number(record?.[fields.id]) === this.id ? record : undefined
   }
 
   /** Gets the record with the rows of all the parts that can be edited, or of some; a new one begins without any. */

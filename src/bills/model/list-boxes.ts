@@ -1,5 +1,7 @@
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import type { BillModule } from './module'
+import { standingOf } from './standing'
 
 /** In the order of the server's numbers. */
 const boxTypes = [
@@ -40,6 +42,24 @@ export interface ListBox {
   parent_id: number | undefined
   has_child: boolean
   box_value: number
+}
+
+/** Whether a record as it is now lies in a box; undefined: only the server knows what the box holds. */
+export function isInBox(
+  box: ListBox | undefined,
+  module: Pick<BillModule, 'fields'>,
+  record: JsonMap,
+) {
+  const { box_type = 'bmOperator', approveStatuses = [], execStatuses = [] } = box ?? {}
+  if (box_type === 'bmOperator') return true
+  const isDeleted = standingOf(module, record) === 'trash'
+  if (isDeleted || box_type === 'bmGarbage') return isDeleted === (box_type === 'bmGarbage')
+  if (!approveStatuses.some(Boolean)) return undefined
+  const { approve_status, exec_status } = module.fields
+  return (
+    approveStatuses.includes(textOf(record[approve_status])) &&
+    execStatuses.includes(textOf(record[exec_status]))
+  )
 }
 
 /** All of a module that the server tells at once, or those below one of them. */

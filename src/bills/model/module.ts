@@ -90,8 +90,13 @@ export interface FollowOnBill {
 export interface RecordKind {
   /** By which the rest of the module, and others that make such a record, name it. */
   name: string
-  /** What making a new one is called: a translation key. */
-  title: string
+  /**
+   * What making a new one is called: a translation key, which the name of the module follows. Missing where lists don't
+   * offer it.
+   */
+  title?: string
+  /** The module's tile offers it besides. */
+  isOnTile?: boolean
   /** The right to make and to change it. */
   right: number
   /**

@@ -6,7 +6,10 @@ import type { CustomTask } from '../tasks/custom-task'
 import type { Bill, BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
 
-/** What an operation has made of records: their new rows, as far as the server told them. `removed`: gone for good. */
+/**
+ * What an operation has made of records: what is now true of them, or nothing where only the server knows that. `removed`:
+ * they are gone for good.
+ */
 export interface RowsChange {
   rows?: readonly JsonMap[]
   removed?: boolean
@@ -19,7 +22,7 @@ export interface RowsChange {
  */
 export interface RecordListener {
   /**
-   * An operation has changed where the records stand: they show that, or leave the list, as it fits.
+   * An operation has changed where the records stand. Who shows them decides what that means for him.
    */
   onRowsChanged(ids: readonly number[], change: RowsChange): void
   /**

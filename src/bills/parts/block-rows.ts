@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { getPermittedModuleHandler } from '../registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
@@ -8,7 +9,6 @@ import { LINKED_PAGE_SIZE } from '../custom-parts/linked-data'
 import type { BillBlock } from '../model/bill'
 import { BlockRowRouteArgs } from '../model/route-args'
 
-const PRODUCT_MODULE = 501
 
 /** The records of a part as a list: all at once, since the server keeps its own so. */
 export function listBlockRows(block: BillBlock, parent?: JsonMap) {
@@ -38,11 +38,11 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
 /** Whether its records are goods that the user may look up. */
 export function leadsToProducts({ kind }: BillBlock) {
   const isOfProducts = !!kind.goods && !kind.goods.hidesProducts
-  return isOfProducts && !!getPermittedModuleHandler(PRODUCT_MODULE)
+  return isOfProducts && !!getPermittedModuleHandler(moduleIds.product)
 }
 
 export async function openRowProduct({ productid }: JsonMap) {
   const id = Number(productid ?? 0)
-  if (id > 0) await getPermittedModuleHandler(PRODUCT_MODULE)?.openRecord(id)
+  if (id > 0) await getPermittedModuleHandler(moduleIds.product)?.openRecord(id)
   else showWarningToast(translateKey('product.product_not_in_library'))
 }

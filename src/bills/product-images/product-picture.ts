@@ -1,9 +1,9 @@
 import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 
-const PRODUCT_MODULE = 501
 
 /** A picture of a product, of one of its specifications, or of the goods in one bill. */
 export class ProductPicture extends AttachmentFile {
@@ -24,7 +24,7 @@ export class ProductPicture extends AttachmentFile {
   }
 
   override get uploadKind() {
-    return PRODUCT_MODULE
+    return moduleIds.product
   }
 
   setDefault(isDefault: boolean) {

@@ -1,4 +1,4 @@
-import type { ModuleRoutes } from '../model/module'
+import type { ModuleRoutes, RecordKind } from '../model/module'
 
 /** A module as it is listed, searched and opened from elsewhere. */
 export interface ModuleMenuEntry {
@@ -19,6 +19,8 @@ export interface BillModuleEntry extends ModuleMenuEntry {
   readonly quick_search_kind: number
   /** The right to make a new record; missing where none is made. */
   readonly add_right: number | undefined
+  /** Missing where all records are of one kind. */
+  readonly kinds?: readonly RecordKind[]
   /** What the list of records to be approved is called, where the to-do item has no name. */
   readonly approvals: string | undefined
   /** The home page can warn of its records. */
@@ -72,6 +74,25 @@ const stockRoutes = (base: string) => ({
   quick_search: `/warehouse/${base}/search/quick_search`,
 })
 
+/** Finished products, the parts of products, and materials, which only other bills lead to. */
+const goodsKinds = (field: string, rights: readonly [number, number, number]): RecordKind[] => [
+  {
+    name: 'product',
+    title: 'purchase.new_finished_product',
+    right: rights[0],
+    values: { [field]: 0 },
+    isOnTile: true,
+  },
+  {
+    name: 'part',
+    title: 'purchase.new_accessories',
+    right: rights[1],
+    values: { [field]: 1 },
+    isOnTile: true,
+  },
+  { name: 'material', right: rights[2], values: { [field]: 2 } },
+]
+
 /** All modules of the system. Those with an id below 0 are no modules of the server. */
 export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[] = [
   bill(100, 'module.customer', plainRoutes('/customer'), { hasWarnings: true }),
@@ -91,7 +112,10 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   bill(501, 'module.product', plainRoutes('/product'), { add_right: undefined }),
   bill(1600, 'module.quotation', plainRoutes('/quotation'), { approvals: '待批报价' }),
   bill(1700, 'module.sale', plainRoutes('/sale'), { approvals: '待批合同', hasWarnings: true }),
-  bill(1801, 'module.task', plainRoutes('/task'), { approvals: '待批任务' }),
+  bill(1801, 'module.task', plainRoutes('/task'), {
+    approvals: '待批任务',
+    kinds: goodsKinds('producttype', [180101, 180116, 180117]),
+  }),
   bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), {
     add_right: 0,
     approvals: '待批询价任务',
@@ -99,10 +123,27 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   bill(2101, 'module.purchase', plainRoutes('/purchase'), {
     approvals: '待批采购',
     hasWarnings: true,
+    kinds: goodsKinds('stocktype', [210101, 210120, 210121]),
   }),
   bill(2000, 'module.production', plainRoutes('/production'), {
     query_kind: 200002,
     approvals: '待批生产',
+    kinds: [
+      {
+        name: 'self',
+        title: 'production.new_self_produced',
+        right: 200001,
+        values: { producetype: 0 },
+        isOnTile: true,
+      },
+      {
+        name: 'other',
+        title: 'production.new_outsourcing',
+        right: 200001,
+        values: { producetype: 1 },
+        isOnTile: true,
+      },
+    ],
   }),
   bill(
     2400,

@@ -1,8 +1,9 @@
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '../model/route-args'
+import { findKind } from '../model/record-kinds'
 import { hasUserRight } from '../rights'
-import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { workspaceModuleTable, type BillModuleEntry } from './catalogue'
@@ -63,7 +64,7 @@ export abstract class ModuleEntryHandler {
   async openNotification(_payload: PushPayload) {}
   async openSearch() {}
   async openQuickSearch() {}
-  async add() {}
+  async add(_kind?: string) {}
   /** `trackId`: the kind of a follow-up. */
   async openRecord(_id: number, _trackId?: number) {}
 }
@@ -111,9 +112,18 @@ export class BillModuleHandler extends ModuleEntryHandler {
     await openModulePage(this.entry.routes.quick_search)
   }
 
-  override async add() {
+  override get tileActions(): readonly ActionMenuEntry[] {
+    return (this.entry.kinds ?? [])
+      .filter(({ isOnTile, right }) => isOnTile && hasUserRight(right))
+      .map(({ title, name }) => menuEntry(title ?? '', 'add', () => this.add(name)))
+  }
+
+  /** `kind`: where the module has several; otherwise the first. */
+  override async add(kind?: string) {
     const { edit } = this.entry.routes
-    if (this.canAdd && edit) await openModulePage(edit, new BillEditRouteArgs(-1))
+    const right = findKind(this.entry, kind)?.right ?? this.entry.add_right
+    if (edit && hasUserRight(right))
+      await openModulePage(edit, new BillEditRouteArgs(-1, undefined, { kind }))
   }
 
   override async openRecord(id: number) {

@@ -79,7 +79,7 @@ export class BillSearchPage extends BillListPage {
     return super.createRows(model, { ...options, origin: this.opening.origin })
   }
 
-  protected override get keepsChanged() {
+  protected override belongs() {
     return true
   }
 

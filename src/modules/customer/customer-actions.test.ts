@@ -42,7 +42,7 @@ it('marks a customer, gives him away and claims him back', async () => {
   expect(await titlesOf(lost)).not.toContain('customer.unsubscribe')
 
   await run(lost, 'customer.set_as_own_client')
-  expect(told.pop()).toEqual([[3], { removed: true }])
+  expect(told.pop()).toEqual([[3], {}])
   // Somebody was faster.
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.text).toContain('已被其他人领取')

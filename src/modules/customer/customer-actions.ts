@@ -3,7 +3,7 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
-import { pickManagedUser } from '@/dict/users/managed-users'
+import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
@@ -99,7 +99,10 @@ export class CustomerActions {
   private mark(kind: MarkKind, isMarked: boolean, title: string, question: string) {
     const icon = { attention: 'favorite', common: 'star' }[kind]
     return this.asked(title, isMarked ? `${icon}_border` : icon, textOfKey(question), () =>
-      this.run(() => this.marks.set(this.id, kind, isMarked)),
+      this.run(async () => {
+        await this.marks.set(this.id, kind, isMarked)
+        this.listener.onRowsChanged([this.id], { rows: [this.customer] })
+      }),
     )
   }
 
@@ -135,7 +138,8 @@ export class CustomerActions {
   }
 
   private async transferCustomer() {
-    const user = await pickManagedUser({ title: textOfKey('select_transfer_personnel') })
+    const title = textOfKey('select_transfer_personnel')
+    const [user] = (await openUserPicker({ title, scopeType: 'managed' })) ?? []
     if (!user) return
     const { opcode } = this.customer
     const data = { bill_id: this.id, old_op_code: textOf(opcode), target_op_code: user.key }
@@ -167,7 +171,8 @@ export class CustomerActions {
         showErrorToast(translateKey('common.failed'))
         return false
       }
-      this.listener.onRowsChanged([this.id], { removed: true })
+      // Some companies approve a claim first.
+      this.listener.onRowsChanged([this.id], {})
       return true
     })
   }
@@ -181,7 +186,7 @@ export class CustomerActions {
         showErrorToast(textOfKey(failed))
         return false
       }
-      this.listener.onRowsChanged([this.id], { removed: true })
+      this.listener.onRowsChanged([this.id], {})
       return true
     }, `customer.${done}`)
   }

@@ -21,8 +21,7 @@ export const customerHead: EditRules = {
     opcode: {
       definition: {
         dict_name: 'DictUser',
-        controlType: 'ctModuleManaged',
-        control_string: '100|100',
+        userScope: { scopeType: 'ctModuleManaged', scopeText: '100|100' },
       },
     },
   },

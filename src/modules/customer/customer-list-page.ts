@@ -1,11 +1,13 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
+import { isLive } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
+import { customerMarks } from './customer-marks'
 
 const listKinds = {
   list: { code: 0, captions: ['customer_list'] },
@@ -74,6 +76,24 @@ export class CustomerListPage extends BillListPage {
     this.offeredKinds = offered.flatMap(([kind, isOffered]) => (isOffered ? [kind] : []))
     if (this.options.boxType === 'bmUnAudit' && approval) this.kind = 'approval'
     await super.load()
+  }
+
+  /** The public pool and what others share only the server knows. */
+  protected override belongs(row: JsonMap) {
+    const marks = customerMarks(this.session)
+    const type = this.boxes?.current?.box_id
+    switch (this.kind) {
+      case 'list':
+        return isLive(row) && (!type || Number(row.grouptype) === type)
+      case 'frequent':
+        return marks.has(Number(row.id), 'common')
+      case 'follow':
+        return marks.has(Number(row.id), 'attention')
+      case 'approval':
+        return textOf(row.approvestatus) === '1'
+      default:
+        return undefined
+    }
   }
 
   protected override buildListQuery(): JsonMap {

@@ -1,9 +1,9 @@
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { BillModuleHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 
-const PRODUCTS = 501
 
 class ProductModuleHandler extends BillModuleHandler {
   override get tileActions(): readonly ActionMenuEntry[] {
@@ -12,4 +12,4 @@ class ProductModuleHandler extends BillModuleHandler {
   }
 }
 
-registerModuleHandler(PRODUCTS, new ProductModuleHandler(billModuleEntry(PRODUCTS)))
+registerModuleHandler(moduleIds.product, new ProductModuleHandler(billModuleEntry(moduleIds.product)))

@@ -145,7 +145,7 @@ export class ProductActions {
   }
 
   private leaveList() {
-    this.listener.onRowsChanged([this.id], { removed: true })
+    this.listener.onRowsChanged([this.id], {})
   }
 
   private run(path: string, data: JsonMap, follow: () => void) {

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
@@ -16,7 +17,6 @@ import { keepDefaultSpecification } from './specification-rows'
 const NUMBERS_BY_TYPE_OPTION = 50107
 /** The numbers of a product type are kept apart from those of the modules. */
 const TYPE_NUMBERS = 9999
-const PRODUCT_NUMBERS = 501
 
 const customsCode = customsCodeChoice({
   code: 'hscode',
@@ -74,8 +74,8 @@ export const specificationRows: EditRules = {
     isdefault: { run: ({ row }) => keepOneDefault(row) },
   },
   numbers: {
-    specno: { module_id: PRODUCT_NUMBERS, rule: 2 },
-    barcode: { module_id: PRODUCT_NUMBERS, rule: 1 },
+    specno: { module_id: moduleIds.product, rule: 2 },
+    barcode: { module_id: moduleIds.product, rule: 1 },
   },
   async prepare(row) {
     const prices = { costprice: 50121, fobprice: 50122 }

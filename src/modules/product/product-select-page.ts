@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
@@ -15,7 +16,6 @@ import { pages } from '@/ui/page-stack/pages'
 import { Selection } from '@/ui/sheets/selection'
 import { FolderFilter } from './folder-filter'
 
-const PRODUCTS = 501
 /** Here a row is a specification together with its product. */
 const FORM = 501101
 
@@ -31,7 +31,7 @@ export class ProductSelectPage extends Page {
   constructor(private readonly args: ProductSelectRouteArgs) {
     super()
     this.filters = [
-      new DateRangeFilter(PRODUCTS, () => true),
+      new DateRangeFilter(moduleIds.product, () => true),
       new FolderFilter(
         args.isOfParts
           ? { mode: 'smOrdinary' }
@@ -61,7 +61,7 @@ export class ProductSelectPage extends Page {
   protected override async load() {
     const table = { tableName: 'select', formId: FORM, editFormId: 0 }
     await Promise.all([
-      new ModuleForms(PRODUCTS, 'product').loadTableForms(table),
+      new ModuleForms(moduleIds.product, 'product').loadTableForms(table),
       formLayoutService(this.session).syncFormLayoutChanges([{ form_id: FORM, form_type_ex: 0 }]),
       ...this.filters.map((filter) => filter.restore()),
     ])
@@ -69,7 +69,7 @@ export class ProductSelectPage extends Page {
 
   private async queryProducts({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
     const query = {
-      module_id: PRODUCTS,
+      module_id: moduleIds.product,
       device: deviceNumber(),
       date_field: 'createtime',
       sort: [{ field_name: 'productid', order: 1 }],

@@ -1,10 +1,12 @@
 import { defineAsyncComponent } from 'vue'
 import type { JsonMap } from '@/core/json'
+import { fireAppEvent } from '@/core/events'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { runJob } from '@/ui/overlay/job'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
+import { ApprovalsChanged } from './approvals-changed'
 import type { Review, ReviewModel } from './review-model'
 
 const ApprovalSheet = defineAsyncComponent(() => import('./ApprovalSheet.vue'))
@@ -57,5 +59,7 @@ export async function showApprovalSheet(
     return rows
   }
   await runOperation(work, { done: translateKey('common.success') })
+  // Also after a failure: its answer may have been lost.
+  fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   return rows ?? []
 }

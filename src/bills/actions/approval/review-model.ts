@@ -25,7 +25,7 @@ export class ReviewModel {
   private readonly session = currentSession()
 
   constructor(
-    private readonly audit_type: number,
+    readonly audit_type: number,
     { hasFlows = true } = {},
   ) {
     this.hasFlows = hasFlows
