@@ -155,6 +155,21 @@ describe('the list of contracts', () => {
     expect(new Set(columnOf(pending, 'opcode')).size).toBeGreaterThan(1)
   })
 
+  test('a box holds what fits it, whatever operations do to a record', async () => {
+    const page = await openList()
+    await chooseBox(page, '草稿箱')
+    const [draft = {}] = page.rows.list.rows
+    const id = Number(draft.id)
+    const isThere = (change: JsonMap) => {
+      page.rows.onRowsChanged([id], { rows: [{ id, ...change }] })
+      return columnOf(page, 'id').includes(id)
+    }
+    expect(isThere({ remark: 'x' })).toBe(true)
+    expect(isThere({ approvestatus: '1', execstatus: '0' })).toBe(false)
+    expect(isThere({ approvestatus: '0', execstatus: '0' })).toBe(true)
+    expect(isThere({ approvestatus: '0', execstatus: '0', status: '1' })).toBe(false)
+  })
+
   test('a draft goes to the trash, and from there for good', async () => {
     const page = await openList()
     const rows = page.rows
@@ -183,21 +198,6 @@ describe('the list of contracts', () => {
     expect(columnOf(page, 'id')).not.toContain(first.id)
     // Somebody else was faster.
     expect(await rows.batchDeleteRowById(trashed)).toBe(false)
-  })
-
-  test('a box holds what fits it, whatever operations do to a record', async () => {
-    const page = await openList()
-    await chooseBox(page, '草稿箱')
-    const [draft = {}] = page.rows.list.rows
-    const id = Number(draft.id)
-    const isThere = (change: JsonMap) => {
-      page.rows.onRowsChanged([id], { rows: [{ id, ...change }] })
-      return columnOf(page, 'id').includes(id)
-    }
-    expect(isThere({ remark: 'x' })).toBe(true)
-    expect(isThere({ approvestatus: '1', execstatus: '0' })).toBe(false)
-    expect(isThere({ approvestatus: '0', execstatus: '0' })).toBe(true)
-    expect(isThere({ approvestatus: '0', execstatus: '0', status: '1' })).toBe(false)
   })
 
   test('what a search changes shows in the list that it began in', async () => {

@@ -9,7 +9,6 @@ import { LINKED_PAGE_SIZE } from '../custom-parts/linked-data'
 import type { BillBlock } from '../model/bill'
 import { BlockRowRouteArgs } from '../model/route-args'
 
-
 /** The records of a part as a list: all at once, since the server keeps its own so. */
 export function listBlockRows(block: BillBlock, parent?: JsonMap) {
   const { detailRoute, loadPage } = block.kind

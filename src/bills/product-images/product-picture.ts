@@ -4,7 +4,6 @@ import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 
-
 /** A picture of a product, of one of its specifications, or of the goods in one bill. */
 export class ProductPicture extends AttachmentFile {
   productid = 0

@@ -1,0 +1,54 @@
+import { watch } from 'vue'
+import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
+import { currentSession, type UserSession } from '@/core/session'
+import { locale, replaceModuleNames, setServerTranslationPacks } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { workspaceModuleTable } from './catalogue'
+
+const RETRY_PAUSE = 60_000
+
+/** Keeps to what the signed-in user's server itself names: its captions in English, its modules in Chinese. */
+export function followServerNames() {
+  watch(
+    [currentSession, () => locale.languageCode],
+    ([session, language], [lastSession]) => {
+      if (session !== lastSession) {
+        setServerTranslationPacks([])
+        replaceModuleNames({})
+      }
+      const load = language === 'en' ? fetchServerTranslationPacks : applyServerModuleNames
+      void loadNames(session, () => locale.languageCode === language && load(session))
+    },
+    { immediate: true },
+  )
+}
+
+/** Nobody waits for the names, and the packaged ones serve as well: a failure only means to try again. */
+async function loadNames(session: UserSession, load: () => false | Promise<void>) {
+  while (session.signedIn) {
+    try {
+      await load()
+      return
+    } catch (error) {
+      debugLog('server names: ', error)
+      await pause(RETRY_PAUSE)
+    }
+  }
+}
+
+async function fetchServerTranslationPacks(session: UserSession) {
+  const packs = await session.loadDataList('system/language-pack', { notFoundIsError: false })
+  if (session === currentSession()) setServerTranslationPacks(packs)
+}
+
+/** The company's own names of the modules exist in Chinese only. */
+async function applyServerModuleNames(session: UserSession) {
+  const dictionary = await dictionaryCache(session).loadDictionary('DictModules')
+  if (!dictionary || session !== currentSession()) return
+  const names = workspaceModuleTable.flatMap(({ module_id, title }) => {
+    const name = dictionary.getDictionaryValueByKey(`${module_id}`)
+    return name ? [[title.replace('module.', ''), name]] : []
+  })
+  replaceModuleNames(Object.fromEntries(names))
+}
