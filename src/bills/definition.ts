@@ -54,7 +54,6 @@ export function defineModule(
       approve_status: 'approvestatus',
       exec_status: 'execstatus',
       auto_no: 'isautono',
-      edit_no: 'editno',
       ...module.fields,
     },
   }

@@ -22,16 +22,18 @@ import { findKind } from '../model/record-kinds'
 import { BillViewRouteArgs, type BillEditRouteArgs, type SourceBillSpec } from '../model/route-args'
 import { mayEditRecord } from '../rights'
 import { lockFields } from '../rules/prepare-record'
-import { carryChanges, copyBill } from './carry-changes'
+import { findChanges, hasNews, loadTouched } from './carry-changes'
 import { findMistake, type Mistake } from './checks'
+import { copyBill } from './copy-bill'
 import { EditedBill, type FillBill } from './edited-bill'
-import { BillSaver, type SavedPage } from './save/bill-saver'
+import { BillSaver } from './save/bill-saver'
 import { operationLogSettings } from './save/change-log'
+import { confirmMove, settleRivals } from './save/rivals'
 
 const NEW_BILL = -1
 
 /** One record with all its parts, to change or to make. What a module does otherwise, its own page class overrides. */
-export class BillEditPage extends Page implements SavedPage {
+export class BillEditPage extends Page {
   /** What is in front: 0 is the record itself, then come its parts. */
   tab = 0
   /** Counts the versions of the record that the page has shown. */
@@ -39,7 +41,7 @@ export class BillEditPage extends Page implements SavedPage {
   saving = false
   protected readonly session = currentSession()
   private shown: EditedBill | undefined
-  private readonly saver = new BillSaver(this)
+  private readonly saver = new BillSaver()
 
   constructor(
     readonly module: BillModule,
@@ -154,36 +156,51 @@ export class BillEditPage extends Page implements SavedPage {
 
   /** Answers the id of the saved record; 0: the user knows what keeps it from being saved. */
   private async saveRecord() {
+    const { saver, isModified } = this
     const showSaving = () =>
       showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
     showSaving()
-    const savedId = await this.saver.findSavedRecord()
-    if (savedId) return savedId
+    const id = await saver.findStoredId(this.bill)
+    if (id && !(await this.takeUpNewerVersion(id))) return 0
+    // The last save has reached the server after all, and nothing was left to do.
+    if (isModified && !this.isModified) return id
     if (!(await this.validateBillBeforeSave())) return 0
     showSaving()
-    return this.saver.saveBillWithCustomTables()
+    return saver.send(this.bill)
   }
 
   /**
-   * Somebody else has saved the record, or the user himself without hearing of it: his changes stay in it. If it can't
-   * be changed any more, he keeps what he has before him.
+   * Holds the record against what the server has now. What others have done to it stays, with the changes of the user in
+   * it; he decides where both have changed the same. Answers false if he'd rather not save then. If the record can't be
+   * changed any more, he keeps what he has before him.
    */
-  async showNewerVersion(id: number) {
+  private async takeUpNewerVersion(id: number) {
+    const { saver } = this
     const { bill, engine } = this.edited
+    const newer = await this.createBill(id)
+    await loadTouched(bill, newer)
+    if (id === bill.id && !hasNews(bill, newer)) return true
+    if (!(await this.mayEdit(newer))) throw new Error(translateKey('common.not_editable_any_more'))
     const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
-    const newer = await this.prepareBill(id, async (to) => {
-      const carry = (values: ImportFieldValue[]) =>
-        carryChanges(bill, to.bill, { isCalculated, values })
-      await (to.engine?.calculateAfterImport(carry) ?? carry([]))
+    const found = findChanges(bill, newer, { isCalculated, sent: saver.sent })
+    const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
+    if (!changes) return false
+    await this.loadParts(newer)
+    const edited = await this.prepareBill(newer, async (to) => {
+      const redo = async (values: ImportFieldValue[]) => {
+        for (const change of changes) change.redo(values)
+      }
+      await (to.engine?.calculateAfterImport(redo) ?? redo([]))
     })
-    if (newer.isReadOnly) throw new Error(translateKey('common.not_editable_any_more'))
-    this.showBill(newer)
+    this.showBill(edited)
     // What was worked out from the rows is so anew.
-    for (const block of newer.bill.blocks.filter(({ isCard }) => isCard)) {
+    for (const block of newer.blocks.filter(({ isCard }) => isCard)) {
       for (const row of block.table.rows.values()) {
-        if (row.isModified) await newer.prepareRow(block, row)
+        if (row.isModified) await edited.prepareRow(block, row)
       }
     }
+    saver.sent = new Map()
+    return true
   }
 
   /** Answers whether the record may be saved; if not, the user has been told why. */
@@ -232,32 +249,40 @@ export class BillEditPage extends Page implements SavedPage {
     if (!isShownBelow) void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
   }
 
-  private async loadBill(id: number) {
+  private async createBill(id: number) {
     const model = await getOrCreateModuleModel(this.module, this.session)
-    const bill = new Bill(model, id > 0 ? id : NEW_BILL, this.session)
-    const { only } = this.args.options
-    const load = only ? bill.loadForEditing(only.parts) : bill.loadForEditing()
-    await Promise.all([load, operationLogSettings().load()])
+    return new Bill(model, id > 0 ? id : NEW_BILL, this.session)
+  }
+
+  private loadParts(bill: Bill) {
+    return bill.loadForEditing(this.args.options.only?.parts)
+  }
+
+  private async loadBill(id: number) {
+    const bill = await this.createBill(id)
+    await Promise.all([this.loadParts(bill), operationLogSettings().load()])
     return bill
   }
 
   private async openBill(id: number, fill?: FillBill) {
-    this.showBill(await this.prepareBill(id, fill))
+    this.showBill(await this.prepareBill(await this.loadBill(id), fill))
+  }
+
+  private async mayEdit({ head, model }: Bill) {
+    if (!head) throw new Error(translateKey('common.bill_not_exist'))
+    return !!this.args.options.only || head.isNew || (await mayEditRecord(model, head.data))
   }
 
   /** `fill` puts into the record what it does not have from the server. */
-  private async prepareBill(id: number, fill?: FillBill) {
-    const bill = await this.loadBill(id)
-    const { head } = bill
-    if (!head) throw new Error(translateKey('common.bill_not_exist'))
+  private async prepareBill(bill: Bill, fill?: FillBill) {
     const { only, kind } = this.args.options
-    const mayEdit = only || head.isNew || (await mayEditRecord(bill.model, head.data))
+    const mayEdit = await this.mayEdit(bill)
     const edited = new EditedBill(bill, !mayEdit)
     // Files need no formulas, and the rest of the record stays as it is.
     const isOnlyFiles = only && this.partsOf(bill).every(({ kind: { look } }) => look === 'files')
     if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind })
     else if (mayEdit) await fill?.(edited)
-    if (!mayEdit || only) lockFields(head)
+    if (!mayEdit || only) lockFields(edited.head)
     return edited
   }
 

@@ -256,50 +256,133 @@ describe('a stored contract', () => {
     expect(await storedGoods(longContractId)).toHaveLength(199)
   })
 
-  test('takes up what somebody else has saved in between, and keeps the own changes', async () => {
-    const { page, leave } = await open(2980)
-    const data = {
-      edit_mode: 2,
-      fields: { editno: 1, custcontractno: 'PO-other', remark: 'theirs' },
-    }
-    await currentSession().getPostData('sale/save', { data: { bill_id: 2980, data } })
-    type(page.head, { remark: 'mine' })
-    await page.save()
-    expect(overlay.content?.look).toBe('warning')
-    expect(leave).not.toHaveBeenCalled()
-    expect(page.head.data).toMatchObject({ custcontractno: 'PO-other', remark: 'mine', editno: 2 })
-    await page.save()
-    expect(await stored(2980)).toMatchObject({ custcontractno: 'PO-other', remark: 'mine' })
-  })
-
-  test('has the sum of all its goods after two have changed them at once', async () => {
-    const { page } = await open(2981)
-    const other = await open(2981)
-    const [first] = goodsOf(page).table.rows.values()
-    if (!first) throw new Error('no goods')
-    const sums = partOf(page, 'bill_sum')
-    const card = sums.openCard()
-    if (!card) throw new Error('no sums')
-    await page.edited.prepareRow(sums, card)
-    type(first, { price: '9999' })
-    await addGoods(page, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
-    goodsOf(other.page).removeRecords(first.recordId)
-    await other.page.save()
-    const rest = Number((await stored(2981)).contractmoney)
-    await page.save()
-    expect(overlay.content?.look).toBe('warning')
-    await page.save()
-    expect((await stored(2981)).contractmoney).toBeCloseTo(rest + 10, 2)
-    const data = { bill_id: 2981, module_id: 1700 }
-    const [storedSums] = await currentSession().loadDataList('common/bill-sum-data', { data })
-    const quantities = (await storedGoods(2981)).map(({ goodsnum }) => Number(goodsnum))
-    expect(Number(storedSums?.tqty)).toBe(quantities.reduce((sum, one) => sum + one, 0))
-  })
-
   test('can only be looked at by those who may not change it', async () => {
     const { page } = await open(100)
     expect(page.isReadOnly).toBe(true)
     expect(page.head.fields.every((field) => field.is_readonly)).toBe(true)
+  })
+})
+
+describe('two who save the same contract', () => {
+  const firstOf = (page: BillEditPage, name = 'product') => {
+    const [row] = partOf(page, name).table.rows.values()
+    if (!row) throw new Error(`no rows of ${name}`)
+    return row
+  }
+  const question = () => JSON.stringify(questions.mock.lastCall)
+
+  test('each keep what only they have changed, and the sums are right', async () => {
+    const [{ page: mine }, { page: theirs }] = [await open(2981), await open(2981)]
+    const [first, second] = goodsOf(theirs).table.rows.values()
+    if (!first || !second) throw new Error('no goods')
+    type(first, { goodsnum: '10' })
+    type(theirs.head, { custcontractno: 'PO-other' })
+    goodsOf(theirs).removeRecords(second.recordId)
+    await theirs.save()
+
+    const sums = partOf(mine, 'bill_sum')
+    const card = sums.openCard()
+    if (!card) throw new Error('no sums')
+    await mine.edited.prepareRow(sums, card)
+    type(firstOf(mine), { price: '7' })
+    type(mine.head, { remark: 'mine' })
+    await addGoods(mine, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
+    await mine.save()
+    expect(questions).not.toHaveBeenCalled()
+
+    const contract = await stored(2981)
+    const goods = await storedGoods(2981)
+    const sum = (name: string) => goods.reduce((total, row) => total + Number(row[name]), 0)
+    expect(contract).toMatchObject({ custcontractno: 'PO-other', remark: 'mine' })
+    expect(goods).toContainEqual(expect.objectContaining({ goodsnum: 10, price: 7, amount: 70 }))
+    expect(goods).not.toContainEqual(expect.objectContaining({ id: second.recordId }))
+    expect(contract.contractmoney).toBeCloseTo(sum('amount'), 2)
+    const data = { bill_id: 2981, module_id: 1700 }
+    const [storedSums] = await currentSession().loadDataList('common/bill-sum-data', { data })
+    expect(Number(storedSums?.tqty)).toBe(sum('goodsnum'))
+  })
+
+  test.each([
+    ['yes', 'mine', 9],
+    ['no', 'theirs', 8],
+    ['cancel', 'theirs', 8],
+  ])('are told where both have changed the same: %s', async (answer, remark, price) => {
+    const [{ page: mine, leave }, { page: theirs }] = [await open(2982), await open(2982)]
+    type(theirs.head, { remark: 'theirs' })
+    type(firstOf(theirs), { price: '8' })
+    await theirs.save()
+    type(mine.head, { remark: 'mine' })
+    type(firstOf(mine), { price: '9' })
+    answers.push(answer)
+    await mine.save()
+    expect(question()).toContain('common.others_wrote')
+    expect(leave).toHaveBeenCalledTimes(answer === 'cancel' ? 0 : 1)
+    expect(mine.head.data.remark).toBe(answer === 'no' ? 'theirs' : 'mine')
+    expect(await stored(2982)).toMatchObject({ remark })
+    expect((await storedGoods(2982))[0]).toMatchObject({ price })
+  })
+
+  test.each([
+    ['fee', 'yes', { remark: 'mine' }],
+    ['product', 'yes', { remark: 'mine' }],
+    ['product', 'no', undefined],
+  ])(
+    'are asked about a row of %s that one deletes and the other changes',
+    async (name, answer, kept) => {
+      const [{ page: mine, leave }, { page: theirs }] = [await open(2983), await open(2983)]
+      const { recordId } = firstOf(theirs, name)
+      partOf(theirs, name).removeRecords(recordId)
+      await theirs.save()
+      type(firstOf(mine, name), { remark: 'mine' })
+      answers.push(answer)
+      await mine.save()
+      expect(question()).toContain('common.others_deleted')
+      expect(leave).toHaveBeenCalledOnce()
+      const { page } = await open(2983)
+      const rows = [...partOf(page, name).table.rows.values()].map(({ data }) => data)
+      if (kept) expect(rows).toContainEqual(expect.objectContaining(kept))
+      else expect(rows).not.toContainEqual(expect.objectContaining({ id: recordId }))
+    },
+  )
+
+  test('hear that it has been approved meanwhile', async () => {
+    const { page: draft, onRecordSaved } = await open()
+    await fillContract(draft)
+    await draft.save()
+    const [id = 0] = onRecordSaved.mock.calls[0] ?? []
+    const { page } = await open(id)
+    for (const result of [1, 4]) {
+      const data = {
+        audit_type: 170001,
+        flow_id: 1,
+        reviewer: 'demo',
+        bill_ids: [id],
+        opinion: '',
+        result,
+      }
+      await currentSession().getPostData('review/exec', { data })
+    }
+    type(firstOf(page), { price: '99' })
+    answers.push('no')
+    await page.save()
+    expect(question()).toContain('common.others_moved')
+    expect((await storedGoods(id))[0]).toMatchObject({ price: 2.5 })
+  })
+
+  test('wait for one round trip more, and not for one for each part', async () => {
+    const { page } = await open(2985)
+    const count = server.requests.length
+    type(page.head, { remark: 'quick' })
+    type(firstOf(page), { price: '3' })
+    type(firstOf(page, 'fee'), { remark: 'quick' })
+    await page.save()
+    const paths = server.requests.slice(count).map(({ path }) => path)
+    expect(paths.slice(0, 4).sort()).toEqual([
+      'common/fee',
+      'sale/get',
+      'sale/product',
+      'sale/save',
+    ])
   })
 })
 
@@ -333,7 +416,7 @@ describe('a connection that breaks while the record is saved', () => {
     await Promise.all([page.save(), page.save()])
     expect(savesSince(count)).toBe(1)
     const [id = 0] = onRecordSaved.mock.calls[0] ?? []
-    expect(await stored(id)).toMatchObject({ remark: 'more', editno: 2 })
+    expect(await stored(id)).toMatchObject({ remark: 'more' })
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
   })
@@ -479,7 +562,7 @@ test('a file waits for the next try, whatever others do to the contract meanwhil
   server.disturb('sale/save', { status: 503 })
   await page.save()
   server.disturb('sale/save')
-  const data = { edit_mode: 2, fields: { editno: 1, remark: 'theirs' } }
+  const data = { edit_mode: 2, fields: { remark: 'theirs' } }
   await currentSession().getPostData('sale/save', { data: { bill_id: 2988, data } })
   await page.save()
   expect(leave).toHaveBeenCalledOnce()

@@ -1,44 +1,68 @@
+import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
-import { newDatedGuid } from '@/core/text/dated-guid'
+import { translateKey } from '@/core/translations'
+import { formatFieldValueForDisplay } from '@/forms/display/field-value'
+import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { loadFiles } from '../attachments/stored-files'
-import { withBlocksBelow, type Bill, type BillBlock } from '../model/bill'
+import type { Bill, BillBlock } from '../model/bill'
 import { loadPictures } from '../product-images/pictures-part'
 import { getFieldTypedValue } from './save/saved-value'
 
-/** Formulas come to results of their own with what the newer version holds. */
-interface Formulas {
-  isCalculated: (field: FormField) => boolean
-  /** What they have to hear of: the values of rows that come in. */
-  values: ImportFieldValue[]
+/** Something that the user has done to a record, ready to be done again in a newer version of it. */
+export interface CarriedChange {
+  /**
+   * What somebody else has done to the same meanwhile, so that one of the two has to give way. Empty where it doesn't
+   * show, and follows from something that does.
+   */
+  rival?: string | undefined
+  /** `values`: takes those that formulas have to hear of. */
+  redo(values: ImportFieldValue[]): void
 }
 
-/**
- * Puts what the user has changed in a record into a newer version of it. What the newer one holds already is no change
- * any more: so nothing is doubled when a save has reached the server and its answer got lost.
- */
-export async function carryChanges(from: Bill, to: Bill, formulas: Formulas) {
-  if (from.head && to.head) carryValues(from.head, to.head, formulas)
-  await carryBlocks(from.blocks, to.blocks, formulas)
+/** What the records held that a save has sent without hearing how it ended: the server may have it. */
+export type SentRecords = ReadonlyMap<RecordRowModel, JsonMap>
+
+interface Origin {
+  /** Formulas come to results of their own with what the newer version holds. */
+  isCalculated: (field: FormField) => boolean
+  sent: SentRecords
+}
+
+/** Gets the newer version of what the user has changed: the record, and the tables that he has written in. */
+export async function loadTouched(from: Bill, to: Bill) {
+  const touched = from.blocks.filter(({ isModified }) => isModified)
+  await Promise.all([
+    to.loadForEditing(touched.map(({ name }) => name)),
+    loadBelow(from.blocks, to.blocks),
+  ])
 }
 
 /** `above`: the part whose records they belong to. */
-async function carryBlocks(
+async function loadBelow(
   from: readonly BillBlock[],
   to: readonly BillBlock[],
-  formulas: Formulas,
   above?: BillBlock,
-) {
-  for (const [index, block] of from.entries()) {
+): Promise<unknown> {
+  return Promise.all(
+    pairs(from, to).map(([block, target]) =>
+      Promise.all([
+        loadChangedRecords(block, target),
+        carryFiles(block, target, above),
+        loadBelow(block.childBlocks, target.childBlocks, block),
+      ]),
+    ),
+  )
+}
+
+/** The parts in which the user has changed something, with those of the newer version. */
+function pairs(from: readonly BillBlock[], to: readonly BillBlock[]) {
+  return from.flatMap((block, index): [BillBlock, BillBlock][] => {
     const target = to[index]
-    if (!target || !block.isModified) continue
-    await loadChangedRecords(block, target)
-    carryRows(block, target, formulas, !!above)
-    await carryFiles(block, target, above)
-    await carryBlocks(block.childBlocks, target.childBlocks, formulas, block)
-  }
+    return target && block.isModified ? [[block, target]] : []
+  })
 }
 
 /** What belongs to the records of another part comes only when somebody looks at it. */
@@ -48,43 +72,129 @@ async function loadChangedRecords({ table, link }: BillBlock, target: BillBlock)
     ...[...table.rows.values()].filter(({ isModified }) => isModified),
     ...table.removedRows.values(),
   ]
+  // Nobody else has put anything below a new record.
+  const owners = new Set(changed.map(({ data }) => data[link.field])).values()
+  const stored = [...owners].filter((owner) => !(Number(owner) < 1))
+  await Promise.all(stored.map((owner) => target.load({ [link.parentField]: owner })))
+}
+
+/** Those that the server has by now are known by their guids. */
+async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock) {
+  const { files, directories } = changedFiles(block)
+  target.files.push(...files)
+  target.directories.push(...directories)
+  const load = block.kind.look === 'product_pictures' ? loadPictures : loadFiles
+  const guids = new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
   await Promise.all(
-    changed.map(({ data }) => target.load({ [link.parentField]: data[link.field] })),
+    [...guids].map((guid) =>
+      load(target, guid ? above?.recordsOf().find(({ recguid }) => recguid === guid) : undefined),
+    ),
   )
 }
 
-function carryRows(block: BillBlock, targetBlock: BillBlock, formulas: Formulas, isBelow: boolean) {
-  const { table } = block
-  const { table: target } = targetBlock
-  const others = new Set(target.rows.values())
-  target.removeListRow(...table.removedRows.keys())
-  for (const [id, row] of table.rows) {
-    if (!row.isModified) continue
+const changedFiles = ({ files, directories }: BillBlock) => ({
+  files: files.filter(({ editState }) => !['unchanged', 'dropped'].includes(editState)),
+  directories: directories.filter(({ isModified }) => isModified),
+})
+
+/** Whether somebody has changed the record or its touched tables since the user got them, himself included. */
+export function hasNews(from: Bill, to: Bill) {
+  return !isAsReceived(from.head, to.head) || haveNews(from.blocks, to.blocks)
+}
+
+const haveNews = (from: readonly BillBlock[], to: readonly BillBlock[]): boolean =>
+  pairs(from, to).some(
+    ([block, target]) =>
+      hasOtherRows(block, target) ||
+      hasOtherFiles(block, target) ||
+      haveNews(block.childBlocks, target.childBlocks),
+  )
+
+function hasOtherRows({ table, above }: BillBlock, { table: target }: BillBlock) {
+  const known = new Map([...table.removedRows, ...table.rows])
+  const isOther = ([id, row]: [number, RecordRowModel]) => !isAsReceived(known.get(id), row)
+  // What belongs to rows that nobody has touched was not asked for again.
+  const isMissed = ([id, row]: [number, RecordRowModel]) =>
+    id > 0 && !target.rows.has(id) && (!above || row.isModified || table.removedRows.has(id))
+  return [...target.rows].some(isOther) || [...known].some(isMissed)
+}
+
+function hasOtherFiles(block: BillBlock, target: BillBlock) {
+  const { files, directories } = changedFiles(block)
+  return (
+    files.some((file) => !target.files.includes(file)) ||
+    directories.some((directory) => !target.directories.includes(directory))
+  )
+}
+
+const isAsReceived = (row: RecordRowModel | undefined, other: RecordRowModel | undefined) =>
+  JSON.stringify(toRaw(row?.received)) === JSON.stringify(toRaw(other?.received))
+
+/**
+ * What the user has changed in a record and a newer version lacks. So nothing is doubled when a save has reached the
+ * server and its answer got lost.
+ */
+export function findChanges(from: Bill, to: Bill, origin: Origin): CarriedChange[] {
+  const own = from.head && to.head ? changesOfValues(from.head, to.head, origin) : []
+  return [...own, ...changesOfBlocks(from.blocks, to.blocks, origin)]
+}
+
+const changesOfBlocks = (
+  from: readonly BillBlock[],
+  to: readonly BillBlock[],
+  origin: Origin,
+): CarriedChange[] =>
+  pairs(from, to).flatMap(([block, target]) => [
+    ...changesOfRows(block, target, origin),
+    ...changesOfBlocks(block.childBlocks, target.childBlocks, origin),
+  ])
+
+function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): CarriedChange[] {
+  const { rows, removedRows } = block.table
+  const others = new Map(target.table.rows)
+  const removals = [...removedRows].flatMap(([id, row]) => {
+    const other = others.get(id)
+    if (!other) return []
+    others.delete(id)
+    const isChanged = !isAsReceived(row, other) && !origin.sent.has(row)
+    const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
+    return [{ rival, redo: () => target.table.removeListRow(id) }]
+  })
+  const changes = [...rows.values()].flatMap((row) => {
+    if (!row.isModified) return []
     const known =
-      target.rows.get(id) ??
-      [...others].find((other) => isStoredAs(block, row, other, isBelow && !!block.link))
-    if (known) {
-      carryValues(row, known, formulas)
-      others.delete(known)
-    } else if (row.isNew) {
-      const added = target.putRowFromMap({ ...row.data }, { isNew: true })
-      if (added) formulas.values.push(...valuesOfRow(targetBlock, added))
-    }
+      others.get(row.recordId) ??
+      [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
+    if (!known) return [addition(block, target, row)]
+    others.delete(known.recordId)
+    return changesOfValues(row, known, origin, block)
+  })
+  return [...removals, ...changes]
+}
+
+/** Puts a new row in, or once more one that somebody else has deleted. */
+function addition(block: BillBlock, target: BillBlock, row: RecordRowModel): CarriedChange {
+  return {
+    rival: row.isNew ? undefined : translateKey('common.others_deleted', nameOf(block, row)),
+    redo(values) {
+      const added = target.table.putRowFromMap({ ...row.data }, { isNew: true })
+      if (added) values.push(...valuesOfRow(target, added))
+    },
   }
 }
 
-/** Whether the server has a new row by now. `isOwned`: it belongs to a record of the part above. */
+/** Whether the server has a new row by now. */
 function isStoredAs(
-  { table, keyField, isCard, link, kind }: BillBlock,
+  { table, keyField, isCard, link, kind, above }: BillBlock,
   row: RecordRowModel,
   other: RecordRowModel,
-  isOwned: boolean,
+  sent: SentRecords,
 ) {
   const isAlike = (name: string) => textOf(row.data[name]) === textOf(other.data[name])
-  if (!row.isNew || (isOwned && link && !isAlike(link.field))) return false
+  if (!row.isNew || (above && link && !isAlike(link.field))) return false
   if (isCard) return true
-  if (table.rows.has(other.recordId)) return false
-  if (!link && row.findFormField('recguid')) return isAlike('recguid')
+  if (!sent.has(row) || table.rows.has(other.recordId)) return false
+  if (!(above && link) && row.findFormField('recguid')) return isAlike('recguid')
   // These have no guid of their own.
   const keys = [keyField, kind.masterKey]
   return row.fields.every(({ definition: { dataKey }, value }) => {
@@ -92,81 +202,63 @@ function isStoredAs(
   })
 }
 
-/** Those that the server has by now are known by their guids. */
-async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock) {
-  const files = block.files.filter(({ editState }) => !['unchanged', 'dropped'].includes(editState))
-  const directories = block.directories.filter(({ isModified }) => isModified)
-  target.files.push(...files)
-  target.directories.push(...directories)
-  const load = block.kind.look === 'product_pictures' ? loadPictures : loadFiles
-  for (const guid of new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))) {
-    await load(
-      target,
-      guid ? above?.recordsOf().find(({ recguid }) => recguid === guid) : undefined,
-    )
-  }
+/** `block`: the part whose row it is; missing for the record itself. */
+function changesOfValues(
+  from: RecordRowModel,
+  to: RecordRowModel,
+  { isCalculated, sent }: Origin,
+  block?: BillBlock,
+): CarriedChange[] {
+  return from.fields.flatMap((field) => {
+    const { assigned, field_name, value } = field
+    const target = assigned && !isCalculated(field) && to.findFormField(field_name)
+    if (!target || isNumbering(field) || getFieldTypedValue(field) === getFieldTypedValue(target)) {
+      return []
+    }
+    return [
+      {
+        rival: findRival(field, { from, to, sent: sent.get(from), block }),
+        redo: () => to.findFormField(field_name)?.setFormFieldValue(value),
+      },
+    ]
+  })
 }
 
-function carryValues(from: RecordRowModel, to: RecordRowModel, { isCalculated }: Formulas) {
-  for (const field of from.fields) {
-    const target = field.assigned && !isCalculated(field) && to.findFormField(field.field_name)
-    if (target && !isNumbering(field) && getFieldTypedValue(field) !== getFieldTypedValue(target)) {
-      target.setFormFieldValue(field.value)
-    }
-  }
+interface Versions {
+  from: RecordRowModel
+  to: RecordRowModel
+  sent: JsonMap | undefined
+  block: BillBlock | undefined
+}
+
+/** What somebody else has put into a field that the user has changed, too. */
+function findRival(field: FormField, { from, to, sent, block }: Versions) {
+  const { dataKey } = field.definition
+  const show = (value: unknown) => formatFieldValueForDisplay(field.definition, value)
+  const [mine, theirs] = [show(field.value), show(to.data[dataKey])]
+  const before = receivedValue(from, dataKey)
+  const isTheirs = from.isNew
+    ? !!block?.isCard && !['', show(0)].includes(theirs)
+    : textOf(before) !== textOf(receivedValue(to, dataKey))
+  if (!isTheirs || theirs === mine || (sent && theirs === show(sent[dataKey]))) return undefined
+  if (field.is_readonly || !editorKindOf(field)) return ''
+  const place = block ? `${nameOf(block, from)}, ` : ''
+  return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)
+}
+
+/** The server writes names in any letter case. */
+function receivedValue({ received }: RecordRowModel, dataKey: string) {
+  const name = Object.keys(received).find((key) => key.toLowerCase() === dataKey)
+  return name === undefined ? undefined : received[name]
+}
+
+/** By what the user knows a row again. */
+function nameOf({ isCard, caption, caption_detail }: BillBlock, row: RecordRowModel) {
+  if (isCard) return caption
+  return row.fields.find((field) => editorKindOf(field) && field.text)?.text ?? caption_detail
 }
 
 /** The server has put a number in place of the asterisks. */
 function isNumbering({ field_name, autoNumber, row }: FormField) {
   return !!autoNumber || !!row.findFormField(field_name.replace(/^_+/, ''))?.autoNumber
-}
-
-const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status|editno)$/
-/** Some tables know their rows by these besides. */
-const otherGuid = /^(supply|part)guid$/
-
-/** Makes a new record with all that another one holds, but for what only one can have. */
-export async function copyBill(from: Bill, to: Bill) {
-  const { fields } = to.model.module
-  const { id, bill_no, approve_status, approve_flow, exec_status, op_code, change_count } = fields
-  const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
-  const own = [id, bill_no, ...stages, op_code, 'opname']
-  // The fields by which the rows of a bill name it.
-  const masterKeys = withBlocksBelow(from.blocks).flatMap(({ kind }) => kind.masterKey ?? [])
-  const keysOfBill = ['billid', 'mainid', ...masterKeys]
-  if (from.head && to.head) {
-    const keysOfRows = from.blocks.map(({ keyField }) => keyField)
-    const names = [...own.filter(Boolean), ...keysOfBill, ...keysOfRows]
-    to.head.applyFormData(withoutOwn(from.head.data, names))
-    to.head.isUnsaved = true
-  }
-  await copyBlocks(from.blocks, to.blocks, [bill_no, ...keysOfBill])
-}
-
-/** `owner`: a record and its copy, to copy only what belongs to it. */
-async function copyBlocks(
-  from: readonly BillBlock[],
-  to: readonly BillBlock[],
-  own: readonly string[],
-  owner?: { from: RecordRowModel; to: RecordRowModel },
-) {
-  for (const [index, block] of from.entries()) {
-    const target = to[index]
-    if (!target || (owner && !block.link)) continue
-    if (owner) await Promise.all([block.load(owner.from.data), target.load(owner.to.data)])
-    for (const record of block.recordsOf(owner?.from.data)) {
-      const row = block.table.rows.get(Number(record[block.keyField]))
-      const copy = target.addRecord(withoutOwn(record, [block.keyField, ...own]), owner?.to)
-      if (row && copy)
-        await copyBlocks(block.childBlocks, target.childBlocks, own, { from: row, to: copy })
-    }
-  }
-}
-
-export function withoutOwn(data: JsonMap, names: readonly string[]) {
-  return Object.fromEntries(
-    Object.entries(data)
-      .filter(([name]) => !ownOfEachRecord.test(name) && !names.includes(name.replace(/^_+/, '')))
-      .map(([name, value]) => [name, otherGuid.test(name) ? newDatedGuid() : value]),
-  )
 }

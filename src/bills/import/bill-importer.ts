@@ -24,6 +24,7 @@ import {
   findImportTargetTable,
   loadImportNode,
   type ImportRequest,
+  type ImportSource,
   type ImportTable,
 } from './source-rows'
 
@@ -87,12 +88,18 @@ export class BillImporter implements RuleImports {
 
   /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
   async runImportOfKind(kind: number, ids: readonly string[], signal?: AbortSignal) {
-    const { bill } = this.edited
-    return this.importSelectedRows(new ImportWriter(this.head), async () => {
+    return (await this.importRecords(kind, { ids }, signal))?.missing
+  }
+
+  /** The same, and tells what has come. The source may name single rows of its records. */
+  async importRecords(kind: number, source: ImportSource, signal?: AbortSignal) {
+    const writer = new ImportWriter(this.head)
+    const missing = await this.importSelectedRows(writer, async () => {
       const detail = await loadImportInterface(kind)
-      const table = detail && findImportTargetTable(bill, detail)
-      return table && { table, detail, source: { ids }, signal }
+      const table = detail && findImportTargetTable(this.edited.bill, detail)
+      return table && { table, detail, source, signal }
     })
+    return missing === undefined ? undefined : { missing, records: writer.records }
   }
 
   runImport: RuleImports['runImport'] = (kind, key, signal) =>

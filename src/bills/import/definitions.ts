@@ -32,6 +32,8 @@ export interface ImportDetail {
   linksByCustomId: boolean
   /** What its rows keep of where they come from; 0: nothing. */
   import_event_kind: number
+  /** Another import fills its table: the module says which. */
+  isFed: boolean
   below: readonly ImportDetail[]
 }
 
@@ -112,10 +114,8 @@ function parseImportDetail(map: JsonMap): ImportDetail {
     linksByCustomId:
       isSet(map.source_is_custom) && !textOf(source_view_name) && !!textOf(source_property_table),
     import_event_kind: Number(map.import_event_kind ?? 0),
-    // Those with a use of their own wait for a page that feeds them, and there is none.
-    below: listMaps(below)
-      .filter(({ table_uses }) => !isSet(table_uses))
-      .map(parseImportDetail),
+    isFed: isSet(map.table_uses),
+    below: listMaps(below).map(parseImportDetail),
   }
 }
 

@@ -69,7 +69,7 @@ export class ImportWriter {
       if (record) this.fillRecord(node, record, guids)
       else this.appendImportedRows(node, table, guids, owners)
     }
-    for (const child of below) this.write(child, guids)
+    for (const child of below) this.write(child, child.isApart ? undefined : guids)
   }
 
   /** Whoever takes some more rows of the same record has its files already. */

@@ -1,6 +1,11 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { Bill, type BillBlock } from '../model/bill'
-import { loadImportFields, type ImportDetail, type ImportFieldMapping } from './definitions'
+import {
+  loadImportFields,
+  loadImportInterface,
+  type ImportDetail,
+  type ImportFieldMapping,
+} from './definitions'
 
 /** What an import can fill: the record itself, or one of its parts. */
 export type ImportTable = Bill | BillBlock
@@ -18,6 +23,8 @@ export interface ImportNode {
   mappings: readonly ImportFieldMapping[]
   rows: readonly JsonMap[]
   below: readonly ImportNode[]
+  /** Its rows belong to the bill, and to none that have come into the table above. */
+  isApart?: boolean
 }
 
 export interface ImportRequest {
@@ -40,7 +47,8 @@ export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefi
 
 /** Gets everything that an import needs, before it changes anything. */
 export function loadImportNode({ table, detail, source, signal }: ImportRequest) {
-  const { session, blocks } = table instanceof Bill ? table : table.bill
+  const bill = table instanceof Bill ? table : table.bill
+  const { session, blocks } = bill
   const { ids, rowIds = [] } = source
   const main = rowIds.length ? getMainTableNode(detail) : undefined
 
@@ -68,11 +76,22 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
     const block = findBlock(blocks, child.dest_table_catalog_id)
     if (!block) return undefined
     const ownerIds = owners.map((row) => idUnder(row, bill_id_name)).filter(Boolean)
-    const rows =
+    const findRows = () =>
       child === main
         ? query(child, child.bill_id_name, rowIds)
         : query(child, child.master_id_name, ownerIds)
-    return load(block, child, rows)
+    return child.isFed ? loadFed(child, findRows) : load(block, child, findRows())
+  }
+
+  async function loadFed(child: ImportDetail, findRows: () => Promise<JsonMap[]>) {
+    const feed = await bill.model.module.head?.feed?.(child, ids[0] ?? '', { bill })
+    const other = feed && (await loadImportInterface(feed.importKind))
+    const block = other && findBlock(blocks, other.dest_table_catalog_id)
+    if (!block) return undefined
+    const chosen = rowIds.length ? rowIds : feed?.ids?.length ? feed.ids : undefined
+    const taken = chosen ?? (await findRows()).map((row) => idUnder(row, child.bill_id_name))
+    const node = await load(block, other, query(other, other.bill_id_name, taken))
+    return { ...node, isApart: true }
   }
 
   return load(table, detail, query(detail, detail.bill_id_name, ids))

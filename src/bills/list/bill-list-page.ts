@@ -82,6 +82,7 @@ export class BillListPage extends Page {
     this.loadedRows = await this.createRows(model, {
       query: (request) => this.queryBillList(request),
       belongs: (row) => this.belongs(row),
+      box: () => this.boxes?.current,
     })
     this.filters = filters
   }

@@ -19,6 +19,7 @@ import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildModuleActions } from '../actions/module-actions'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { buildCopyMenu } from '../edit/copy-menu'
+import type { ListBox } from '../model/list-boxes'
 import type { BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import {
@@ -38,6 +39,8 @@ export interface BillRowsOptions {
   query: PagedRowsOptions<JsonMap>['query']
   /** Whether a record as it is now belongs here; undefined: only the server knows. Missing: all that are here do. */
   belongs?: (row: JsonMap) => boolean | undefined
+  /** The box that the list shows. */
+  box?: () => ListBox | undefined
   /** The page of a single one hears of it, too, when an operation has changed it. */
   listener?: RecordListener
   /** Who opened that page, such as the records of a list. */

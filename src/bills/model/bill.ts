@@ -367,7 +367,8 @@ export class Bill extends Model implements FormulaHead {
     const parts = this.blocks.filter(({ name, isShownInEdit }) =>
       names ? names.includes(name) : isShownInEdit,
     )
-    const record = this.id > 0 ? (this.head ?? this.load()) : this.table.getOrCreateRowModel(this.id)
+    const record =
+      this.id > 0 ? (this.head ?? this.load()) : this.table.getOrCreateRowModel(this.id)
     await Promise.all([record, ...parts.map((block) => block.load())])
     await Promise.all(parts.map((block) => block.kind.takeFromRecord?.(block)))
   }

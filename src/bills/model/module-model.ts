@@ -101,6 +101,7 @@ export class ModuleModel {
 
 /** All pages of a module share its model. One that failed to load is loaded anew for the next page. */
 export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
-  const key = `ModuleModel|${module.module_name}`
+  // Several definitions can share one module of the server, each with parts of its own.
+  const key = ['ModuleModel', module.module_id, module.module_name, module.title].join('|')
   return loadCached(key, () => new ModuleModel(module, session).load(), session)
 }

@@ -24,8 +24,6 @@ export interface ModuleFieldNames {
   kind?: string
   /** How often the record was changed after its approval. */
   change_count?: string
-  /** Grows with each save. */
-  edit_no: string
 }
 
 /**

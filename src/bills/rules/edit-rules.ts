@@ -1,6 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { ImportScheme } from '../import/definitions'
+import type { ImportDetail, ImportScheme } from '../import/definitions'
 import type { Bill, BillBlock } from '../model/bill'
 import type { NumberSource } from '../model/module'
 import type { FieldRules, RunImport } from './field-rules'
@@ -19,6 +19,11 @@ export interface FieldLock {
   fields: readonly string[]
   /** They don't show at all. */
   hidden?: boolean
+}
+
+export interface ImportFeed {
+  importKind: number
+  ids?: readonly string[]
 }
 
 /** Whether an import is offered, by what its bill is right now. */
@@ -59,6 +64,15 @@ export interface EditRules {
   imported?: Readonly<
     Record<number, (source: JsonMap, runImport: RunImport, row: RecordRowModel) => unknown>
   >
+  /**
+   * The import that fills a table of an import which leaves that to the module, and the records that it takes if not those
+   * that the user has chosen. `sourceId`: the first of these.
+   */
+  feed?: (
+    detail: ImportDetail,
+    sourceId: string,
+    place: RecordPlace,
+  ) => Promise<ImportFeed | undefined>
   /** Which imports the server's list offers here; otherwise all. What it needs to know it gets first. */
   imports?: (place: RecordPlace) => ImportOffer | Promise<ImportOffer>
 }

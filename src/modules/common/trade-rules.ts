@@ -1,24 +1,30 @@
 // What trade bills and their goods have in common. A module spreads it into its own `head` and `rows`.
-import { formatDateTimeText } from '@/core/dates'
+import { formatDateText, formatDateTimeText } from '@/core/dates'
 import { currentSession } from '@/core/session'
+import type { FieldLock } from '@/bills/rules/edit-rules'
 import type { FieldRules, FieldSources } from '@/bills/rules/field-rules'
-import type { FieldSetups } from '@/bills/rules/field-setups'
+import type { FieldSetup, FieldSetups } from '@/bills/rules/field-setups'
+
+const operatorField = (value: () => string): FieldSetup => ({
+  definition: { dict_name: '' },
+  readOnly: true,
+  valueIfEmpty: value,
+})
 
 /** Whoever makes a record looks after it, also when somebody else changes it later. */
 export const operatorFields: FieldSetups = {
-  opcode: {
-    definition: { dict_name: '' },
-    readOnly: true,
-    valueIfEmpty: () => currentSession().userName,
-  },
-  opname: {
-    definition: { dict_name: '' },
-    readOnly: true,
-    valueIfEmpty: () => currentSession().personal_name,
-  },
+  opcode: operatorField(() => currentSession().userName),
+  opname: operatorField(() => currentSession().personal_name),
 }
 
 export const currentTime = () => formatDateTimeText(new Date())
+export const currentDay = () => formatDateText(new Date())
+
+/** A new record is a draft, also where the server doesn't say so. */
+export const draftFields: FieldSetups = {
+  approvestatus: { valueIfEmpty: '0' },
+  execstatus: { valueIfEmpty: '0' },
+}
 
 interface CustomerChoice {
   /** The imports that fill the bill from the chosen customer and from the chosen contact. */
@@ -26,23 +32,29 @@ interface CustomerChoice {
   contactImport?: number
   /** Fields that take columns of the first contact, besides the contact's own. */
   contactFields?: FieldSources
+  /** Where his name and his key stand, if not as in most bills: a supplier, for example. */
+  name?: string
+  key?: string
 }
 
 /** A bill follows the customer that is chosen for it: his contact is chosen with him. */
-export function customerChoice({ customerImport, contactImport, contactFields }: CustomerChoice): {
-  fields: FieldSetups
-  rules: FieldRules
-} {
+export function customerChoice({
+  customerImport,
+  contactImport,
+  contactFields,
+  name = 'custname',
+  key = 'custid',
+}: CustomerChoice): { fields: FieldSetups; rules: FieldRules } {
   return {
     fields: {
-      custname: {
+      [name]: {
         definition: { control_string: '' },
-        linkedField: 'custid',
+        linkedField: key,
         importDetailId: customerImport * 100 + 1,
       },
     },
     rules: {
-      custid: {
+      [key]: {
         importScheme: customerImport,
         firstEntry: { field: 'linker', dictionary: 'DictCustLinkerFast', fill: contactFields },
       },
@@ -74,3 +86,9 @@ export function customsCodeChoice(fields: CustomsFields): FieldRules {
   }
   return { [code]: { fill } }
 }
+
+/** Goods that come from a contract keep its product. The field holds the row that they come from. */
+export const lockLinkedProduct = (source = 'contractproductid'): FieldLock => ({
+  when: ({ data }) => Number(data[source]) > 0,
+  fields: ['goodscode', 'specno'],
+})

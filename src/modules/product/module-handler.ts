@@ -4,7 +4,6 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { BillModuleHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 
-
 class ProductModuleHandler extends BillModuleHandler {
   override get tileActions(): readonly ActionMenuEntry[] {
     const action = async () => (await import('./product-search-page')).scanCodeAndOpenResult()
@@ -12,4 +11,7 @@ class ProductModuleHandler extends BillModuleHandler {
   }
 }
 
-registerModuleHandler(moduleIds.product, new ProductModuleHandler(billModuleEntry(moduleIds.product)))
+registerModuleHandler(
+  moduleIds.product,
+  new ProductModuleHandler(billModuleEntry(moduleIds.product)),
+)

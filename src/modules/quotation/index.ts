@@ -1,5 +1,9 @@
-import { formatDateText } from '@/core/dates'
-import { customerChoice, customsCodeChoice, operatorFields } from '../common/trade-rules'
+import {
+  currentDay,
+  customerChoice,
+  customsCodeChoice,
+  operatorFields,
+} from '../common/trade-rules'
 import { costParts, goodsPart } from '../common/parts'
 import { defineModule } from '@/bills/definition'
 import { withoutImports } from '@/bills/rules/edit-rules'
@@ -45,7 +49,7 @@ export default defineModule({
   formulaKey: '{frmQuotedEdit.FTTable1}',
   head: {
     fields: { ...operatorFields, ...customer.fields },
-    presets: { quoteddate: { valueIfEmpty: () => formatDateText(new Date()) } },
+    presets: { quoteddate: { valueIfEmpty: currentDay } },
     firstEntries: ['pricetermid', 'paymode'],
     rules: { ...customer.rules, moneykindid: { rates: { exchangerate: '1' } } },
   },

@@ -13,7 +13,7 @@ import type { RowChanger } from '../../model/block-kind'
 import { editRightOf, hasUserRight } from '../../rights'
 import { leadsToProducts, openRowProduct } from '../../parts/block-rows'
 import type { EditedBill } from '../edited-bill'
-import { withoutOwn } from '../carry-changes'
+import { withoutOwn } from '../copy-bill'
 
 /** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
 export class DetailRows implements RowChanger {

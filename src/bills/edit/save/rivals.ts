@@ -1,0 +1,39 @@
+import { textOf } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
+import type { Bill } from '../../model/bill'
+import { buildStatusTags } from '../../model/standing'
+import type { CarriedChange } from '../carry-changes'
+
+/** Whether the user still wants to change a record that has gone on meanwhile, such as one that is approved now. */
+export async function confirmMove({ id, head, model }: Bill, newer: Bill) {
+  const { fields } = model.module
+  const isMoved = [fields.approve_status, fields.exec_status, 'status'].some(
+    (name) => name && textOf(head?.data[name]) !== textOf(newer.head?.data[name]),
+  )
+  if (!isMoved || id !== newer.id) return true
+  const tags = buildStatusTags(model.module, newer.head?.data ?? {})
+  const captions = tags.map(({ caption }) => translateKey(caption)).join(', ')
+  const question = translateKey('common.others_moved', captions)
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+}
+
+/**
+ * Where somebody else has changed the same as the user, he decides whose stays. Answers the changes to make; undefined:
+ * he'd rather look at it first.
+ */
+export async function settleRivals(changes: readonly CarriedChange[]) {
+  const rivals = changes.flatMap(({ rival }) => rival || [])
+  if (!rivals.length) return changes
+  const message = [translateKey('common.others_too'), ...rivals].join('\n')
+  const answer = await askMeanwhile(() =>
+    showConfirmDialog(message, {
+      yesText: translateKey('common.keep_mine'),
+      noText: translateKey('common.keep_theirs'),
+      showCancel: true,
+    }),
+  )
+  if (answer === 'no') return changes.filter(({ rival }) => rival === undefined)
+  return answer === 'yes' ? changes : undefined
+}
