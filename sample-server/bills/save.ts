@@ -2,8 +2,8 @@
 import { isMap, malformedField, Refusal } from '../calls.ts'
 import type { Field, FormGroup } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
-import type { Row } from '../data/modules/module.ts'
-import { pictureOf, picturesOf } from '../data/modules/trade-bills.ts'
+import { pictureOf, picturesOf } from '../data/modules/goods.ts'
+import { customTable, directoryTable, fileTable, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
 import { checkKeys, checkRequired, readFields, readPairs, type EditRecord } from './edit-fields.ts'
@@ -26,24 +26,18 @@ const keptByServer = [
   'status',
   'createtime',
   'createdate',
-  'editno',
 ]
-
-/** The names under which the rows and files are kept that the company has added to a form. */
-export const customTable = (id: unknown) => `custom ${id}`
-export const fileTable = (id: unknown) => `files ${id}`
-export const directoryTable = (id: unknown) => `directories ${id}`
 
 export const goneRecord = () =>
   new Refusal(404, { zh: '记录已被他人删除', en: 'Somebody has deleted the record' }, {})
 
-/** One save: nothing is written before all of it has been found to be right. */
+/** One save: what is changed is written when all of it has been found to be right. */
 export class RecordSave {
   readonly head: Row
   /** The pictures of products that were added to the lines. */
   readonly pictures: Row[] = []
   private tables: Map<string, Row[]>
-  private stored: Row | undefined
+  readonly stored: Row | undefined
 
   constructor(
     private records: ModuleRecords,
@@ -57,8 +51,8 @@ export class RecordSave {
     this.tables = new Map(groupsOf(this.main).map(({ name }) => [name, this.storedRows(name)]))
   }
 
-  apply(data: EditRecord) {
-    const { main, tables, head, records } = this
+  change(data: EditRecord) {
+    const { main, tables, head } = this
     const blocks = main.sub.map(({ name }) => name)
     if (main.forms.some(({ presets }) => presets)) blocks.push('preset')
     checkKeys(data, [...recordKeys, 'customize_table', 'customize_form', ...blocks], 'data')
@@ -73,10 +67,14 @@ export class RecordSave {
     }
     const goods = tables.get('product')
     if (goods) Object.assign(head, picturesOf(goods))
-
-    records.put(head)
-    for (const [name, rows] of tables) records.putRows(name, head, rows)
   }
+
+  write() {
+    this.records.put(this.head)
+    for (const [name, rows] of this.tables) this.records.putRows(name, this.head, rows)
+  }
+
+  readonly rowsOf = (table: string): Row[] => this.tables.get(table) ?? []
 
   private get main() {
     return this.records.module.main
@@ -102,22 +100,14 @@ export class RecordSave {
   }
 
   private changeHead(data: EditRecord) {
-    const { idField, numberField } = this.records.module
+    const { idField } = this.records.module
     const fields = fieldsOf(this.main)
     const values = readFields(data, fields, this.user)
-    const { stored, head } = this
-    if (stored && values.editno !== undefined && values.editno !== stored.editno) {
-      throw new Refusal(
-        409,
-        {
-          zh: `${stored[numberField]} 已被他人修改，请刷新后重试`,
-          en: `Somebody has changed ${stored[numberField]} in the meantime`,
-        },
-        {},
-      )
-    }
+    const { head } = this
     for (const name of [idField, ...keptByServer]) delete values[name]
-    Object.assign(head, values, { editno: Number(head.editno ?? 0) + 1 })
+    Object.assign(head, values)
+    // Whoever makes a record looks after it, also where nobody says so.
+    if (!head.opcode) Object.assign(head, { opcode: this.user.code, opname: this.user.name })
     issueNumber(this.records, head)
     checkRequired(fields, head, this.user)
   }
@@ -141,6 +131,8 @@ export class RecordSave {
     const keys = [...recordKeys, 'module_product_image', ...group.sub.map(({ name }) => name)]
     for (const entry of listOf(isMap(block) ? block.data : block, group.name)) {
       checkKeys(entry, keys, group.name)
+      const removed = entry.edit_mode === modes.remove ? rows.get(Number(entry.id)) : undefined
+      if (removed) this.removeBelow(group, removed)
       const id = this.changeRow(rows, entry, column, (values) => {
         // Pictures have no form: they are kept as they come.
         const read = fields.length ? readFields(inForm(entry, fields), fields, this.user) : values
@@ -155,6 +147,15 @@ export class RecordSave {
       this.pictures.push(...listOf(entry.module_product_image, 'module_product_image'))
     }
     this.tables.set(group.name, [...rows.values()])
+  }
+
+  /** Rows below others name them by their guid, or by their id in the field that is there for it. */
+  private removeBelow(group: FormGroup, { id, recguid }: Row) {
+    for (const { name, parent } of group.sub) {
+      const isKept = (row: Row) =>
+        parent ? row[parent] !== id : !recguid || row.recguid !== recguid
+      this.tables.set(name, this.rowsOf(name).filter(isKept))
+    }
   }
 
   /** Answers the id of the row, which a new one gets here. */

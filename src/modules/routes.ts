@@ -19,6 +19,8 @@ const modules: Record<number, () => Promise<{ default: ModuleDefinition }>> = {
   1700: () => import('./sale'),
 }
 
+export const builtModules = Object.keys(modules).map(Number)
+
 /** What tells a module from the others; nothing for one that isn't built. */
 export async function loadBillModule(moduleId: number) {
   return (await modules[moduleId]?.())?.default

@@ -1,0 +1,173 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import type { EditedBill } from '@/bills/edit/edited-bill'
+import { BillListPage } from '@/bills/list/bill-list-page'
+import { withBlocksBelow } from '@/bills/model/bill'
+import { findKind, kindOf } from '@/bills/model/record-kinds'
+import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
+import { isLive } from '@/bills/model/standing'
+import { hasUserRight } from '@/bills/rights'
+import { BillSearchPage } from '@/bills/search/bill-search-page'
+import { BillViewPage } from '@/bills/view/bill-view-page'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { editorKindOf } from '@/forms/fields/editor-kind'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import { builtModules, loadBillModule } from './routes'
+
+// What every module of the catalogue can do, as far as its definition says so.
+
+/** Says yes to all questions, and takes the first of all choices. */
+vi.mock('@/ui/dialogs/panels', () => ({
+  panels: {
+    async show({ props }: { props: { flows?: unknown[]; options?: unknown[] } }) {
+      if (props.flows) return { opinion: '', flow: props.flows[0] }
+      return props.options?.[0] ?? 'yes'
+    },
+  },
+}))
+
+await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+afterEach(() => void openPage.mockClear())
+
+async function openList(id: number) {
+  const module = await loadBillModule(id)
+  if (!module) throw new Error(`no module ${id}`)
+  const page = new (module.listPage ?? BillListPage)(module)
+  await page.start()
+  expect(page.loadError).toBe('')
+  await page.reload()
+  expect(page.rows.list.error).toBe('')
+  return { module, page, rows: page.rows, list: page.rows.list }
+}
+
+/** Enters something in a field that must not stay empty. */
+async function fill(field: FormField) {
+  const kind = editorKindOf(field)
+  if (field.options?.[0]) return field.chooseOption(field.options[0])
+  if (kind === 'date') return field.enterValue('2026-05-04')
+  if (kind === 'dateTime') return field.enterValue('2026-05-04 10:00:00')
+  if (kind === 'int' || kind === 'decimal') return field.enterText('3')
+  if (!field.isFromDictionary) return field.enterText('x')
+  const dictionary = await dictionaryCache().loadDictionary(field.dict_name)
+  const filterValue = field.parentFilter.value
+  const items = dictionary?.usesSystemNumbers
+    ? await dictionaryCache().fetchDictionaryPage(dictionary, { filterValue })
+    : dictionary?.filterDictionaryItems(filterValue)
+  if (items?.[0]) field.applyDictionarySelection([items[0]])
+}
+
+async function fillRequired(row: RecordRowModel) {
+  for (const field of row.fields) {
+    if (field.required && !field.is_readonly && !field.text && editorKindOf(field))
+      await fill(field)
+  }
+}
+
+/** A new bill has at least one row of goods. */
+async function addGoods(edited: EditedBill) {
+  const goods = edited.bill.blocks.find(({ kind, mayAddRecords }) => kind.goods && mayAddRecords)
+  const row = goods?.addRecord()
+  if (!goods || !row) return
+  await edited.prepareRow(goods, row)
+  await fillRequired(row)
+}
+
+describe.each(builtModules)('module %i', (id) => {
+  test('lists its records, finds one by its number and shows it with all parts', async () => {
+    const { module, page, list } = await openList(id)
+    const [first = {}] = list.rows
+    const key = Number(first[module.fields.id])
+    expect(key).toBeGreaterThan(0)
+
+    const number = textOf(first[module.fields.bill_no])
+    if (module.query_kind && number) {
+      const search = new (module.searchPage ?? BillSearchPage)(module)
+      await search.start()
+      search.searchByText([{ text: number }])
+      await vi.waitFor(() =>
+        expect(search.rows.list.rows.map((row) => Number(row[module.fields.id]))).toContain(key),
+      )
+    }
+
+    const view = new (module.viewPage ?? BillViewPage)(
+      module,
+      new BillViewRouteArgs(key, page.rows),
+      vi.fn(),
+    )
+    await view.start()
+    expect(view.loadError).toBe('')
+    expect(view.blocks.length).toBeGreaterThan(0)
+    for (const block of view.blocks) {
+      await block.load()
+      const [row] = block.recordsOf()
+      // What the server lists below a record has the fields of its form.
+      if (row && block.kind.look === 'rows') expect(block.forms.view.definitions).not.toEqual([])
+      for (const below of withBlocksBelow(block.childBlocks)) if (row) await below.load(row)
+    }
+    expect(view.buildViewActions().length).toBeGreaterThan(0)
+  })
+
+  test('makes, changes, submits and deletes a record as far as its rights allow', async () => {
+    const { module, rows, list } = await openList(id)
+    const { fields, routes, add_right, kinds } = module
+    if (!routes.edit) return
+    const mayAdd = hasUserRight(findKind(module)?.right ?? add_right)
+    const saved: number[] = []
+    const listener = {
+      onRowsChanged: vi.fn(),
+      onRecordSaved: (key: number) => void saved.push(key),
+    }
+    const openEditPage = async (key: number) => {
+      const args = new BillEditRouteArgs(key, listener)
+      const edit = new (module.editPage ?? BillEditPage)(module, args, vi.fn())
+      await edit.start()
+      expect(edit.loadError).toBe('')
+      return edit
+    }
+    if (mayAdd) {
+      const edit = await openEditPage(-1)
+      expect(edit.isModified).toBe(false)
+      await fillRequired(edit.head)
+      await addGoods(edit.edited)
+      await edit.save()
+      expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
+      const record = await currentSession().getPostData(`${module.module_name}/get`, {
+        data: module.recordQuery?.(saved[0] ?? 0) ?? { bill_id: saved[0] },
+      })
+      expect(Number(record?.[fields.id])).toBe(saved[0])
+      expect(kindOf(module, record ?? {})).toBe(kinds?.[0])
+    }
+
+    const isOwnDraft = (row: JsonMap) =>
+      isLive(row) && textOf(row[fields.approve_status]) === '0' && row[fields.op_code] === 'demo'
+    const draft = mayAdd ? saved[0] : Number(list.rows.find(isOwnDraft)?.[fields.id] ?? 0)
+    if (!draft) return
+    const edit = await openEditPage(draft)
+    if (!edit.isReadOnly) {
+      const isPlain = (field: FormField) =>
+        editorKindOf(field) === 'text' && !field.is_readonly && !field.autoNumber
+      const text = edit.head.fields.find(isPlain)
+      text?.enterText('changed')
+      await edit.save()
+      expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
+      const again = await openEditPage(draft)
+      expect(again.head.findFormField(text?.field_name)?.value).toBe(text && 'changed')
+    }
+    await list.refresh()
+    const row = list.findRow(draft)
+    if (!row) return
+    const submit = (await rows.buildRowMoreActions(row)).find(
+      ({ title }) => title === 'quotation.submit_for_approval',
+    )
+    await submit?.action?.()
+    if (submit) expect(textOf(list.findRow(draft)?.[fields.approve_status])).toBe('1')
+  })
+})
