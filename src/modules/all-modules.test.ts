@@ -55,6 +55,8 @@ async function fill(field: FormField) {
   if (kind === 'date') return field.enterValue('2026-05-04')
   if (kind === 'dateTime') return field.enterValue('2026-05-04 10:00:00')
   if (kind === 'int' || kind === 'decimal') return field.enterText('3')
+  // Whose record it is decides who may see it.
+  if (field.field_name === 'opcode') return field.enterText('demo')
   if (!field.isFromDictionary) return field.enterText('x')
   const dictionary = await dictionaryCache().loadDictionary(field.dict_name)
   const filterValue = field.parentFilter.value

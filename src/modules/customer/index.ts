@@ -1,10 +1,10 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { contactComments } from './contact-comments'
+import { buildContactPayload } from './contact-payload'
 import { contactActions, contactTags } from './contact-rows'
 import { checkCustomerBeforeSave, duplicateCheck } from './customer-check'
 import { contactRecordRows, contactRows, customerHead } from './customer-head'
@@ -12,12 +12,6 @@ import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
 import { defaultProperties } from './default-properties'
 import { importantFields } from './important-fields'
-
-/** Whoever adds something to a customer is named with it. */
-const savedWith: BlockKind['savedWith'] = ({ isNew }, { bill }) => {
-  const { userName: opcode, personal_name: opname } = currentSession()
-  return isNew ? { custid: bill.id, opcode, opname } : {}
-}
 
 /** Also those may whom the server knows to work with the customer. */
 async function mayEditCustomer({ id, opcode }: JsonMap) {
@@ -54,7 +48,7 @@ export default defineModule({
       detailRoute: '/Spec/view',
       formulaKey: '{frmCustEdit.FTTblLinker}',
       rows: contactRows,
-      savedWith,
+      buildPayload: buildContactPayload,
       rowActions: contactActions,
       tagsOf: contactTags,
       rewrite: (text, fieldName, _contact, { bill }) =>
@@ -66,7 +60,7 @@ export default defineModule({
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
       rows: contactRecordRows,
-      savedWith,
+      buildPayload: buildContactPayload,
       blocks: { comment: contactComments },
     },
     preset: defaultProperties,

@@ -30,9 +30,12 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
   spec: {
     look: 'rows',
     path: 'product/spec',
+    keyField: 'productspecid',
+    catalog_id: 5005809,
     masterKey: 'productid',
     detailRoute: '/Spec/view',
-    query: ({ bill }) => ({ spec_id: bill.id }),
+    // Servers differ in the name.
+    query: ({ bill }) => ({ spec_id: bill.id, product_id: bill.id }),
     formulaKey: '{frmProductSpec.FTWriteProduct}',
     rows: specificationRows,
     copiedWith: { isdefault: '0' },
@@ -42,6 +45,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
       supply: {
         look: 'rows',
         path: 'product/supply',
+        keyField: 'productsupplyid',
         formulaKey: '{frmProductSupply.ftblSupply}',
         rows: supplyRows,
         masterKey: 'productid',
