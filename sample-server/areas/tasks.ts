@@ -1,57 +1,68 @@
-// The work lists that the company has set up for its buyers: contracts whose goods are to be bought.
+// The work lists that the company has set up: bills of one module from which those of another are to be made.
 import { call, type Area } from '../calls.ts'
-import { toDefinition } from '../data/forms/form.ts'
-import { sale } from '../data/modules/sale.ts'
+import { toDefinition, type FormGroup } from '../data/forms/form.ts'
+import { names } from '../data/forms/vocabulary.ts'
+import { billModules } from '../data/modules/index.ts'
+import type { BillModule, TaskList } from '../data/modules/module.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-import { findRecord, rowsBelow, visibleRows } from './bills.ts'
+import { findModule, findRecord, rowsBelow, visibleRows } from './bills.ts'
 
 const taskFields = { fix: 'integer', task_id: 'integer' } as const
 const batchFields = { date_field: 'text', date_range: 'texts', ...pageFields } as const
 
-const shownFields = (fields: typeof sale.main.forms, names: string[]) =>
-  (fields[0]?.fields ?? [])
-    .filter(({ name }) => names.includes(name.toLowerCase()))
+const shownFields = (group: FormGroup | undefined, shown: string[]) =>
+  (group?.forms[0]?.fields ?? [])
+    .filter(({ name }) => shown.includes(name.toLowerCase()))
     .map(toDefinition)
 
-export default (store: Store): Area => {
-  const records = store.recordsOf(sale)
-  const goods = sale.main.sub.find(({ name }) => name === 'product')
+function toWireTask({ moduleId }: BillModule, { id, name, from, kind, right }: TaskList) {
+  const { main } = findModule(from)
   return {
-    'purchase/task-structure': call({}, () => ({
-      custom_task: [
-        {
-          module_id: 2101,
-          task_type: 0,
-          task_id: 7,
-          task_name: '待采购合同',
-          form_type: 'main',
-          import_kind: 210106,
-          import_ext_type: 0,
-          tag_num: 210101,
-          select_main: {},
-          import_interface: {},
-          task_field: {
-            main: shownFields(sale.main.forms, ['contractno', 'custname', 'deliverydate']),
-            product: shownFields(goods?.forms ?? [], ['goodscode', 'goodscname', 'goodsnum']),
-          },
-          sub: { fix_form: [{ task_type: 0, task_id: 7, form_type: 'product', sub: {} }] },
-        },
-      ],
-    })),
-    'purchase/task-batch': call({ ...taskFields, ...batchFields }, ({ body, account }) =>
+    module_id: moduleId,
+    task_type: 0,
+    task_id: id,
+    task_name: name.zh,
+    form_type: 'main',
+    import_kind: kind,
+    import_ext_type: 0,
+    tag_num: right,
+    select_main: {},
+    import_interface: {},
+    task_field: {
+      main: shownFields(main, [...(main.forms[1]?.overview ?? []), 'deliverydate']),
+      product: shownFields(main.sub[0], names('goodscode goodscname goodsnum')),
+    },
+    sub: { fix_form: [{ task_type: 0, task_id: id, form_type: 'product', sub: {} }] },
+  }
+}
+
+export default (store: Store): Area => {
+  const area: Area = {}
+  for (const module of billModules) {
+    const { tasks = [] } = module
+    if (!tasks.length) continue
+    const path = (name: string) => `${module.module}/task-${name}`
+    const recordsOf = (id: number) =>
+      store.recordsOf(findModule(tasks.find((task) => task.id === id)?.from ?? 0))
+
+    area[path('structure')] = call({}, () => ({
+      custom_task: tasks.map((task) => toWireTask(module, task)),
+    }))
+    area[path('batch')] = call({ ...taskFields, ...batchFields }, ({ body, account: { user } }) =>
       pageRows(
-        visibleRows(records, account.user)
+        visibleRows(recordsOf(body.task_id), user)
           .filter(({ execstatus }) => execstatus === '1')
           .toReversed(),
         body,
       ),
-    ),
-    'purchase/task-get': call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
-      findRecord(records, account.user, body.bill_id),
-    ),
-    'purchase/task-product': call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
-      rowsBelow(records, account.user, 'product', body.bill_id),
-    ),
+    )
+    area[path('get')] = call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
+      findRecord(recordsOf(body.task_id), account.user, body.bill_id),
+    )
+    area[path('product')] = call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
+      rowsBelow(recordsOf(body.task_id), account.user, 'product', body.bill_id),
+    )
   }
+  return area
 }

@@ -1,3 +1,6 @@
+import { billModules } from './modules/index.ts'
+import type { BillModule } from './modules/module.ts'
+
 /** The kinds of parts that a number is made of, by their numbers on the wire. */
 const ruleTypes = { fixed: 1, variant: 2, dictionary: 3, code: 4, datetime: 5, field: 6 }
 
@@ -40,22 +43,12 @@ const atOnce = 1
 const onSave = 2
 const onRequest = 0
 
-/** How the records of the company are numbered. */
-export const autoNumberConfigs = [
+/** How what is no bill is numbered. */
+const otherConfigs = [
   config(1, [100, 0], atOnce, [rule(1, 'fixed', 'C'), rule(2, 'code', '', { length: 5 })]),
   config(2, [501, 0], onRequest, [
     rule(3, 'dictionary', '', { dictionary: '公有字典：产品大类', column: 'Letter' }),
     rule(4, 'code', '', { length: 4, related: '3' }),
-  ]),
-  config(3, [1700, 0], onSave, [
-    rule(5, 'fixed', 'SC'),
-    rule(6, 'datetime', 'yymm'),
-    rule(7, 'code', '', { length: 4, related: '6' }),
-  ]),
-  config(4, [1600, 0], onSave, [
-    rule(14, 'fixed', 'QT'),
-    rule(15, 'datetime', 'yymm'),
-    rule(16, 'code', '', { length: 4, related: '15' }),
   ]),
   config(12, [0, 12], onRequest, [
     rule(8, 'fixed', 'YH-'),
@@ -64,6 +57,21 @@ export const autoNumberConfigs = [
     rule(11, 'code', '', { length: 2 }),
   ]),
 ]
+
+/** Bills are counted in each month; of a module with kinds of bills each kind has a rule of its own. */
+const configsOf = ({ moduleId, numberPrefix, numbering = [moduleId, 0], kinds }: BillModule) =>
+  (numberPrefix ? (kinds?.rights ?? [0]) : []).map((_, kind) => {
+    const [power, child] = numbering
+    const id = moduleId * 10 + kind
+    return config(id, [power, child + kind], onSave, [
+      rule(id * 10 + 1, 'fixed', `${numberPrefix}${kind ? `${kind}-` : ''}`),
+      rule(id * 10 + 2, 'datetime', 'yymm'),
+      rule(id * 10 + 3, 'code', '', { length: 4, related: `${id * 10 + 2}` }),
+    ])
+  })
+
+/** How the records of the company are numbered. */
+export const autoNumberConfigs = () => [...otherConfigs, ...billModules.flatMap(configsOf)]
 
 /** The numbers of one type of product. */
 export const productTypeConfig = config(90, [9999, 1], onRequest, [

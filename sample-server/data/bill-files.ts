@@ -1,4 +1,4 @@
-import type { Row } from './modules/module.ts'
+import type { Row } from './forms/form.ts'
 
 const text = (guid: string, name: string, content: string) => ({
   guid,

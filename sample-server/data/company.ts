@@ -48,3 +48,25 @@ export const positions = {
   accountant: { id: 11, name: { zh: '会计', en: 'Accountant' } },
   assistant: { id: 12, name: { zh: '行政专员', en: 'Office Assistant' } },
 } satisfies Record<string, { id: number; name: Text }>
+
+/** Where money comes in and goes out. */
+export const bankAccounts = [
+  {
+    id: 1,
+    bank: { zh: '甬江银行', en: 'Yongjiang Bank' },
+    number: '5740 0000 1001',
+    currency: 'CNY',
+  },
+  {
+    id: 2,
+    bank: { zh: '甬江银行', en: 'Yongjiang Bank' },
+    number: '5740 0000 2002',
+    currency: 'USD',
+  },
+  {
+    id: 3,
+    bank: { zh: '东海商业银行', en: 'East Sea Bank' },
+    number: '8800 0000 3003',
+    currency: 'EUR',
+  },
+]

@@ -1,14 +1,17 @@
 import type { Text } from '../texts.ts'
-import { company, departments, positions } from './company.ts'
+import { bankAccounts, company, departments, positions } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies, currencyId } from './currencies.ts'
 import { customers } from './customers.ts'
+import { allModules } from './modules/module.ts'
 import { ports } from './ports.ts'
 import { productTypes } from './product-types.ts'
 import { products } from './products.ts'
+import { supplierPartners } from './partners.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 import { users } from './users.ts'
+import { places, warehouses } from './warehouses.ts'
 
 type Row = Record<string, string | number>
 
@@ -74,7 +77,9 @@ const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name
 export const makeDictionaries = (): Dictionary[] => [
   list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 41: '1', 501141: '3' }),
   list('DictModuleParameter', '模块参数', { 1: 'USD', 2: 'CNNGB' }),
-  list('DictModules', '模块', { 100: '客户', 501: '产品', 1700: '外销合同', 2101: '采购合同' }),
+  dictionary('DictModules', '模块', () =>
+    allModules().map(({ moduleId, main }) => ({ code: moduleId, name: main.caption.zh })),
+  ),
   list('DictMessExecLvl', '执行级别', { 1: '普通', 2: '重要', 3: '紧急' }),
   list('DictMessPlanType', '计划性质', { 1: '工作', 2: '出差', 3: '休假' }),
   list('DictMessExecType', '执行类别', { 1: '拜访', 2: '会议', 3: '电话', 4: '其他' }),
@@ -194,6 +199,40 @@ export const makeDictionaries = (): Dictionary[] => [
     { filterField: 'Country' },
   ),
   dictionary('DictNumUnt', '单位', named(units)),
+  dictionary(
+    'DictStorage',
+    '仓库',
+    () => warehouses.map(({ id, name }) => ({ id, name: name.zh })),
+    {
+      keyField: 'ID',
+    },
+  ),
+  dictionary(
+    'Dict_Location',
+    '货位',
+    () =>
+      places.map(({ id, warehouseId, name }) => ({
+        distinctid: id,
+        distinctname: name,
+        storageid: warehouseId,
+      })),
+    { keyField: 'DistinctID', valueField: 'DistinctName', filterField: 'StorageID' },
+  ),
+  list('DictGoodType', '货物类型', { 0: '产品', 1: '配件', 2: '原料' }),
+  list('Dict_ContractType', '合同类型', { 0: '外销合同', 1: '采购合同', 2: '其他' }),
+  list('DictTransferType', '调拨类型', { 0: '合同调拨', 1: '库存调拨' }),
+  dictionary(
+    'DictBankAcco',
+    '银行账号',
+    () =>
+      bankAccounts.map(({ id, bank, number, currency }) => ({
+        bankid: id,
+        bankname: bank.zh,
+        bankacco: number,
+        moneykind: currencyId(currency),
+      })),
+    { keyField: 'BankID', valueField: 'BankName' },
+  ),
   dictionary('DictPriceTerm', '价格条款', named(tradeTerms)),
   dictionary(
     'DictSettleMode',
@@ -225,21 +264,23 @@ export const makeDictionaries = (): Dictionary[] => [
     'DictCustFast',
     '客户',
     () =>
-      customers().map(({ id, code, name, shortName, country, currency }) => ({
-        id,
-        code,
-        name,
-        shortname: shortName,
-        country,
-        currency: currencyId(currency),
-      })),
+      [...customers(), ...supplierPartners].map(
+        ({ id, code, name, shortName, country, currency }) => ({
+          id,
+          code,
+          name,
+          shortname: shortName,
+          country,
+          currency: currencyId(currency),
+        }),
+      ),
     { ...records, searched: ['code', 'name', 'shortname'] },
   ),
   dictionary(
     'DictCustLinkerFast',
     '客户联系人',
     () =>
-      customers().flatMap(({ id: custid, contacts }) =>
+      [...customers(), ...supplierPartners].flatMap(({ id: custid, contacts }) =>
         contacts.map(({ id, name, phone, email, position }) => ({
           id,
           custid,

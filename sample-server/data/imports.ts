@@ -1,10 +1,12 @@
 // What can be put into bills from other records, and which of their fields go where.
 import type { Text } from '../texts.ts'
-import { customer } from './modules/customer.ts'
-import type { BillModule } from './modules/module.ts'
-import { product } from './modules/product.ts'
-import { quotation } from './modules/quotation.ts'
-import { goodsFields } from './modules/trade-bills.ts'
+import { columnsOf, type FormGroup } from './forms/form.ts'
+import { names } from './forms/vocabulary.ts'
+import type { Import } from './modules/imports.ts'
+import { billModules } from './modules/index.ts'
+import { moduleOf, type BillModule } from './modules/module.ts'
+import { sameColumn } from './modules/same-fields.ts'
+import { amountColumns, dateColumns } from './modules/sample-heads.ts'
 
 /** Fills one table of a bill from one table of another module. */
 export interface ImportDetail {
@@ -42,172 +44,162 @@ export interface ImportScheme {
   detail: ImportDetail
 }
 
-const sameFields = (...names: string[]) => Object.fromEntries(names.map((name) => [name, name]))
-
-/** A line of goods takes over all but what makes it the line that it is. */
-const sameGoods = {
-  ...sameFields(
-    ...goodsFields('')
-      .map(({ name }) => name.toLowerCase())
-      .filter((name) => name && !['id', 'sortid', 'recguid'].includes(name)),
+/** What each bill and each row has for itself. */
+const ownColumns = new Set([
+  ...names('id approveflowid status isautono recguid approvestatus execstatus createtime'),
+  ...names(
+    'opcode opname sortid sourceguid stocktype producttype producetype billtype chgno chtimes',
   ),
-  recguid: '[NewGuid]',
+  ...amountColumns,
+  ...dateColumns,
+])
+
+const newRow = { recguid: '[NewGuid]', sourceguid: 'recguid' }
+
+/** What a specification is called in the goods of a bill. */
+const specification = { specid: 'productspecid', specguid: 'recguid', recguid: '[NewGuid]' }
+
+const tableOf = ({ main }: BillModule, name: string) =>
+  main.sub.find((group) => group.name === name)
+const columnsOfGroup = (group: FormGroup | undefined) => columnsOf(group?.forms[0]?.fields ?? [])
+
+/** The fields of a table that have the same meaning in another, by their names. */
+function sharedFields(to: string[], from: string[], excluded: string[]): Record<string, string> {
+  const known = new Set(from)
+  return Object.fromEntries(
+    to.flatMap((column) => {
+      const source = sameColumn(column, (name) => known.has(name))
+      const isOwn = ownColumns.has(column) || excluded.includes(column) || column.startsWith('__')
+      return source && !isOwn ? [[column, source]] : []
+    }),
+  )
 }
 
-const fromProduct = {
-  ...sameFields('productid', 'goodscode', 'specno', 'goodscname', 'goodsename', 'goodsspec'),
-  ...sameFields('color', 'goodsunit', 'costprice', 'packagenum'),
-  specid: 'productspecid',
-  specguid: 'recguid',
-  recguid: '[NewGuid]',
+function toScheme(module: BillModule, given: Import): ImportScheme[] {
+  const source = moduleOf(given.from)
+  if (!source) return []
+  const { kind, unique } = given
+  const detail = { id: kind * 100 + 1, module: source, unique }
+  if (given.from === 501) return [{ kind, type: 1, detail: fromProducts(module, given, detail) }]
+  if (given.from === 100) {
+    const what: Text = given.table
+      ? { zh: '联系人', en: 'Contact' }
+      : { zh: '客户', en: 'Customer' }
+    const { caption = what, table, fields = {}, target = module.moduleId } = given
+    return [{ kind, type: 3, detail: { ...detail, caption, table, idField: 'ID', target, fields } }]
+  }
+  const selection: ImportSelection = {
+    mode: given.table ? 1 : 0,
+    queryKind: source.moduleId * 100 + 1,
+    columns: source.main.forms[1]?.overview ?? [],
+    rowColumns: names('goodscode goodscname goodsnum price'),
+  }
+  return [{ kind, type: 0, selection, detail: fromBills(module, source, given) }]
 }
 
-const customs = {
-  cdhsno: 'hscode',
-  cdhsname: 'hsname',
-  cdhsename: 'hsename',
-  cdhsunit: 'hsunit',
-  addtaxrate: 'addrate',
-  drawbackrate: 'backrate',
-}
+type Begun = Pick<ImportDetail, 'id' | 'module' | 'unique'>
 
-const quotations: Omit<ImportSelection, 'mode'> = {
-  queryKind: 160001,
-  columns: ['quotedno', 'custname', 'fctotalmoney', 'quoteddate'],
-  rowColumns: ['goodscode', 'goodscname', 'goodsnum', 'price'],
-}
-
-const productsInto = (
-  kind: number,
-  caption: Text,
-  target: number,
-  fields: Record<string, string>,
-): ImportScheme => ({
-  kind,
-  type: 1,
-  detail: {
-    id: kind * 100 + 1,
+function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDetail {
+  const { caption = { zh: '产品', en: 'Products' }, target, fields } = given
+  const goods = columnsOfGroup(tableOf(module, 'product'))
+  const known = [begun.module.main, ...begun.module.main.sub].flatMap(columnsOfGroup)
+  return {
+    ...begun,
     caption,
-    module: product,
     table: 'spec',
     idField: 'ProductSpecID',
-    target,
-    fields,
-  },
-})
-
-/** Products, a customer and a contact go into quotations and contracts alike. */
-function schemesOf(
-  moduleId: number,
-  { goods, terms, contact }: Record<'goods' | 'terms' | 'contact', Record<string, string>>,
-): ImportScheme[] {
-  const scheme = (number: number, detail: Omit<ImportDetail, 'id'>): ImportScheme => {
-    const kind = moduleId * 100 + number
-    return { kind, type: 3, detail: { ...detail, id: kind * 100 + 1 } }
+    target: target ?? module.moduleId * 100 + 2,
+    fields: target
+      ? (fields ?? {})
+      : { ...sharedFields(goods, known, names('remark grossweight')), ...specification, ...fields },
   }
-  const head = { module: customer, idField: 'ID', target: moduleId }
-  return [
-    productsInto(moduleId * 100 + 3, { zh: '产品', en: 'Products' }, moduleId * 100 + 2, goods),
-    scheme(6, { ...head, caption: { zh: '客户', en: 'Customer' }, fields: terms }),
-    scheme(11, {
-      ...head,
-      caption: { zh: '联系人', en: 'Contact' },
-      table: 'contact',
-      fields: contact,
-    }),
-  ]
 }
 
-export const importSchemes: ImportScheme[] = [
-  ...schemesOf(1600, {
-    goods: fromProduct,
-    terms: sameFields('moneykindid', 'pricetermid'),
-    contact: { telno: 'linktel' },
-  }),
-  ...schemesOf(1700, {
-    goods: { ...fromProduct, ...customs },
-    terms: sameFields('moneykindid', 'pricetermid'),
-    contact: sameFields('linkemail'),
-  }),
-  productsInto(40005, { zh: '产品', en: 'Products' }, 40002, fromProduct),
-  productsInto(50111, { zh: '配件', en: 'Parts' }, 5011101, {
-    ...sameFields('goodscode', 'specno'),
-    partsname: 'goodscname',
-    partsunit: 'goodsunit',
-    partsspecid: 'productspecid',
-    specguid: 'recguid',
-    sourceguid: 'recguid',
-  }),
-  {
-    kind: 170002,
-    type: 0,
-    selection: { ...quotations, mode: 0 },
-    detail: {
-      id: 17000201,
-      caption: { zh: '从报价单导入', en: 'From a quotation' },
-      module: quotation,
+/** From bills come the head with all that stands below it, or rows of goods alone. */
+function fromBills(module: BillModule, source: BillModule, given: Import): ImportDetail {
+  const { kind, table, fields, goods, unique } = given
+  const { zh, en } = source.main.caption
+  const article = /^[aeiou]/i.test(en) ? 'an' : 'a'
+  const caption = given.caption ?? {
+    zh: `从${zh}导入`,
+    en: `From ${article} ${en.toLowerCase()}`,
+  }
+  const from = tableOf(source, 'product')
+  const to = tableOf(module, 'product')
+  const masters = [from?.master, to?.master].flatMap((name) => name ?? [])
+  const rows = {
+    module: source,
+    table: 'product',
+    target: module.moduleId * 100 + 2,
+    fields: {
+      ...sharedFields(columnsOfGroup(to), columnsOfGroup(from), masters),
+      ...newRow,
+      ...goods,
+    },
+    unique,
+  }
+  if (table) return { id: kind * 100 + 1, caption, idField: from?.master ?? 'ID', ...rows }
+
+  const parts: Record<string, () => ImportDetail> = {
+    fee: () => ({
+      id: kind * 100 + 3,
+      caption: { zh: '费用', en: 'Fees' },
+      module: source,
+      table: 'fee',
       idField: 'ID',
-      target: 1700,
-      fields: {
-        ...sameFields('custname', '_custname', 'custid', 'linker', '_linker'),
-        ...sameFields('moneykindid', 'exchangerate', 'pricetermid', 'remark'),
-        paymodel: 'paymode',
+      masterField: 'MainID',
+      target: module.moduleId * 100 + 51,
+      fields: Object.fromEntries(
+        names('chargetype moneykind amount remark').map((name) => [name, name]),
+      ),
+    }),
+    files: () => ({
+      id: kind * 100 + 4,
+      caption: { zh: '附件', en: 'Attachments' },
+      module: source,
+      table: `files ${source.moduleId}`,
+      idField: 'ID',
+      masterField: 'BillID',
+      target: module.moduleId,
+      fields: {},
+    }),
+  }
+  return {
+    id: kind * 100 + 1,
+    caption,
+    module: source,
+    idField: source.idField.toUpperCase(),
+    target: module.moduleId,
+    fields: {
+      ...sharedFields(columnsOfGroup(module.main), columnsOfGroup(source.main), [
+        module.numberField,
+        ...names(given.except ?? ''),
+      ]),
+      ...fields,
+    },
+    below: [
+      {
+        id: kind * 100 + 2,
+        caption: { zh: '产品明细', en: 'Goods' },
+        idField: 'ID',
+        masterField: from?.master,
+        ...rows,
       },
-      below: [
-        {
-          id: 17000202,
-          caption: { zh: '产品明细', en: 'Goods' },
-          module: quotation,
-          table: 'product',
-          idField: 'ID',
-          masterField: 'QuotedID',
-          target: 170002,
-          fields: sameGoods,
-        },
-        {
-          id: 17000203,
-          caption: { zh: '费用', en: 'Fees' },
-          module: quotation,
-          table: 'fee',
-          idField: 'ID',
-          masterField: 'MainID',
-          target: 170051,
-          fields: sameFields('chargetype', 'moneykind', 'amount', 'remark'),
-        },
-        {
-          id: 17000204,
-          caption: { zh: '附件', en: 'Attachments' },
-          module: quotation,
-          table: 'files 1600',
-          idField: 'ID',
-          masterField: 'BillID',
-          target: 1700,
-          fields: {},
-        },
-      ],
-    },
-  },
-  {
-    kind: 170004,
-    type: 0,
-    selection: { ...quotations, mode: 1 },
-    detail: {
-      id: 17000401,
-      caption: { zh: '从报价单导入', en: 'From a quotation' },
-      module: quotation,
-      table: 'product',
-      idField: 'QuotedID',
-      target: 170002,
-      fields: sameGoods,
-      unique: ['goodscode', 'specno'],
-    },
-  },
-]
+      ...(given.with ?? []).flatMap((name) => parts[name]?.() ?? []),
+    ],
+  }
+}
+
+export const importSchemes = billModules.flatMap((module) =>
+  (module.imports ?? []).flatMap((given) => toScheme(module, given)),
+)
 
 /** By which the app finds the import that a menu entry of one module starts in another. */
-export const importEvents = [
-  { kind: 170002, moduleId: 1700, sourceModuleId: 1600, caption: '生成销售合同' },
-]
+export const importEvents = billModules.flatMap(({ moduleId, imports = [] }) =>
+  imports.flatMap(({ kind, from, menu }) =>
+    menu ? [{ kind, moduleId, sourceModuleId: from, caption: menu }] : [],
+  ),
+)
 
 const withBelow = (detail: ImportDetail): ImportDetail[] => [
   detail,

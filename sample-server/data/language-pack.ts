@@ -34,7 +34,8 @@ export const languagePack: Text[] = [
   ...addedForms,
   ...groupNames,
   ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
-  ...billModules.flatMap(({ main, boxes }) => [
+  ...billModules.flatMap(({ main, boxes, tasks = [] }) => [
+    ...tasks.map(({ name }) => name),
     ...groupsOf(main).map(({ caption }) => caption),
     ...boxes.map(({ name }) => name),
   ]),

@@ -60,7 +60,13 @@ const storing = Object.entries(rightGroups).flatMap(([name, id]) =>
   id > 6300 ? [name as RightGroup] : [],
 )
 
-/** `full`: may do all there is in the module. `view`: may open it and no more. */
+interface Role {
+  full: RightGroup[]
+  view: RightGroup[]
+  lacks?: number[]
+}
+
+/** `full`: may do all there is in the module, but for what he `lacks`. `view`: may open it and no more. */
 export const roles = {
   administrator: { full: Object.keys(rightGroups) as RightGroup[], view: [] },
   salesManager: {
@@ -75,6 +81,12 @@ export const roles = {
     full: [...everybody, ...buying, 'product', 'productPrices', 'inspection', 'production'],
     view: ['sale', 'payable', 'payment', 'purchaseInbound', 'stock'],
   },
+  // Buys and orders accessories, and nothing else.
+  accessoriesBuyer: {
+    full: [...everybody, 'purchase', 'task', 'inquiry'],
+    view: ['product', 'sale', 'stock'],
+    lacks: [210101, 210121, 180101, 180117, 410001, 410018],
+  },
   documents: { full: [...everybody, ...shipping], view: ['customer', 'sale', 'purchase', 'stock'] },
   warehouse: { full: [...everybody, ...storing], view: ['product', 'purchase', 'shipment'] },
   accountant: {
@@ -86,7 +98,7 @@ export const roles = {
     view: ['product', 'purchase'],
   },
   office: { full: everybody.filter((group) => group !== 'file'), view: ['file'] },
-} satisfies Record<string, { full: RightGroup[]; view: RightGroup[] }>
+} satisfies Record<string, Role>
 
 export type RoleName = keyof typeof roles
 
@@ -95,16 +107,21 @@ export function modulesOf(role: RoleName): number[] {
   return [...full, ...view].map((name: RightGroup) => rightGroups[name])
 }
 
+/** Whether the module is their daily work: others only look something up there. */
+export const worksIn = (role: RoleName, moduleId: number) =>
+  authorityOf(role)[moduleId]?.includes(moduleId * 100 + 1) ?? false
+
 /** Who has it may not put customers into the public pool. */
 const keepsCustomers = 10043
 
 /** The right codes by group: a code is its group's number followed by two digits. */
 export function authorityOf(role: RoleName): Record<string, number[]> {
-  const groups = roles[role].full.map((name: RightGroup) => rightGroups[name])
+  const { full, lacks = [] }: Role = roles[role]
+  const groups = full.map((name) => rightGroups[name])
   return Object.fromEntries(
     groups.map((group) => {
       const codes = Array.from({ length: 100 }, (_, index) => group * 100 + index)
-      return [group, codes.filter((code) => code !== keepsCustomers)]
+      return [group, codes.filter((code) => code !== keepsCustomers && !lacks.includes(code))]
     }),
   )
 }

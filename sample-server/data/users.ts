@@ -80,7 +80,7 @@ export const users: User[] = [
   user(14, 'yuhao', '余昊', 'Howard Yu', 6, 'salesperson', 'salesperson'),
   user(15, 'dingmin', '丁敏', 'Mindy Ding', 6, 'merchandiser', 'salesperson'),
   user(16, 'qianjin', '钱进', 'Jim Qian', 7, 'buyer', 'buyer'),
-  user(17, 'luoying', '罗颖', 'Linda Luo', 7, 'buyer', 'buyer'),
+  user(17, 'luoying', '罗颖', 'Linda Luo', 7, 'buyer', 'accessoriesBuyer'),
   user(18, 'shixuan', '施璇', 'Sharon Shi', 8, 'developer', 'buyer'),
   user(19, 'weiqiang', '魏强', 'Victor Wei', 9, 'supervisor', 'quality', 'department'),
   user(20, 'pengfei', '彭飞', 'Philip Peng', 9, 'inspector', 'quality'),

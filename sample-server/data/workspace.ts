@@ -1,7 +1,6 @@
 import { formatDateTime, type Text } from '../texts.ts'
 import { customer } from './modules/customer.ts'
 import type { BillModule, Row } from './modules/module.ts'
-import { quotation } from './modules/quotation.ts'
 import { sale } from './modules/sale.ts'
 
 /** What the home page counts: records of a module, as far as this server has them. */
@@ -13,6 +12,7 @@ interface Counted {
   holds?: (row: Row) => boolean
 }
 
+/** Those without records of their own stand for what the module has to approve. */
 export interface TodoKind extends Counted {
   /** One of the app's module pictures. */
   icon: string
@@ -22,8 +22,6 @@ export interface TodoKind extends Counted {
 
 const daysFromNow = (days: number) => formatDateTime(Date.now() + days * 86_400_000).slice(0, 10)
 
-const isWaiting = ({ status, approvestatus, execstatus }: Row) =>
-  status !== '1' && approvestatus === '1' && execstatus === '0'
 const isRunning = ({ status, execstatus }: Row) => status !== '1' && execstatus === '1'
 
 export const unreadMails = 200_001
@@ -39,14 +37,8 @@ const todo = (
 ): TodoKind => ({ id, moduleId, icon, label: { zh, en }, ...more })
 
 export const todoKinds: TodoKind[] = [
-  todo(170_001, 1700, 'sale', ['待批合同', 'Contracts to approve'], {
-    module: sale,
-    holds: isWaiting,
-  }),
-  todo(160_001, 1600, 'quotation', ['待批报价', 'Quotations to approve'], {
-    module: quotation,
-    holds: isWaiting,
-  }),
+  todo(170_001, 1700, 'sale', ['待批合同', 'Contracts to approve']),
+  todo(160_001, 1600, 'quotation', ['待批报价', 'Quotations to approve']),
   todo(unreadMails, 200, 'mail', ['未读邮件', 'Unread mails']),
   todo(mailsToApprove, 200, 'mail', ['待批邮件', 'Mails to approve'], { kind: 1 }),
   todo(10_001, 100, 'customer', ['本月新客户', 'New customers this month'], {

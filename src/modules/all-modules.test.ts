@@ -33,14 +33,14 @@ vi.mock('@/ui/dialogs/panels', () => ({
 }))
 
 await connectSampleServer()
-await startSignedInSession(await login('demo123', 'demo'))
+await startSignedInSession(await login('demo123', 'boss'))
 const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 afterEach(() => void openPage.mockClear())
 
 async function openList(id: number) {
   const module = await loadBillModule(id)
   if (!module) throw new Error(`no module ${id}`)
-  const page = new (module.listPage ?? BillListPage)(module)
+  const page = new (module.listPage ?? BillListPage)(module, { boxType: 'bmOperator' })
   await page.start()
   expect(page.loadError).toBe('')
   await page.reload()
@@ -56,7 +56,7 @@ async function fill(field: FormField) {
   if (kind === 'dateTime') return field.enterValue('2026-05-04 10:00:00')
   if (kind === 'int' || kind === 'decimal') return field.enterText('3')
   // Whose record it is decides who may see it.
-  if (field.field_name === 'opcode') return field.enterText('demo')
+  if (field.field_name === 'opcode') return field.enterText('boss')
   if (!field.isFromDictionary) return field.enterText('x')
   const dictionary = await dictionaryCache().loadDictionary(field.dict_name)
   const filterValue = field.parentFilter.value
@@ -149,7 +149,7 @@ describe.each(builtModules)('module %i', (id) => {
     }
 
     const isOwnDraft = (row: JsonMap) =>
-      isLive(row) && textOf(row[fields.approve_status]) === '0' && row[fields.op_code] === 'demo'
+      isLive(row) && textOf(row[fields.approve_status]) === '0' && row[fields.op_code] === 'boss'
     const draft = mayAdd ? saved[0] : Number(list.rows.find(isOwnDraft)?.[fields.id] ?? 0)
     if (!draft) return
     const edit = await openEditPage(draft)

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { textOf } from '@/core/json'
+import { isJsonMap, textOf } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { CommentRows } from '@/bills/edit/rows/comment-rows'
@@ -53,6 +53,11 @@ async function choose(row: RecordRowModel, name: string, key: string) {
   const item = items?.find((entry) => !key || entry.key === key)
   if (!item) throw new Error(`${name} has no ${key}`)
   field.applyDictionarySelection([item])
+}
+
+const lastSave = (module: string) => {
+  const body = server.requests.findLast(({ path }) => path === `${module}/save`)?.body
+  return isJsonMap(body) ? body.data : undefined
 }
 
 function partOf({ blocks }: BillEditPage, wanted: string) {
@@ -170,6 +175,38 @@ test('a contact who has left is taken out of use, and back', async () => {
   expect(page.isModified).toBe(true)
   await run(contact, 'customer.cancel_deactivation')
   expect(contactTags(contact.data)).toEqual([])
+  fieldOf(contact, 'linkemail').enterText('a@x.de;b@x.de')
+  await page.save()
+  expect(lastSave('customer')).toMatchObject({
+    contact: {
+      data: [
+        {
+          edit_mode: 2,
+          id: contact.recordId,
+          fields: { isbreak: '0', linkemail: 'a@x.de;b@x.de', contacttime: expect.any(String) },
+          log_info: expect.stringMatching(/^APP编辑\S* .*linkemail:.*>a@x.de;b@x.de /),
+        },
+      ],
+    },
+    contact_info: { data: [] },
+  })
+})
+
+test('what customers call a specification is saved with its row', async () => {
+  const { page } = await open(product, 7)
+  const [specification] = partOf(page, 'spec').table.rows.values()
+  const names = partOf(page, 'spec').childBlocks.find(({ name }) => name === 'cust_spec')
+  await names?.load(specification?.data)
+  const [row] = names?.table.rows.values() ?? []
+  if (!row) throw new Error('no name')
+  fieldOf(row, 'custgoodsno').enterText('IG-1')
+  await page.save()
+  expect(lastSave('product')).toMatchObject({
+    spec: { data: [{ edit_mode: -1, cust_spec: { data: [{ fields: { custgoodsno: 'IG-1' } }] } }] },
+  })
+  const data = { product_id: 7 }
+  const [stored] = await currentSession().loadDataList('product/spec-cust', { data })
+  expect(stored).toMatchObject({ custgoodsno: 'IG-1' })
 })
 
 test('a new contact record begins with who talks to whom, and when', async () => {
@@ -209,6 +246,29 @@ test('colleagues comment on a contact record, also where nothing else of it chan
   expect(stored).toContainEqual(
     expect.objectContaining({ comments: 'Call again in May', custcontactid: record.recordId }),
   )
+})
+
+test('two who change a customer at once keep what each has changed', async () => {
+  const [{ page: mine }, { page: theirs }] = [await open(customer, 9), await open(customer, 9)]
+  const contactOf = (page: BillEditPage) => {
+    const [contact] = partOf(page, 'contact').table.rows.values()
+    if (!contact) throw new Error('no contact')
+    return contact
+  }
+  fieldOf(contactOf(theirs), 'linkemail').enterText('new@x.de')
+  fieldOf(theirs.head, 'summary').enterText('theirs')
+  await theirs.save()
+
+  fieldOf(contactOf(mine), 'linkname').enterText('Ann')
+  fieldOf(mine.head, 'grouptype').setFormFieldValue('2')
+  const properties = partOf(mine, 'preset').openCard()
+  if (!properties) throw new Error('no properties')
+  fieldOf(properties, 'warehouses').enterText('4')
+  await mine.save()
+  const { page } = await open(customer, 9)
+  expect(contactOf(page).data).toMatchObject({ linkname: 'Ann', linkemail: 'new@x.de' })
+  expect(page.head.data).toMatchObject({ summary: 'theirs', grouptype: '2' })
+  expect(partOf(page, 'preset').openCard()?.data).toMatchObject({ warehouses: 4 })
 })
 
 test('a new customer is stored once with his contact record, also when the answer got lost', async () => {

@@ -3,6 +3,7 @@ import type { ModuleRoutes } from '@/bills/model/module'
 import {
   BillEditRouteArgs,
   BillViewRouteArgs,
+  CustomTaskRouteArgs,
   ProductSelectRouteArgs,
 } from '@/bills/model/route-args'
 import type { PageRoute, PageRoutes } from '@/ui/page-stack/pages'
@@ -10,13 +11,19 @@ import './product/module-handler'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { modulePage } from '@/bills/registry/module-pages'
 
+type LoadModule = () => Promise<{ default: ModuleDefinition }>
+
 /** The modules that are built, by their ids. */
-const modules: Record<number, () => Promise<{ default: ModuleDefinition }>> = {
+const modules: Readonly<Record<number, LoadModule>> = {
   100: () => import('./customer'),
   400: () => import('./express'),
   501: () => import('./product'),
   1600: () => import('./quotation'),
   1700: () => import('./sale'),
+  1801: () => import('./task'),
+  2000: () => import('./production'),
+  2101: () => import('./purchase'),
+  2400: () => import('./inspection'),
 }
 
 export const builtModules = Object.keys(modules).map(Number)
@@ -37,7 +44,28 @@ const modulePages: readonly (PageRoute & { kind: keyof ModuleRoutes })[] = [
   { kind: 'search_result', page: searchPage },
 ]
 
+/** The framework's pages for a module, under the names that it gives them. */
+function pagesOf(names: Partial<ModuleRoutes>, loadModule: LoadModule): PageRoutes {
+  const found = modulePages.flatMap(({ kind, page, args }) => {
+    const name = names[kind]
+    const route = { page: modulePage(page, loadModule), ...(args && { args }) }
+    return name ? [[name, route] as const] : []
+  })
+  return Object.fromEntries(found)
+}
+
+const workList = {
+  page: () => import('@/bills/tasks/CustomTaskPage.vue'),
+  args: CustomTaskRouteArgs,
+}
+
 export const routes: PageRoutes = {
+  ...Object.assign(
+    {},
+    ...Object.entries(modules).map(([id, loadModule]) =>
+      pagesOf(billModuleEntry(Number(id)).routes, loadModule),
+    ),
+  ),
   '/customer/check_repeat': {
     page: modulePage(searchPage, () => import('./customer/duplicates')),
   },
@@ -45,11 +73,10 @@ export const routes: PageRoutes = {
     page: () => import('./product/ProductSelectPage.vue'),
     args: ProductSelectRouteArgs,
   },
-}
-for (const [moduleId, loadModule] of Object.entries(modules)) {
-  const names = billModuleEntry(Number(moduleId)).routes
-  for (const { kind, page, args } of modulePages) {
-    const name = names[kind]
-    if (name) routes[name] = { page: modulePage(page, loadModule), ...(args && { args }) }
-  }
+  '/task/my_task': workList,
+  '/purchase/my_task': workList,
+  '/Production/my_task': workList,
+  ...pagesOf({ view: '/inspection/report_view', edit: '/inspection/report_edit' }, async () => ({
+    default: (await import('./inspection')).inspectionReports,
+  })),
 }

@@ -1,4 +1,8 @@
+import type { Fields } from '../../calls.ts'
 import type { Text } from '../../texts.ts'
+
+/** A record as the wire has it, its names in lower case. */
+export type Row = Record<string, unknown>
 
 /** The headings between the fields of a form. */
 export const groupNames: Text[] = [
@@ -50,7 +54,7 @@ export interface Field {
   definition: Partial<FieldDefinition>
 }
 
-type Options = Partial<FieldDefinition> & Partial<Pick<Field, 'group' | 'right'>>
+export type FieldOptions = Partial<FieldDefinition> & Partial<Pick<Field, 'group' | 'right'>>
 
 /** The columns of the server's database that a kind of field is kept in. */
 const kinds = {
@@ -65,12 +69,14 @@ const kinds = {
   user: { sys_type: 'nvarchar', data_type: 12 },
 } satisfies Record<string, Partial<FieldDefinition>>
 
+export type FieldKind = keyof typeof kinds
+
 export const field = (
-  kind: keyof typeof kinds,
+  kind: FieldKind,
   name: string,
   zh: string,
   en: string,
-  { group = '', right, ...options }: Options = {},
+  { group = '', right, ...options }: FieldOptions = {},
 ): Field => ({
   name,
   caption: { zh, en },
@@ -80,8 +86,11 @@ export const field = (
 })
 
 /** What a record has and no form shows. */
-export const hidden = (kind: keyof typeof kinds, ...names: string[]) =>
+export const hidden = (kind: FieldKind, ...names: string[]) =>
   names.map((name) => field(kind, name, name, name, { is_visible: false }))
+
+/** The names that records have for the fields. */
+export const columnsOf = (fields: Field[]) => fields.map(({ name }) => name.toLowerCase())
 
 /** Chosen from a dictionary; the record keeps the key. */
 export const choice = (
@@ -89,7 +98,7 @@ export const choice = (
   zh: string,
   en: string,
   dictionary: string,
-  options: Options = {},
+  options: FieldOptions = {},
 ) => field('text', name, zh, en, { dict_name: dictionary, ...options })
 
 /** A record chosen for its name: the field with the underscore takes its key. */
@@ -130,6 +139,8 @@ export interface FormGroup {
   caption: Text
   forms: Form[]
   sub: FormGroup[]
+  /** The field with a row's id, if that isn't "id" and the structure doesn't name it. */
+  idField?: string
   /** The field with the id of the record that a row belongs to. */
   master?: string
   /** The field with the id of the row that it stands below. */
@@ -139,7 +150,16 @@ export interface FormGroup {
   customForms: CustomForm[]
   /** What else the structure tells of it, as the wire has it. */
   structure: Record<string, unknown>
+  /** What the bills of the sample company have in it. */
+  rows?: RowsOf
+  /** Where the app asks for the rows, if that isn't the module's name and the table's; none: it never does. */
+  path?: string | null
+  /** What it says then, the id first, if that isn't "bill_id". */
+  request?: Fields
 }
+
+/** The rows that belong to a record. */
+export type RowsOf = (head: Row) => Row[]
 
 export interface CustomTable {
   id: number
@@ -147,6 +167,7 @@ export interface CustomTable {
   /** 1: rows below each other, 2: one card. */
   showMode: 1 | 2
   fields: Field[]
+  rows?: RowsOf
 }
 
 export interface CustomForm {
@@ -156,6 +177,9 @@ export interface CustomForm {
   fields: Field[]
   /** What else the structure tells of it, as the wire has it. */
   structure?: Record<string, unknown>
+  rows?: RowsOf
+  path?: string
+  request?: Fields
 }
 
 interface FormOptions {

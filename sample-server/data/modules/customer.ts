@@ -2,14 +2,10 @@ import { currencyId } from '../currencies.ts'
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { Random } from '../random.ts'
 import { users } from '../users.ts'
-import type { BillModule, Row } from './module.ts'
-import {
-  attachmentGroup,
-  billedCustomers,
-  dateAfter,
-  ownerFields,
-  stateFields,
-} from './trade-bills.ts'
+import { fields } from '../forms/vocabulary.ts'
+import { defineModule, type Row } from './module.ts'
+import { attachmentGroup } from './parts.ts'
+import { billedCustomers, dateAfter } from './sample-bills.ts'
 
 const contact = [
   ...hidden('int', 'id', 'linkid', 'customerid'),
@@ -60,14 +56,36 @@ const contactsOf = (id: number): Row[] =>
     isbreak: '0',
   }))
 
-export const customer: BillModule = {
-  moduleId: 100,
-  module: 'customer',
-  idField: 'id',
-  numberField: 'custno',
-  timeField: 'createdate',
-  approvalType: 10001,
-  editRight: 10002,
+function contactRecordsOf(head: Row): Row[] {
+  return contactsOf(Number(head.id))
+    .slice(0, 2)
+    .map((person, index) => ({
+      id: Number(person.id),
+      customerid: head.id,
+      contacttime: dateAfter(Date.now(), -20 * (index + 1)),
+      linker: person.linkname,
+      content: index ? '寄送样品，对方确认收到。' : '讨论下一季的新品和价格。',
+      opname: head.opname,
+    }))
+}
+
+const commentsOf = (head: Row): Row[] =>
+  contactsOf(Number(head.id))
+    .slice(0, 1)
+    .map(({ id }) => ({
+      id: Number(id),
+      customerid: head.id,
+      custcontactid: Number(id),
+      opcode: 'boss',
+      opname: '顾岚',
+      createtime: dateAfter(Date.now(), -10),
+      edittime: dateAfter(Date.now(), -10),
+      comments:
+        '下次联系时请一并确认包装要求、唛头和交货期，并把去年同期的销量发给对方参考；如果对方提出降价，先报给我，不要当场答应。',
+      status: '0',
+    }))
+
+export const customer = defineModule(100, {
   main: formGroup(
     'customer',
     { zh: '客户', en: 'Customer' },
@@ -93,9 +111,9 @@ export const customer: BillModule = {
       field('decimal', 'credit', '信用额度', 'Credit limit', { group: '交易条件' }),
       field('text', 'accountno', '银行账号', 'Account no.', { length: 50, group: '交易条件' }),
       choice('mainproduct', '主营产品', 'Main products', 'DictProductDir'),
-      ...ownerFields,
+      ...fields('opcode! opname'),
       field('dateTime', 'createDate', '建档日期', 'Created on', { is_readonly: true }),
-      ...stateFields.filter(({ name }) => name !== 'createtime'),
+      ...fields('approvestatus execstatus id approveflowid status isautono recguid'),
       ...hidden('int', 'custid'),
       ...hidden('text', 'operpurview'),
       field('flag', 'isactive', '启用', 'Active', { default_value: '1' }),
@@ -132,14 +150,18 @@ export const customer: BillModule = {
         formGroup('contact', { zh: '联系人', en: 'Contacts' }, 10011, contact, {
           master: 'customerid',
           structure: { catalog_id: 10001, log_kind: 10001, func_id: 10002 },
+          rows: ({ id }) => contactsOf(Number(id)),
         }),
         formGroup('contact_info', { zh: '联系记录', en: 'Contact records' }, 10065, contactRecord, {
           master: 'customerid',
           structure: { catalog_id: 10002 },
+          rows: contactRecordsOf,
           sub: [
             formGroup('comment', { zh: '批注', en: 'Comments' }, 10071, comment, {
               master: 'customerid',
               parent: 'custcontactid',
+              path: null,
+              rows: commentsOf,
             }),
           ],
         }),
@@ -147,7 +169,6 @@ export const customer: BillModule = {
       ],
     },
   ),
-  boxes: [],
   searchFields: ['custno', 'custname', 'grouptype', 'country', 'opcode', 'createdate', 'isactive'],
   searchTables: { contact: ['linkname', 'linkemail'] },
   quickFields: ['custno', 'custname', 'shortname', 'telno'],
@@ -182,7 +203,6 @@ export const customer: BillModule = {
         // Whoever lacks time for a customer gives it to the public pool.
         status: source.id % 20 === 0 ? '2' : '0',
         isautono: '1',
-        editno: 1,
         recguid: `customer-${source.id}`,
         isactive: '1',
         summary: '',
@@ -190,33 +210,4 @@ export const customer: BillModule = {
     }),
   // The second flag hides the important fields of a customer.
   forUser: ({ id }, mayEdit) => ({ custid: id, operpurview: mayEdit ? '0000' : '0100' }),
-  tables: {
-    contact: ({ id }) => contactsOf(Number(id)),
-    contact_info: (head) =>
-      contactsOf(Number(head.id))
-        .slice(0, 2)
-        .map((person, index) => ({
-          id: Number(person.id),
-          customerid: head.id,
-          contacttime: dateAfter(Date.now(), -20 * (index + 1)),
-          linker: person.linkname,
-          content: index ? '寄送样品，对方确认收到。' : '讨论下一季的新品和价格。',
-          opname: head.opname,
-        })),
-    comment: (head) =>
-      contactsOf(Number(head.id))
-        .slice(0, 1)
-        .map(({ id }) => ({
-          id: Number(id),
-          customerid: head.id,
-          custcontactid: Number(id),
-          opcode: 'boss',
-          opname: '顾岚',
-          createtime: dateAfter(Date.now(), -10),
-          edittime: dateAfter(Date.now(), -10),
-          comments:
-            '下次联系时请一并确认包装要求、唛头和交货期，并把去年同期的销量发给对方参考；如果对方提出降价，先报给我，不要当场答应。',
-          status: '0',
-        })),
-  },
-}
+})

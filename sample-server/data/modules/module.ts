@@ -1,44 +1,185 @@
-import type { Fields } from '../../calls.ts'
+// How a module gets its sample data: one file in this folder, and its line in `index.ts`.
+//
+//   export const purchase = billModule(2101, {
+//     caption: { zh: '采购合同', en: 'Purchase order' },
+//     prefix: 'PO',
+//     head: 'stockno signdate! custname! custid! opcode! opname moneykind! totalprice deliverydate remark',
+//     card: 'stockno, custname, totalprice, opcode deliverydate',
+//     goods: { master: 'stockid' },
+//     parts: [attachments()],
+//     bills: after(1700, { days: 3, perSupplier: true }),
+//   })
+//
+// What sets it apart otherwise stands in `settings`: imports, paths of its own, how it changes the stock.
+//
+// `catalogue.ts` knows its paths, fields, rights and approvals by its number, `forms/vocabulary.ts` what its fields are
+// called: a word that lacks there is added there. `after` makes its bills from those of another module, so that the
+// goods, partners and sums of a contract go through all that follows from it; `series` makes them out of nothing. Boxes,
+// search forms, formulas, number rules, rights, reports and all paths follow from that.
+import type { Body, Fields } from '../../calls.ts'
 import type { Text } from '../../texts.ts'
-import type { ModuleForms } from '../forms/form.ts'
+import { directoriesOf } from '../bill-files.ts'
+import type { FormGroup, ModuleForms, Row, RowsOf } from '../forms/form.ts'
+import type { User } from '../users.ts'
+import type { Import } from './imports.ts'
+import { catalogue, type ModuleId, type ModuleIdentity } from './catalogue.ts'
 
-/** A record as the wire has it, its names in lower case. */
-export type Row = Record<string, unknown>
+export type { Row } from '../forms/form.ts'
 
 /** All that the server knows of a module: the rest of it is the same for every module. */
-export interface BillModule extends ModuleForms {
+export interface BillModule extends ModuleForms, ModuleIdentity {
   idField: string
-  /** Its number or name, by which people know a record. */
-  numberField: string
   timeField: string
   /** What its approvals are filed under; 0: it has none. */
   approvalType: number
-  /** The rights that its approval operations need. */
-  approvalRights?: Partial<Record<ApprovalOperation, number>>
-  /** The right to change records. */
   editRight: number
   /** Whether everybody who may open the module sees all of its records. */
   isShared?: boolean
   boxes: Box[]
   /** Where its list is; undefined: an area of its own answers that. */
   listPath?: 'query' | 'batch-get'
-  /**
-   * What a request for a record (`get`) or for the rows below one says, by their tables, where that is not its "bill_id".
-   * The id comes first.
-   */
-  requests?: Record<string, Fields>
+  /** What a request for a record says, the id first, if that isn't "bill_id". */
+  request?: Fields
   /** The fields of the search form. */
   searchFields: string[]
   /** The tables whose fields can be searched for, too. */
   searchTables?: Record<string, string[]>
   /** The fields that a search by any text looks into. */
   quickFields: string[]
-  /** The records, the oldest first. */
+  /** What its records can take over from others. */
+  imports?: Import[]
+  /** Paths besides those that every module has, below the module's own unless they have a "/". */
+  paths?: Record<string, ModulePath>
+  /** The field with what later bills have left of the goods, and the modules of these. */
+  remaining?: { field: string; later: ModuleId[] }
+  /** What a request to delete a record must say besides its id. */
+  removalFields?: string[]
+  /** What an approved bill changes in the warehouses, from its goods and their places. */
+  stock?: (goods: Row[], places: Row[]) => StockChange[]
+  /** The work lists that the company has set up for it. */
+  tasks?: TaskList[]
+  /** What the numbers begin with that the system gives; undefined: people type them. */
+  numberPrefix?: string
+  /** The records, the oldest first: always the same ones. */
   makeRecords: () => Row[]
   /** What a record says to one user alone. */
   forUser?: (row: Row, mayEdit: boolean) => Row
   /** The rows below a record, by the names of their tables. */
-  tables: Record<string, (head: Row) => Row[]>
+  tables: Record<string, RowsOf>
+}
+
+/** Bills of another module that wait for one of this module. */
+export interface TaskList {
+  id: number
+  name: Text
+  from: ModuleId
+  /** The import that takes them over, and the right that it needs. */
+  kind: number
+  right: number
+}
+
+/** The records of a module on one server. */
+export interface Records {
+  /** The oldest first. */
+  readonly all: Row[]
+  find(id: number): Row | undefined
+  rowsOf(table: string, head: Row): Row[]
+  put(head: Row): void
+  remove(id: number): void
+}
+
+interface PathRequest<Asked extends Fields> {
+  body: Body<Asked>
+  user: User
+  /** The module's own. */
+  records: Records
+  recordsOf(module: ModuleId): Records
+}
+
+/** A path that only one module has. */
+export interface ModulePath {
+  asks: Fields
+  answer: (request: PathRequest<Fields>) => unknown
+}
+
+/** What a path asks for, as a call declares it, and what it answers. */
+export const path = <const Asked extends Fields>(
+  asks: Asked,
+  answer: (request: PathRequest<Asked>) => unknown,
+): ModulePath => ({ asks, answer: answer as unknown as ModulePath['answer'] })
+
+export interface StockChange {
+  /** The goods. */
+  row: Row
+  warehouseId: number
+  /** 0: they lie in no place of their own. */
+  placeId: number
+  lotNo: string
+  quantity: number
+}
+
+const modules = new Map<number, BillModule>()
+
+/** The module of this number, when its file has been loaded. */
+export const moduleOf = (id: number) => modules.get(id)
+
+export const allModules = () => [...modules.values()]
+
+type Described = Omit<BillModule, 'moduleId' | 'tables' | keyof ModuleIdentity> &
+  Partial<ModuleIdentity>
+
+export function defineModule(
+  moduleId: ModuleId,
+  described: Omit<Described, 'approvalType' | 'boxes'> & Partial<Described>,
+): BillModule {
+  const first = moduleId * 100 + 1
+  const identity: ModuleIdentity = catalogue[moduleId]
+  const editRight = identity.editRight ?? first
+  let records: Row[] | undefined
+  const module: BillModule = {
+    idField: 'id',
+    timeField: 'createtime',
+    approvalType: first,
+    editRight,
+    boxes: [],
+    ...identity,
+    ...(identity.approvalRights && {
+      approvalRights: {
+        submit: editRight,
+        approve: 0,
+        returnToDraft: 0,
+        ...identity.approvalRights,
+      },
+    }),
+    ...described,
+    moduleId,
+    tables: tablesOf(described.main),
+    makeRecords: () => (records ??= described.makeRecords()),
+  }
+  modules.set(moduleId, module)
+  return module
+}
+
+/** The names under which the rows and files are kept that the company has added to a form. */
+export const customTable = (id: unknown) => `custom ${id}`
+export const fileTable = (id: unknown) => `files ${id}`
+export const directoryTable = (id: unknown) => `directories ${id}`
+
+function tablesOf({
+  name,
+  rows,
+  sub,
+  customTables,
+  customForms,
+  structure,
+}: FormGroup): Record<string, RowsOf> {
+  const tables: Record<string, RowsOf> = {}
+  const catalogue = Number(structure.catalog_id)
+  if (rows) tables[name === 'attachment' ? fileTable(catalogue) : name] = rows
+  if (structure.attribute) tables[directoryTable(catalogue)] = directoriesOf(catalogue)
+  for (const table of customTables) if (table.rows) tables[customTable(table.id)] = table.rows
+  for (const form of customForms) if (form.rows) tables[form.kind] = form.rows
+  return Object.assign(tables, ...sub.map(tablesOf))
 }
 
 /** The kinds of boxes by their numbers on the wire. */
@@ -81,17 +222,3 @@ export const billBoxes: Box[] = [
   { id: 15, type: 'aborted', name: { zh: '中止箱', en: 'Aborted' }, statuses: ['2,3', '3'] },
   { id: 16, type: 'trash', name: { zh: '垃圾箱', en: 'Trash' }, forEditors: true },
 ]
-
-/** What can be done with a bill, by the numbers on the wire. */
-export const approvalOperations = {
-  submit: 1,
-  comment: 3,
-  approve: 4,
-  revoke: 5,
-  returnToDraft: 6,
-  resume: 9,
-  resumeAborted: 10,
-  finish: 14,
-  abort: 15,
-}
-export type ApprovalOperation = keyof typeof approvalOperations

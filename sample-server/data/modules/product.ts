@@ -2,25 +2,14 @@ import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { productTypes } from '../product-types.ts'
 import { products } from '../products.ts'
 import { suppliers } from '../suppliers.ts'
-import type { BillModule, Row } from './module.ts'
-import { attachmentGroup, dateAfter, pictureOf } from './trade-bills.ts'
+import { fields } from '../forms/vocabulary.ts'
+import { pictureOf, productOf } from './goods.ts'
+import { defineModule, type Row } from './module.ts'
+import { same } from './imports.ts'
+import { attachmentGroup } from './parts.ts'
+import { dateAfter } from './sample-bills.ts'
 
-const hsFields = [
-  choice('hscode', '海关编码', 'HS code', 'DictHSCode', { group: '报关' }),
-  field('text', 'hsname', '报关品名', 'Declared as', { length: 200, group: '报关' }),
-  field('text', 'hsename', '英文报关品名', 'Declared as (English)', { length: 200, group: '报关' }),
-  choice('hsunit', '报关单位', 'Declared unit', 'DictNumUnt', { group: '报关' }),
-  field('decimal', 'addrate', '增值税率', 'VAT rate', {
-    sys_type: 'percentage',
-    data_type: 31,
-    group: '报关',
-  }),
-  field('decimal', 'backrate', '退税率', 'Refund rate', {
-    sys_type: 'percentage',
-    data_type: 31,
-    group: '报关',
-  }),
-]
+const hsFields = fields('hscode hsname hsename hsunit addrate backrate')
 
 const specification = [
   ...hidden('int', 'productspecid', 'productid', 'sortid'),
@@ -73,8 +62,6 @@ const pictureRow = ({ productid }: Row, imagetype: number, recguid: string) => (
   sortid: imagetype,
 })
 
-const productOf = (row: Row) => products.find(({ id }) => id === row.productid)
-
 const specsOf = (row: Row): Row[] => {
   const product = productOf(row)
   return (product?.specs ?? []).map((spec, index) => ({
@@ -104,14 +91,23 @@ const specsOf = (row: Row): Row[] => {
   }))
 }
 
-export const product: BillModule = {
-  moduleId: 501,
-  module: 'product',
-  idField: 'productid',
-  numberField: 'goodscode',
-  timeField: 'createtime',
-  approvalType: 50101,
-  editRight: 50104,
+const supplyOf = (row: Row): Row[] => {
+  const found = productOf(row)
+  return suppliers
+    .filter(({ id, area }) => id === found?.supplierId || (area === found?.area && id < 5))
+    .map((supplier, index) => ({
+      productsupplyid: Number(row.productid) * 100 + index,
+      productid: row.productid,
+      supplyerid: supplier.id,
+      supplyguid: `supply-${row.productid}-${supplier.id}`,
+      recguid: `spec-${row.productspecid}`,
+      supplyername: supplier.name.zh,
+      stockprice: row.costprice,
+      stockdate: dateAfter(Date.now(), -30 * (index + 1)),
+    }))
+}
+
+export const product = defineModule(501, {
   isShared: true,
   main: formGroup(
     'product',
@@ -137,7 +133,7 @@ export const product: BillModule = {
       field('image', 'picture', '图片', 'Picture'),
       field('user', 'opcode', '开发员', 'Developer'),
       field('dateTime', 'createtime', '建档时间', 'Created on', { is_readonly: true }),
-      ...hidden('int', 'productid', 'productspecid', 'schemeid', 'editno'),
+      ...hidden('int', 'productid', 'productspecid', 'schemeid'),
       ...hidden('text', 'status', 'approvestatus', 'specapprovestatus', 'productactive', 'recguid'),
       field('text', 'certificate', '认证', 'Certificates', { is_custom: true, scheme_id: 1 }),
       field('text', 'fabric', '面料', 'Fabric', { is_custom: true, scheme_id: 2 }),
@@ -191,26 +187,58 @@ export const product: BillModule = {
                 field('text', 'custname', '客户', 'Customer', { length: 200 }),
                 field('text', 'custgoodsno', '客户货号', "Customer's product no.", { length: 50 }),
               ],
+              path: 'product/spec-cust',
+              request: { product_id: 'integer' },
+              rows: ({ productid, productspecid }) => [
+                {
+                  id: productid,
+                  productid,
+                  masterguid: `spec-${productspecid}`,
+                  custname: 'Istafield Garden LLC',
+                  custgoodsno: `IG-${Number(productid) + 4000}`,
+                },
+              ],
             },
           ],
-          structure: { catalog_id: 5005809, id_field_name: 'ProductSpecID', func_id: 50102 },
+          request: { spec_id: 'integer', product_id: 'integer' },
+          rows: specsOf,
+          idField: 'productspecid',
+          structure: { catalog_id: 5005809, func_id: 50102 },
           sub: [
             formGroup('supply', { zh: '供应商', en: 'Suppliers' }, 50121, supply, {
               master: 'productid',
-              structure: { catalog_id: 50103, id_field_name: 'ProductSupplyID' },
+              idField: 'productsupplyid',
+              structure: { catalog_id: 50103 },
+              request: { product_id: 'integer' },
+              rows: supplyOf,
             }),
             formGroup('image_spec', { zh: '规格图片', en: 'Pictures' }, 0, [], {
               structure: { catalog_id: 50104, id_field_name: 'ProductImageID' },
+              path: null,
+              rows: (row) => [pictureRow(row, 1, `spec-${row.productspecid}`)],
             }),
             formGroup('parts', { zh: '配件', en: 'Parts' }, 50131, parts, {
               master: 'productid',
               structure: { catalog_id: 5011101 },
+              request: { product_id: 'integer' },
+              rows: ({ productid, productspecid }) => [
+                {
+                  id: Number(productid) * 10,
+                  productid,
+                  recguid: `spec-${productspecid}`,
+                  partsname: '彩盒',
+                  partsnum: 1,
+                  partsunit: 'PC',
+                },
+              ],
             }),
           ],
         }),
         attachmentGroup(501),
         formGroup('image_info', { zh: '产品图片', en: 'Pictures' }, 0, [], {
           structure: { catalog_id: 50105, id_field_name: 'ProductImageID' },
+          path: null,
+          rows: (row) => [1, 2].map((type) => pictureRow(row, type, '')),
         }),
       ],
     },
@@ -239,14 +267,23 @@ export const product: BillModule = {
       },
     ),
   ],
-  boxes: [],
-  requests: {
-    get: { product_id: 'integer', type_kind: 'integer', is_edit: 'flag' },
-    spec: { spec_id: 'integer' },
-    supply: { product_id: 'integer' },
-    parts: { product_id: 'integer' },
-    cust_spec: { product_id: 'integer' },
-  },
+  request: { product_id: 'integer', type_kind: 'integer', is_edit: 'flag' },
+  imports: [
+    {
+      kind: 50111,
+      from: 501,
+      caption: { zh: '配件', en: 'Parts' },
+      target: 5011101,
+      fields: {
+        ...same('goodscode', 'specno'),
+        partsname: 'goodscname',
+        partsunit: 'goodsunit',
+        partsspecid: 'productspecid',
+        specguid: 'recguid',
+        sourceguid: 'recguid',
+      },
+    },
+  ],
   searchFields: ['goodscode', 'goodscname', 'goodsename', 'typeid', 'fobprice', 'createtime'],
   searchTables: { spec: ['specno', 'barcode', 'isdefault'] },
   quickFields: ['goodscode', 'goodscname', 'goodsename'],
@@ -283,7 +320,6 @@ export const product: BillModule = {
         barcode: spec?.barCode,
         goodsspec: spec?.size,
         schemeid: 0,
-        editno: 1,
         status: source.id % 60 === 0 ? '1' : '0',
         approvestatus: '0',
         specapprovestatus: '0',
@@ -294,43 +330,4 @@ export const product: BillModule = {
       }
     }),
   forUser: (_, mayEdit) => ({ ____can_edit: mayEdit, ____can_delete: mayEdit }),
-  tables: {
-    image_info: (row) => [1, 2].map((type) => pictureRow(row, type, '')),
-    image_spec: (row) => [pictureRow(row, 1, `spec-${row.productspecid}`)],
-    cust_spec: ({ productid, productspecid }) => [
-      {
-        id: productid,
-        productid,
-        masterguid: `spec-${productspecid}`,
-        custname: 'Istafield Garden LLC',
-        custgoodsno: `IG-${Number(productid) + 4000}`,
-      },
-    ],
-    spec: specsOf,
-    supply: (row) => {
-      const found = productOf(row)
-      return suppliers
-        .filter(({ id, area }) => id === found?.supplierId || (area === found?.area && id < 5))
-        .map((supplier, index) => ({
-          productsupplyid: Number(row.productid) * 100 + index,
-          productid: row.productid,
-          supplyerid: supplier.id,
-          supplyguid: `supply-${row.productid}-${supplier.id}`,
-          recguid: `spec-${row.productspecid}`,
-          supplyername: supplier.name.zh,
-          stockprice: row.costprice,
-          stockdate: dateAfter(Date.now(), -30 * (index + 1)),
-        }))
-    },
-    parts: (row) => [
-      {
-        id: Number(row.productid) * 10,
-        productid: row.productid,
-        recguid: `spec-${row.productspecid}`,
-        partsname: '彩盒',
-        partsnum: 1,
-        partsunit: 'PC',
-      },
-    ],
-  },
-}
+})

@@ -15,6 +15,7 @@ import type { ModuleDefinition } from '../definition'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillEditRouteArgs } from '../model/route-args'
 import { ChangeRequest } from './change-requests/change-request'
+import { removeRecord } from './removal'
 import { chooseReportTemplate } from './reports/report-menu'
 import { PrintedReport } from './reports/printed-report'
 
@@ -278,5 +279,63 @@ describe('reports', () => {
     await loading
     later.mockRestore()
     expect(report.loadState).toBe('failed')
+  })
+})
+
+test('an approval that is cancelled under way is looked at again', async () => {
+  await signIn('xuhan')
+  const record = makeContract({ approvestatus: '0' })
+  const { choose, listener } = await open(record)
+  answers.push(({ flows }) => ({ opinion: '', flow: listOf(flows)[0] }))
+  server.disturb('review/exec', { delay: 300 })
+  const running = choose(submit)
+  await vi.waitFor(() =>
+    expect(lastRequest('review/exec')?.body).toMatchObject({ bill_ids: [record.id] }),
+  )
+  overlay.content?.cancel?.()
+  await running
+  expect(overlay.content?.text).toBe('common.may_be_done')
+  server.disturb('review/exec')
+  await vi.waitFor(
+    () =>
+      expect(listener.onRowsChanged).toHaveBeenLastCalledWith([record.id], {
+        rows: [expect.objectContaining({ approvestatus: '1' })],
+      }),
+    { timeout: 10_000 },
+  )
+})
+
+describe('a record that is deleted', () => {
+  const draft = { approvestatus: '0' }
+  async function remove(now: JsonMap, shown: JsonMap = {}) {
+    await signIn('demo')
+    const record = makeContract({ ...draft, chgno: 0, ...now })
+    const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+    const model = await getOrCreateModuleModel(sale)
+    const removal = removeRecord(model, { ...record, ...draft, ...shown }, listener)
+    const isDone = await removal.catch(() => false)
+    const stored = contracts().find(record.id)
+    return { isDone, stored, told: listener.onRowsChanged.mock.lastCall?.[1] }
+  }
+  const trashed = { status: '1' }
+
+  test.each([
+    ['a draft', {}, {}, true, trashed],
+    ['one that somebody else has put into the trash', trashed, { status: '0' }, true, trashed],
+    ['one that lies in the trash', trashed, {}, true, undefined],
+    ['one that somebody else has taken out of the trash', {}, trashed, false, { status: '0' }],
+    ['one that is approved by now', running, {}, false, running],
+  ])('is where the user wants it, or stays: %s', async (_, now, shown, isDone, state) => {
+    const end = await remove(now, shown)
+    expect(end.isDone).toBe(isDone)
+    if (!state) return expect([end.stored, end.told]).toEqual([undefined, { removed: true }])
+    expect(end.stored).toMatchObject(state)
+    expect(end.told).toMatchObject({ rows: [state] })
+  })
+
+  test('is so also without an answer', async () => {
+    server.disturb('sale/save', { loseAnswer: true })
+    expect(await remove({})).toMatchObject({ isDone: true, stored: trashed })
+    server.disturb('sale/save')
   })
 })

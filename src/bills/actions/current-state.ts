@@ -6,7 +6,7 @@ import type { RecordListener } from '../model/route-args'
 
 /**
  * Tells where a record stands after an operation, if that is no longer what the user sees. `told`: what the server has
- * said of it; otherwise it is asked.
+ * said of it; otherwise it is asked. Answers whether the record has moved.
  */
 export async function tellCurrentState(
   model: ModuleModel,
@@ -24,8 +24,10 @@ export async function tellCurrentState(
     if (!record) listener.onRowsChanged([billId], { removed: true })
     else if (hasMoved) listener.onRowsChanged([billId], { rows: [record] })
     else if (told) listener.onRecordSaved(billId, record)
+    return !record || hasMoved
   } catch (error) {
     // The user has been told how his operation ended.
     debugLog('tellCurrentState: ', error)
+    return false
   }
 }

@@ -16,7 +16,7 @@ import { isFor } from './module-actions'
 export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMenuEntry[] {
   const owner = textOf(record[module.fields.op_code])
   return (module.followOns ?? [])
-    .filter(({ when }) => isFor(module, record, when))
+    .filter((bill) => isFor(module, record, bill))
     .filter(({ rights }) => rights.every((right) => hasUserRight(right, owner)))
     .map((bill) => ({
       title: titleOf(bill.title),
@@ -28,7 +28,7 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
 async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) {
   const importKind = await prepareOperation(() => findImportKind(module, bill))
   const { edit = '' } = billModuleEntry(bill.module_id).routes
-  const options = importKind && { kind: bill.kind, source: { importKind, ids: [id] } }
+  const options = importKind && { kind: bill.kind, values: bill.values, source: { importKind, ids: [id] } }
   if (options) await openModulePage(edit, new BillEditRouteArgs(-1, undefined, options))
 }
 

@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
-import type { BillModule } from '../model/module'
+import type { BillModule, ModuleAction } from '../model/module'
 import type { RecordListener } from '../model/route-args'
 import { isUnderWay } from '../model/standing'
 import { hasUserRight } from '../rights'
@@ -16,7 +16,7 @@ export function buildModuleActions(
   const owner = textOf(record[fields.op_code])
   const id = Number(record[fields.id])
   return actions
-    .filter(({ right = 0, when }) => hasUserRight(right, owner) && isFor(module, record, when))
+    .filter((action) => hasUserRight(action.right ?? 0, owner) && isFor(module, record, action))
     .map(({ title, icon, run }) =>
       menuEntry(title, icon, () =>
         run({ id, record, module, session: currentSession(), listener }),
@@ -24,6 +24,9 @@ export function buildModuleActions(
     )
 }
 
-/** Without a condition of its own an action is for what is approved and under way. */
-export const isFor = (module: BillModule, record: JsonMap, when?: (record: JsonMap) => boolean) =>
-  when ? when(record) : isUnderWay(module, record)
+/** Whether something can be done with a record as it stands now. */
+export const isFor = (
+  module: BillModule,
+  record: JsonMap,
+  { when, inAnyState }: Pick<ModuleAction, 'when' | 'inAnyState'>,
+) => (inAnyState || isUnderWay(module, record)) && (when?.(record) ?? true)

@@ -34,6 +34,7 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     path: 'product/spec-cust',
     query: ({ bill }) => ({ product_id: bill.id }),
     masterKey: 'productid',
+    isFixed: true,
     detailRoute: '/Spec/view',
     formulaKey: '{frmSpecCust.ftblCustInfo}',
     rows: {
@@ -58,6 +59,8 @@ export function customTableBlock({ show_mode, customize_table }: JsonMap): Block
   return {
     look: Number(show_mode) === 1 ? 'rows' : 'card',
     path: 'customize/data',
+    keyField: 'propertyid',
+    masterKey: '_mainid',
     formulaKey: `{.${textOf(customize_table)}}`,
     detailRoute: '/Spec/view',
     link: { field: '_guid', parentField: 'recguid' },

@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
@@ -15,6 +16,7 @@ import {
 } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
+import { lookLater } from '../actions/later-look'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
@@ -115,9 +117,11 @@ export class BillEditPage extends Page {
     if (!this.isReadOnly && !options.only) void this.edited.imports.loadSchemes(this.bill)
   }
 
-  private async importSource({ importKind, ids }: SourceBillSpec) {
-    const missing = await this.edited.imports.runImportOfKind(importKind, ids.map(String))
-    if (missing === undefined) throw new Error(translateKey('common.no_import_main'))
+  private async importSource({ importKind, ids, rowIds }: SourceBillSpec) {
+    const source = { ids: ids.map(String), rowIds }
+    const result = await this.edited.imports.importRecords(importKind, source)
+    if (!result) throw new Error(translateKey('common.no_import_main'))
+    const { missing } = result
     if (missing) throw new Error(translateKey('common.import_missing', missing))
   }
 
@@ -130,9 +134,24 @@ export class BillEditPage extends Page {
   async confirmLeaveEditPage() {
     if (this.saving) return false
     if (!this.isModified) return true
-    const answer = await showSaveConfirmDialog()
+    const { isUnanswered } = this.saver
+    const message = isUnanswered ? translateKey('common.may_be_saved') : undefined
+    const answer = await showSaveConfirmDialog(message ? { message } : {})
     if (answer === 'yes') await this.save()
+    if (answer === 'no' && isUnanswered) void lookLater(() => this.tellLostSave())
     return answer === 'no'
+  }
+
+  /** Whoever shows the record hears of a save that has reached the server after all. Answers whether it has. */
+  private async tellLostSave() {
+    const { bill, saver, args, session } = this
+    const id = await saver.findStoredId(bill)
+    const record = id ? await new Bill(bill.model, id, session).fetchRecord() : undefined
+    if (!record || JSON.stringify(record) === JSON.stringify(bill.head?.received)) return false
+    const number = textOf(record[this.module.fields.bill_no])
+    if (id !== bill.id) showInfoToast(translateKey('common.was_saved', number))
+    args.opener?.onRecordSaved(id, record)
+    return true
   }
 
   /** Closes the page when the server has the record. */
@@ -181,11 +200,11 @@ export class BillEditPage extends Page {
     await loadTouched(bill, newer)
     if (id === bill.id && !hasNews(bill, newer)) return true
     if (!(await this.mayEdit(newer))) throw new Error(translateKey('common.not_editable_any_more'))
+    await this.loadParts(newer)
     const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
     const found = findChanges(bill, newer, { isCalculated, sent: saver.sent })
     const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
     if (!changes) return false
-    await this.loadParts(newer)
     const edited = await this.prepareBill(newer, async (to) => {
       const redo = async (values: ImportFieldValue[]) => {
         for (const change of changes) change.redo(values)
@@ -275,12 +294,12 @@ export class BillEditPage extends Page {
 
   /** `fill` puts into the record what it does not have from the server. */
   private async prepareBill(bill: Bill, fill?: FillBill) {
-    const { only, kind } = this.args.options
+    const { only, kind, values } = this.args.options
     const mayEdit = await this.mayEdit(bill)
     const edited = new EditedBill(bill, !mayEdit)
     // Files need no formulas, and the rest of the record stays as it is.
     const isOnlyFiles = only && this.partsOf(bill).every(({ kind: { look } }) => look === 'files')
-    if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind })
+    if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind, values })
     else if (mayEdit) await fill?.(edited)
     if (!mayEdit || only) lockFields(edited.head)
     return edited

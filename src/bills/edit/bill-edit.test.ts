@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { formatDateText } from '@/core/dates'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -209,6 +210,7 @@ describe('a new contract', () => {
     const source = await stored(longContractId - 1)
     const { page, onRecordSaved } = await open(longContractId - 1, { copy: true })
     expect([page.isModified, page.head.data.custname]).toEqual([true, source.custname])
+    expect(page.head.data.signdate).toContain(formatDateText(new Date()))
     await page.save()
     const [id = 0] = onRecordSaved.mock.calls[0] ?? []
     expect(id).toBeGreaterThan(longContractId)
@@ -256,6 +258,17 @@ describe('a stored contract', () => {
     expect(await storedGoods(longContractId)).toHaveLength(199)
   })
 
+  test('can be changed although it lacks what is required by now, but nothing can be taken away', async () => {
+    const { page, leave } = await open(2981)
+    for (const name of ['custcontractno', 'remark']) fieldOf(page.head, name).required = true
+    fieldOf(page.head, 'custcontractno').setFieldValue('')
+    type(page.head, { remark: '' })
+    expect(findMistake(page.bill)?.field.field_name).toBe('remark')
+    type(page.head, { remark: 'x' })
+    await page.save()
+    expect(leave).toHaveBeenCalledOnce()
+  })
+
   test('can only be looked at by those who may not change it', async () => {
     const { page } = await open(100)
     expect(page.isReadOnly).toBe(true)
@@ -271,8 +284,26 @@ describe('two who save the same contract', () => {
   }
   const question = () => JSON.stringify(questions.mock.lastCall)
 
+  async function makeContract() {
+    const { page, onRecordSaved } = await open()
+    await fillContract(page)
+    await addGoods(page, { goodscode: 'X2', goodsunit: 'PC', goodsnum: '4', price: '1' })
+    const fee = partOf(page, 'fee').addRecord()
+    const sums = partOf(page, 'bill_sum').openCard()
+    if (!fee || !sums) throw new Error('no fee')
+    fieldOf(sums, 'sumkind').enterValue('1')
+    await page.edited.prepareRow(partOf(page, 'fee'), fee)
+    await choose(fee, 'moneykind', 'USD')
+    await choose(fee, 'chargetype', '运费')
+    type(fee, { amount: '5' })
+    await page.save()
+    const [id = 0] = onRecordSaved.mock.calls[0] ?? []
+    return id
+  }
+
   test('each keep what only they have changed, and the sums are right', async () => {
-    const [{ page: mine }, { page: theirs }] = [await open(2981), await open(2981)]
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
     const [first, second] = goodsOf(theirs).table.rows.values()
     if (!first || !second) throw new Error('no goods')
     type(first, { goodsnum: '10' })
@@ -280,24 +311,20 @@ describe('two who save the same contract', () => {
     goodsOf(theirs).removeRecords(second.recordId)
     await theirs.save()
 
-    const sums = partOf(mine, 'bill_sum')
-    const card = sums.openCard()
-    if (!card) throw new Error('no sums')
-    await mine.edited.prepareRow(sums, card)
     type(firstOf(mine), { price: '7' })
     type(mine.head, { remark: 'mine' })
     await addGoods(mine, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
     await mine.save()
     expect(questions).not.toHaveBeenCalled()
 
-    const contract = await stored(2981)
-    const goods = await storedGoods(2981)
+    const contract = await stored(id)
+    const goods = await storedGoods(id)
     const sum = (name: string) => goods.reduce((total, row) => total + Number(row[name]), 0)
     expect(contract).toMatchObject({ custcontractno: 'PO-other', remark: 'mine' })
     expect(goods).toContainEqual(expect.objectContaining({ goodsnum: 10, price: 7, amount: 70 }))
-    expect(goods).not.toContainEqual(expect.objectContaining({ id: second.recordId }))
+    expect(goods.map(({ goodscode }) => goodscode)).toEqual(['X1', 'X3'])
     expect(contract.contractmoney).toBeCloseTo(sum('amount'), 2)
-    const data = { bill_id: 2981, module_id: 1700 }
+    const data = { bill_id: id, module_id: 1700 }
     const [storedSums] = await currentSession().loadDataList('common/bill-sum-data', { data })
     expect(Number(storedSums?.tqty)).toBe(sum('goodsnum'))
   })
@@ -307,7 +334,8 @@ describe('two who save the same contract', () => {
     ['no', 'theirs', 8],
     ['cancel', 'theirs', 8],
   ])('are told where both have changed the same: %s', async (answer, remark, price) => {
-    const [{ page: mine, leave }, { page: theirs }] = [await open(2982), await open(2982)]
+    const id = await makeContract()
+    const [{ page: mine, leave }, { page: theirs }] = [await open(id), await open(id)]
     type(theirs.head, { remark: 'theirs' })
     type(firstOf(theirs), { price: '8' })
     await theirs.save()
@@ -318,8 +346,8 @@ describe('two who save the same contract', () => {
     expect(question()).toContain('common.others_wrote')
     expect(leave).toHaveBeenCalledTimes(answer === 'cancel' ? 0 : 1)
     expect(mine.head.data.remark).toBe(answer === 'no' ? 'theirs' : 'mine')
-    expect(await stored(2982)).toMatchObject({ remark })
-    expect((await storedGoods(2982))[0]).toMatchObject({ price })
+    expect(await stored(id)).toMatchObject({ remark })
+    expect((await storedGoods(id))[0]).toMatchObject({ price })
   })
 
   test.each([
@@ -329,7 +357,8 @@ describe('two who save the same contract', () => {
   ])(
     'are asked about a row of %s that one deletes and the other changes',
     async (name, answer, kept) => {
-      const [{ page: mine, leave }, { page: theirs }] = [await open(2983), await open(2983)]
+      const id = await makeContract()
+      const [{ page: mine, leave }, { page: theirs }] = [await open(id), await open(id)]
       const { recordId } = firstOf(theirs, name)
       partOf(theirs, name).removeRecords(recordId)
       await theirs.save()
@@ -338,7 +367,7 @@ describe('two who save the same contract', () => {
       await mine.save()
       expect(question()).toContain('common.others_deleted')
       expect(leave).toHaveBeenCalledOnce()
-      const { page } = await open(2983)
+      const { page } = await open(id)
       const rows = [...partOf(page, name).table.rows.values()].map(({ data }) => data)
       if (kept) expect(rows).toContainEqual(expect.objectContaining(kept))
       else expect(rows).not.toContainEqual(expect.objectContaining({ id: recordId }))
@@ -346,10 +375,7 @@ describe('two who save the same contract', () => {
   )
 
   test('hear that it has been approved meanwhile', async () => {
-    const { page: draft, onRecordSaved } = await open()
-    await fillContract(draft)
-    await draft.save()
-    const [id = 0] = onRecordSaved.mock.calls[0] ?? []
+    const id = await makeContract()
     const { page } = await open(id)
     for (const result of [1, 4]) {
       const data = {
@@ -370,14 +396,14 @@ describe('two who save the same contract', () => {
   })
 
   test('wait for one round trip more, and not for one for each part', async () => {
-    const { page } = await open(2985)
+    const { page } = await open(await makeContract())
     const count = server.requests.length
     type(page.head, { remark: 'quick' })
     type(firstOf(page), { price: '3' })
     type(firstOf(page, 'fee'), { remark: 'quick' })
     await page.save()
     const paths = server.requests.slice(count).map(({ path }) => path)
-    expect(paths.slice(0, 4).sort()).toEqual([
+    expect(paths.slice(0, 4).toSorted()).toEqual([
       'common/fee',
       'sale/get',
       'sale/product',
@@ -420,6 +446,19 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
   })
+})
+
+test('a save that is given up without an answer is told as soon as it is found', async () => {
+  const { page, onRecordSaved } = await open()
+  await fillContract(page)
+  server.disturb('sale/save', { loseAnswer: true })
+  await page.save()
+  server.disturb('sale/save')
+  answers.push('no')
+  expect(await page.confirmLeaveEditPage()).toBe(true)
+  expect(JSON.stringify(questions.mock.lastCall)).toContain('common.may_be_saved')
+  await vi.waitFor(() => expect(onRecordSaved).toHaveBeenCalledOnce(), { timeout: 10_000 })
+  expect(onRecordSaved.mock.calls[0]?.[1]).toMatchObject({ contractmoney: 7.5 })
 })
 
 describe('what belongs to a row of goods', () => {

@@ -211,10 +211,10 @@ function changesOfValues(
 ): CarriedChange[] {
   return from.fields.flatMap((field) => {
     const { assigned, field_name, value } = field
-    const target = assigned && !isCalculated(field) && to.findFormField(field_name)
-    if (!target || isNumbering(field) || getFieldTypedValue(field) === getFieldTypedValue(target)) {
-      return []
-    }
+    if (!assigned || isCalculated(field) || isNumbering(field)) return []
+    // Some fields are only there once another one has changed.
+    const target = to.findFormField(field_name)
+    if (target && getFieldTypedValue(field) === getFieldTypedValue(target)) return []
     return [
       {
         rival: findRival(field, { from, to, sent: sent.get(from), block }),

@@ -36,7 +36,11 @@ function findBlockMistake(blocks: readonly BillBlock[]): Mistake | undefined {
 }
 
 export function findRowMistake(row: RecordRowModel, caption: string): Mistake | undefined {
-  const field = row.findInvalidField() ?? row.fields.find(lacksRecord)
+  row.showsMessages ||= row.isNew
+  // What a stored record has always lacked keeps nobody from changing the rest of it.
+  const isChecked = ({ assigned }: FormField) => row.isNew || assigned
+  const isWrong = (one: FormField) => (editorKindOf(one) && one.message) || lacksRecord(one)
+  const field = row.fields.find((one) => isChecked(one) && isWrong(one))
   if (!field) return undefined
   const isMissing = field.required && (!field.text || lacksRecord(field))
   const message = isMissing

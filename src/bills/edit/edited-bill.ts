@@ -6,6 +6,7 @@ import { FormulaEngine } from '@/formulas/engine'
 import { pages } from '@/ui/page-stack/pages'
 import { BillImporter, type ImportedBill } from '../import/bill-importer'
 import type { Bill, BillBlock } from '../model/bill'
+import type { RecordValues } from '../model/module'
 import { findKind } from '../model/record-kinds'
 import { BillRules } from '../rules/bill-rules'
 import { setUpFields } from '../rules/field-setups'
@@ -21,6 +22,12 @@ import { RowEditRouteArgs } from './row-edit-args'
 
 /** Fills the record from others, before anything follows from what it holds. */
 export type FillBill = (edited: EditedBill) => void | Promise<void>
+
+interface BeginningOfBill {
+  fill?: FillBill | undefined
+  kind?: string | undefined
+  values?: RecordValues | undefined
+}
 
 /** A bill that somebody edits, with all that keeps its values right. */
 export class EditedBill implements ImportedBill {
@@ -47,15 +54,15 @@ export class EditedBill implements ImportedBill {
   }
 
   /** Opens the record itself for changes. `kind`: what a new one is, where the module has several kinds. */
-  async open({ fill, kind }: { fill?: FillBill | undefined; kind?: string | undefined } = {}) {
+  async open({ fill, kind, values }: BeginningOfBill = {}) {
     const { bill, head } = this
     const { module } = bill.model
     for (const { table } of bill.blocks) {
       for (const row of table.rows.values()) row.attachRowToOwner(head)
     }
     if (head.isNew) {
-      const values = Object.entries(findKind(module, kind)?.values ?? {})
-      setUpFields(head, Object.fromEntries(values.map(([name, value]) => [name, { value }])))
+      const given = Object.entries({ ...findKind(module, kind)?.values, ...values })
+      setUpFields(head, Object.fromEntries(given.map(([name, value]) => [name, { value }])))
     }
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
     this.numberHead()

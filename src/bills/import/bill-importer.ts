@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from '@/ui/overlay'
@@ -157,7 +158,7 @@ export class BillImporter implements RuleImports {
       if (!request) return undefined
       const node = await loadImportNode(request)
       if (request.signal?.aborted || edited.isClosed) return 0
-      edited.rules?.takeUpImport(() => writer.write(node))
+      edited.rules?.takeUpImport(() => changeRowsTogether(() => writer.write(node)))
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))

@@ -21,6 +21,7 @@ export interface ImportScheme {
 /** Fills one table from the rows of another one. What lies below fills further tables from what belongs to these rows. */
 export interface ImportDetail {
   import_detail_id: number
+  import_kind: number
   import_desc: string
   /** The table that it fills. */
   dest_table_catalog_id: number
@@ -106,6 +107,7 @@ function parseImportDetail(map: JsonMap): ImportDetail {
   const { sub_import_interface: below, source_property_table, source_view_name } = map
   return {
     import_detail_id: Number(map.import_detail_id),
+    import_kind: Number(map.import_kind ?? 0),
     import_desc: localizeServerText(textOf(map.import_desc)),
     dest_table_catalog_id: Number(map.dest_table_catalog_id),
     bill_id_name: textOf(map.bill_id_name),

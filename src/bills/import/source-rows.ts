@@ -84,7 +84,8 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
   }
 
   async function loadFed(child: ImportDetail, findRows: () => Promise<JsonMap[]>) {
-    const feed = await bill.model.module.head?.feed?.(child, ids[0] ?? '', { bill })
+    const { head } = bill.model.module
+    const feed = await head?.feed?.(detail.import_kind, ids[0] ?? '', { bill })
     const other = feed && (await loadImportInterface(feed.importKind))
     const block = other && findBlock(blocks, other.dest_table_catalog_id)
     if (!block) return undefined

@@ -53,9 +53,8 @@ export class BillBlock extends Model implements FormulaBlock {
     super()
     const { customize_form, customize_table, id_field_name, edit_visible, detail_visible } = entry
     this.name = textOf(entry.name ?? customize_form ?? customize_table)
-    this.keyField =
-      textOf(id_field_name).toLowerCase() || (origin === 'customTable' ? 'propertyid' : 'id')
-    this.catalog_id = Number(entry.catalog_id ?? 0)
+    this.keyField = textOf(id_field_name).toLowerCase() || (kind.keyField ?? 'id')
+    this.catalog_id = kind.catalog_id ?? Number(entry.catalog_id ?? 0)
     this.forms = new TableForms(entry, bill.session, origin)
     this.hiddenFields = kind.hiddenFields ?? []
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))

@@ -53,6 +53,12 @@ export interface BlockKind {
   readonly loadPage?: (block: BillBlock, page: number, parent?: JsonMap) => Promise<JsonMap[]>
   /** What a request for them says; otherwise whose they are. */
   readonly query?: (block: BillBlock, parent?: JsonMap) => JsonMap
+  /** The field with the key of its records, in lower case, where the server names none; otherwise "id". */
+  readonly keyField?: string
+  /** By what its imports are known, whatever the server says of it. */
+  readonly catalog_id?: number
+  /** A company can add it, but a save has it in the place of the server's own parts. */
+  readonly isFixed?: boolean
   /** The field of its records that keeps the id of the bill. The server fills it; a delete names it. */
   readonly masterKey?: string
   /** The route that a tap on one of its records opens; empty: none. */

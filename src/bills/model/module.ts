@@ -2,7 +2,7 @@ import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { EditRules } from '../rules/edit-rules'
-import type { CustomTask } from '../tasks/custom-task'
+import type { ChosenBill, CustomTask } from '../tasks/custom-task'
 import type { ApprovalOperationKind } from './approval-rules'
 import type { Bill } from './bill'
 import type { BlockKind } from './block-kind'
@@ -67,21 +67,27 @@ export interface ModuleRoutes {
   search_result: string
 }
 
+/** By the names of the fields in lower case. */
+export type RecordValues = Readonly<Record<string, string | number>>
+
 /** A bill of another module that carries on what one bill has begun. */
 export interface FollowOnBill {
   /** What the entry is called: a translation key, and one for what stands in brackets. */
   title: readonly [string, string?]
   module_id: number
-  /** The kind of record that it makes there; otherwise the first. */
+  /** The kind of record that it makes there, if not the first, and what the record begins with besides. */
   kind?: string
+  values?: RecordValues
   /** All that the user must hold for the owner of the bill. */
   rights: readonly number[]
   /** The import that fills the new bill where the server names none under the title. */
   importKind: number
   /** Under which title the server names it, if not under that of the entry. */
   importTitle?: string
-  /** The bills that it can be made of; otherwise what is approved and under way. */
+  /** What must be true of a bill besides. */
   when?: (record: JsonMap) => boolean
+  /** Also for one that is not approved and under way. */
+  inAnyState?: boolean
 }
 
 /** One of several kinds of records that a module has, such as purchases of products and of parts. */
@@ -101,7 +107,7 @@ export interface RecordKind {
    * The fields, in lower case, that hold these values in every record of the kind: a stored one is known by them, and a
    * new one begins with them.
    */
-  values: Readonly<Record<string, string | number>>
+  values: RecordValues
 }
 
 /** Something that can be done with a record, in lists and on its page. */
@@ -111,8 +117,10 @@ export interface ModuleAction {
   icon: string
   /** The right that it needs for the owner of the record; missing: none. */
   right?: number
-  /** The records that it is for; otherwise what is approved and under way. */
+  /** What must be true of a record besides. */
   when?: (record: JsonMap) => boolean
+  /** Also for one that is not approved and under way. */
+  inAnyState?: boolean
   run: (target: ActionTarget) => unknown
 }
 
@@ -205,11 +213,11 @@ export interface BillModule {
   /** What else the page offers where a record is edited. */
   editActions?: (bill: Bill) => readonly ActionMenuEntry[]
   /**
-   * Companies set up work lists for it. `actionsFor`: the bills that can be made from one of theirs; `route`: the page
-   * with those that wait for the user.
+   * Companies set up work lists for it. `actionsFor`: the bills that can be made from one of theirs, which comes as the
+   * server tells it; `route`: the page with those that wait for the user.
    */
   tasks?: {
-    actionsFor: (task: CustomTask, billId: string) => readonly ActionMenuEntry[]
+    actionsFor: (task: CustomTask, bill: ChosenBill) => readonly ActionMenuEntry[]
     route: string
   }
   /** Gets the boxes of the list where the server keeps them elsewhere. */

@@ -2,9 +2,10 @@ import type { JsonMap } from '@/core/json'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { ImportDetail, ImportScheme } from '../import/definitions'
 import type { QueryScheme } from '../search/query-scheme'
-import type { CustomTask } from '../tasks/custom-task'
+import type { ChosenBill, CustomTask } from '../tasks/custom-task'
 import type { Bill, BillBlock } from './bill'
 import type { BoxType } from './list-boxes'
+import type { RecordValues } from './module'
 
 /**
  * What an operation has made of records: what is now true of them, or nothing where only the server knows that. `removed`:
@@ -43,7 +44,9 @@ export class BillViewRouteArgs {
 /** What a new record is made from: an import that the server knows, and the records that it takes. */
 export interface SourceBillSpec {
   importKind: number
-  ids: readonly number[]
+  ids: readonly (number | string)[]
+  /** Only these of their rows. */
+  rowIds?: readonly string[]
 }
 
 /** Opens a record to edit it, or to look at all of its fields if the user may not edit it. */
@@ -54,7 +57,7 @@ export class BillEditRouteArgs {
     readonly opener?: RecordListener,
     /**
      * `copy`: a new record begins with what this one holds; `source`: with what an import makes of other records; `fill`
-     * puts in what the opener knows. `kind`: what a new one is, where the module has several kinds. `only`: some parts, while
+     * puts in what the opener knows. `kind`: what a new one is, where the module has several kinds; `values`: fields that it begins with. `only`: some parts, while
      * the rest stays as it is and need not be open for changes.
      */
     readonly options: {
@@ -62,6 +65,7 @@ export class BillEditRouteArgs {
       source?: SourceBillSpec
       fill?: (bill: Bill) => void
       kind?: string | undefined
+      values?: RecordValues | undefined
       only?: { title: string; parts: readonly string[] }
     } = {},
   ) {}
@@ -139,7 +143,7 @@ export class ProductSelectRouteArgs {
 export class CustomTaskRouteArgs {
   constructor(
     readonly task: CustomTask,
-    /** What the module makes of one of them. */
-    readonly actionsFor: (billId: string) => readonly ActionMenuEntry[],
+    /** What the module makes of one of them, as the list shows it. */
+    readonly actionsFor: (bill: ChosenBill) => readonly ActionMenuEntry[],
   ) {}
 }

@@ -1,6 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { ImportDetail, ImportScheme } from '../import/definitions'
+import type { ImportScheme } from '../import/definitions'
 import type { Bill, BillBlock } from '../model/bill'
 import type { NumberSource } from '../model/module'
 import type { FieldRules, RunImport } from './field-rules'
@@ -65,14 +65,14 @@ export interface EditRules {
     Record<number, (source: JsonMap, runImport: RunImport, row: RecordRowModel) => unknown>
   >
   /**
-   * The import that fills a table of an import which leaves that to the module, and the records that it takes if not those
-   * that the user has chosen. `sourceId`: the first of these.
+   * Some imports leave it to the module how one of their tables is filled. Answers the import that does so, and the records
+   * that it takes if not those that the user has chosen; nothing: the table stays as it is. `sourceId`: the first of them.
    */
   feed?: (
-    detail: ImportDetail,
+    importKind: number,
     sourceId: string,
     place: RecordPlace,
-  ) => Promise<ImportFeed | undefined>
+  ) => ImportFeed | undefined | Promise<ImportFeed | undefined>
   /** Which imports the server's list offers here; otherwise all. What it needs to know it gets first. */
   imports?: (place: RecordPlace) => ImportOffer | Promise<ImportOffer>
 }

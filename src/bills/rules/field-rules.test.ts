@@ -126,16 +126,21 @@ it('a new customer takes the place of what is still coming for the former one', 
   expect(valuesOf(contract, 'linker', 'linkemail')).toEqual([undefined, undefined])
 })
 
-it('a currency brings its rates, but never a refused one', async () => {
+it('a currency brings its rates, or takes away those of the former one, until a save finds them', async () => {
   const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
   server.disturb('common/change-rate', { body: refusal })
   follow(contract, headRules)
   contract.findFormField('exchangerate')?.setFormFieldValue(7)
   await choose(contract, 'moneykindid', 'DictCurrency', 1)
   await vi.waitFor(() => expect(overlay.content?.text).toBe('没有权限'))
-  expect(valuesOf(contract, 'exchangerate')).toEqual([7])
+  const rate = contract.findFormField('exchangerate')
+  expect([rate?.value, rate?.message]).toEqual([undefined, '没有权限'])
+  await contract.runBeforeSaveHooks()
+  expect([rate?.value, rate?.message]).toEqual([undefined, '没有权限'])
 
   server.disturb('common/change-rate')
+  await contract.runBeforeSaveHooks()
+  expect([rate?.value, rate?.message]).toEqual([7.1648, undefined])
   await choose(contract, 'moneykindid', 'DictCurrency', 0)
   await vi.waitFor(() =>
     expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([1, 0.139571]),

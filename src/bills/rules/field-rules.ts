@@ -1,4 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { reasonOf } from '@/core/text'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/record/form-field'
@@ -87,7 +89,12 @@ export class FieldRuleRunner {
     private readonly place: RecordPlace,
     private readonly imports: RuleImports,
     private readonly imported: ImportWriting = { fields: undefined },
-  ) {}
+  ) {
+    row.addRowHook('beforeSave', async () => {
+      await this.fillMissingRates()
+      return true
+    })
+  }
 
   /** Nothing that is on its way comes any more. */
   dispose() {
@@ -116,7 +123,7 @@ export class FieldRuleRunner {
       this.filled = undefined
     }
     if (rule.rates) {
-      this.row.saveAfter(this.fillExchangeRates(rule.rates, field).catch(showFailure))
+      this.row.saveAfter(this.fillExchangeRates(rule.rates, field))
     }
     if (rule.importScheme && !isImported) this.row.saveAfter(this.importChosen(change))
     if (rule.run && !this.isFilling) this.run(rule.run, rule, change, isImported)
@@ -175,11 +182,26 @@ export class FieldRuleRunner {
     const key = textOf(currency.value)
     if (!key) return
     const { fields } = this.imported
-    await loadCurrencyRates()
+    // Whatever lacks its rate says so.
+    await loadCurrencyRates().catch(debugLog)
     if (this.released || textOf(currency.value) !== key) return
     for (const [name, target] of Object.entries(currencies)) {
       const field = this.row.findFormField(name)
-      if (field && !fields?.has(field)) field.setFormFieldValue(lookupExchangeRate(key, target))
+      if (field && !fields?.has(field)) fillExchangeRate(field, key, target)
+    }
+  }
+
+  /** They may have come by now. */
+  private async fillMissingRates() {
+    for (const [name, { rates = {} }] of Object.entries(this.rules)) {
+      const currency = this.row.findFormField(name)
+      const missing = Object.entries(rates).filter(([filled]) => {
+        const field = this.row.findFormField(filled)
+        return field?.emptyReason && field.value === undefined
+      })
+      if (currency && missing.length) {
+        await this.fillExchangeRates(Object.fromEntries(missing), currency)
+      }
     }
   }
 
@@ -228,6 +250,18 @@ export class FieldRuleRunner {
     this.fillFields(fill, entry)
     const { importScheme } = this.rules[field] ?? {}
     if (importScheme && entry.value) await this.imports.runImport(importScheme, entry.key, signal)
+  }
+}
+
+/** The rate of the former currency would be worse than none. */
+function fillExchangeRate(field: FormField, currencyId: string, target: string) {
+  field.emptyReason = ''
+  try {
+    field.setFormFieldValue(lookupExchangeRate(currencyId, target))
+  } catch (error) {
+    field.emptyReason = reasonOf(error)
+    field.setFormFieldValue(undefined)
+    showFailure(error)
   }
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { currentSession, login, signInSteps, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldValue } from '@/forms/fields/types'
 import { loadDefinitions } from '@/forms/sign-in'
@@ -19,8 +19,8 @@ const saleForm = { module_id: 1700, query_kind: 170001 }
 
 beforeAll(async () => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
-  signInSteps.push(loadDefinitions)
   await startSignedInSession(await login('demo123', 'demo'))
+  await loadDefinitions(currentSession())
 })
 afterEach(() => {
   server.requests.length = 0

@@ -28,7 +28,7 @@ export class CustomTaskPage extends Page {
   constructor(private readonly args: CustomTaskRouteArgs) {
     super()
     this.list = new PagedRows<JsonMap>({
-      rowKey: keyOf,
+      rowKey: (row) => this.billIdOf(row),
       query: async ({ index, size, signal, pageCounts }) => {
         // The chosen bill may not come again.
         if (index === 1) this.choose('')
@@ -56,16 +56,18 @@ export class CustomTaskPage extends Page {
 
   /** What can be made of the chosen bill. */
   get actions() {
-    return this.billId ? this.args.actionsFor(this.billId) : []
+    const { billId: id, productIds } = this
+    const record = this.list.rows.find((row) => this.isChosen(row))
+    return record ? this.args.actionsFor({ id, record, productIds }) : []
   }
 
   isChosen(row: JsonMap) {
-    return keyOf(row) === this.billId
+    return this.billIdOf(row) === this.billId
   }
 
   /** Chooses a bill with all of its goods, in the place of any other. */
   async checkCustomTaskBill(row: JsonMap, isChecked: boolean) {
-    const id = isChecked ? keyOf(row) : ''
+    const id = isChecked ? this.billIdOf(row) : ''
     this.lastTapped = id
     const bill = id ? await this.loadCustomTaskBill(id) : undefined
     // The answers may come in another order than the taps.
@@ -74,7 +76,7 @@ export class CustomTaskPage extends Page {
 
   /** Shows what a bill holds, to choose among its goods. */
   private async openCustomTaskBill(row: JsonMap) {
-    const id = keyOf(row)
+    const id = this.billIdOf(row)
     const bill = await this.loadCustomTaskBill(id)
     if (!bill || this.closed) return
     const { fields, productFields = [] } = this.task
@@ -90,6 +92,10 @@ export class CustomTaskPage extends Page {
     const props = { title: this.title, selection, record: bill.head, list: products }
     const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
     if (chosen) this.choose(chosen.length ? id : '', chosen)
+  }
+
+  private billIdOf(row: JsonMap) {
+    return textOf(row[this.task.bill_id_name])
   }
 
   private choose(billId: string, productIds: readonly string[] = []) {

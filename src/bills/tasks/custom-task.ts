@@ -16,10 +16,19 @@ export interface CustomTask {
   tag_num: number
   /** 0: finished products and accessories, 1: only products, 2: only accessories. */
   import_ext_type: number
+  /** The field of its bills that names them, in lower case. */
+  bill_id_name: string
   /** What shows of its bills. */
   fields: readonly FieldDefinition[]
   /** What shows of their goods; missing where they have none. */
   productFields: readonly FieldDefinition[] | undefined
+}
+
+/** The bill of a task that the user has chosen, as the list shows it, with some of its goods. */
+export interface ChosenBill {
+  id: string
+  record: JsonMap
+  productIds: readonly string[]
 }
 
 export async function loadCustomTasks(session: UserSession, module_name: string) {
@@ -32,6 +41,8 @@ function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
   const [fields = [], productFields = []] = Object.values(
     isJsonMap(task.task_field) ? task.task_field : {},
   ).map(parseShownFields)
+  const { bill_id_name } = isJsonMap(task.import_interface) ? task.import_interface : {}
+  const isByImport = Number(task_type) === 0 && task.form_type === 'main'
   const hasProducts = isJsonMap(task.sub) && listMaps(task.sub.fix_form).length > 0
   return {
     task_type: Number(task_type),
@@ -41,6 +52,7 @@ function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
     import_kind: Number(import_kind ?? 0),
     tag_num: Number(tag_num ?? 0),
     import_ext_type: Number(import_ext_type ?? 0),
+    bill_id_name: (isByImport && textOf(bill_id_name).toLowerCase()) || 'id',
     fields,
     productFields: hasProducts ? productFields : undefined,
   }

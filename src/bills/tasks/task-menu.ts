@@ -12,12 +12,12 @@ export function buildTaskMenu({
   const { tasks } = module
   if (!tasks) return []
   return customTasks.map((task) => {
-    const args = new CustomTaskRouteArgs(task, (billId) => tasks.actionsFor(task, billId))
-    const [route, opened] = task.task_type === 1 ? [tasks.route, task] : ['/custom_task', args]
+    const args = new CustomTaskRouteArgs(task, (bill) => tasks.actionsFor(task, bill))
+    const route = task.task_type === 1 ? tasks.route : '/custom_task'
     return {
       title: localizeServerText(task.task_name),
       icon: 'assignment',
-      action: () => void pages.push(route, opened),
+      action: () => void pages.push(route, args),
     }
   })
 }

@@ -6,7 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import sale from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { CustomTaskRouteArgs } from '../model/route-args'
-import { loadCustomTasks } from './custom-task'
+import { loadCustomTasks, type ChosenBill } from './custom-task'
 import { CustomTaskPage } from './custom-task-page'
 import { buildTaskMenu } from './task-menu'
 
@@ -26,7 +26,7 @@ const requestsTo = (path: string) => server.requests.filter((request) => request
 test('one bill of a task is chosen, with all of its goods or with some', async () => {
   const [task] = tasks
   if (!task) throw new Error('no task')
-  const actionsFor = vi.fn((billId: string) => [{ title: billId }])
+  const actionsFor = vi.fn(({ id }: ChosenBill) => [{ title: id }])
   const page = new CustomTaskPage(new CustomTaskRouteArgs(task, actionsFor))
   await page.start()
   await page.list.loadMore()
@@ -68,6 +68,17 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   expect(page.isChosen(first)).toBe(true)
   await page.list.refresh()
   expect(page.actions).toEqual([])
+})
+
+test('the import of a task says what its bills are known by', async () => {
+  const task = { task_type: 0, form_type: 'main', import_interface: { bill_id_name: 'ContractID' } }
+  const result = {
+    custom_task: [task, { ...task, task_type: 2 }, { ...task, import_interface: {} }],
+  }
+  server.disturb('purchase/task-structure', { body: JSON.stringify({ err_code: 0, result }) })
+  const names = (await loadCustomTasks(currentSession(), 'purchase')).map((one) => one.bill_id_name)
+  server.disturb('purchase/task-structure')
+  expect(names).toEqual(['contractid', 'id', 'id'])
 })
 
 test('the add menu leads to the tasks of a module that has some', () => {

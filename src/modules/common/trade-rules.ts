@@ -29,6 +29,8 @@ export const draftFields: FieldSetups = {
 interface CustomerChoice {
   /** The imports that fill the bill from the chosen customer and from the chosen contact. */
   customerImport: number
+  /** The number for which customers are offered, if not that of the first part of the import. */
+  picker?: number
   contactImport?: number
   /** Fields that take columns of the first contact, besides the contact's own. */
   contactFields?: FieldSources
@@ -40,6 +42,7 @@ interface CustomerChoice {
 /** A bill follows the customer that is chosen for it: his contact is chosen with him. */
 export function customerChoice({
   customerImport,
+  picker = customerImport * 100 + 1,
   contactImport,
   contactFields,
   name = 'custname',
@@ -50,7 +53,7 @@ export function customerChoice({
       [name]: {
         definition: { control_string: '' },
         linkedField: key,
-        importDetailId: customerImport * 100 + 1,
+        importDetailId: picker,
       },
     },
     rules: {
@@ -91,4 +94,9 @@ export function customsCodeChoice(fields: CustomsFields): FieldRules {
 export const lockLinkedProduct = (source = 'contractproductid'): FieldLock => ({
   when: ({ data }) => Number(data[source]) > 0,
   fields: ['goodscode', 'specno'],
+})
+
+/** The number of the chosen contact goes into a field of the bill. */
+export const contactPhone = (field: string): FieldRules => ({
+  linker: { fill: { [field]: 'tel' } },
 })

@@ -55,7 +55,7 @@ function contactValue(field: FormField) {
   if (value === undefined && !isNumber) return null
   switch (definition.dataKey) {
     case 'linkemail':
-      return textOf(value).replaceAll(';', '')
+      return textOf(value).split(';').filter(Boolean).join(';')
     case 'isfinished':
       return isTrue(value) ? 1 : 0
     case 'reminded':

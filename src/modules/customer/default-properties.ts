@@ -37,9 +37,9 @@ async function takeFromRecord({ bill, table }: BillBlock) {
   head?.onFieldChange(({ field }) => {
     if (field.definition.dataKey !== TYPE_FIELD) return
     // What the user has put in stays, and is there again if he returns to the former type.
-    const { isModified } = row
+    const { isModified, received } = row
     row.rebuildFormFields({ definitions: propertiesOf(bill), data: row.data, moduleId })
-    row.isUnsaved = isModified
+    Object.assign(row, { isUnsaved: isModified, received })
     void row.loadRowDictionaries()
   })
 }

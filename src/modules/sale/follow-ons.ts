@@ -1,37 +1,54 @@
 import type { FollowOnBill } from '@/bills/model/module'
 
 const PRODUCTION = 'sale.production_finished_products'
+/** What the new bill says of where it comes from. */
+const ofContract = { billtype: 0 }
 
 /** What carries out a contract: the goods are bought or made, and shipped. */
 export const followOns: readonly FollowOnBill[] = [
   {
     title: ['sale.purchase_finished_products'],
     module_id: 2101,
+    kind: 'product',
+    values: ofContract,
     rights: [210101, 170008],
     importKind: 210106,
   },
   {
     title: ['sale.purchasing_accessories'],
     module_id: 2101,
+    kind: 'part',
+    values: ofContract,
     rights: [210120],
     importKind: 210117,
   },
   {
     title: ['sale.finished_task'],
     module_id: 1801,
+    kind: 'product',
     rights: [180101, 170009],
     importKind: 180104,
   },
-  { title: ['sale.accessory_task'], module_id: 1801, rights: [180116], importKind: 180104 },
+  {
+    title: ['sale.accessory_task'],
+    module_id: 1801,
+    kind: 'part',
+    rights: [180116],
+    importKind: 180104,
+  },
   {
     title: [PRODUCTION, 'sale.homegrown'],
     module_id: 2000,
+    kind: 'self',
+    values: ofContract,
     rights: [200001, 170013],
     importKind: 200005,
   },
   {
     title: [PRODUCTION, 'sale.outsource'],
     module_id: 2000,
+    kind: 'other',
+    values: ofContract,
     rights: [200001, 170013],
     importKind: 200005,
   },

@@ -18,9 +18,10 @@ export async function buildApprovalMenu(
   const review = new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
   const run = async (operation: ApprovalOperationKind) => {
     const id = Number(record[fields.id])
-    const rows = await showApprovalSheet(review, operation, [id])
+    const look = (told?: JsonMap) => tellCurrentState(model, record, listener, told)
+    const rows = await showApprovalSheet(review, operation, [id], look)
     // Also after a failure: somebody else may have been faster.
-    if (rows) await tellCurrentState(model, record, listener, rows[0])
+    if (rows) await look(rows[0])
   }
   const rules = await availableOperationsForBill(model, record, review)
   return rules.map(({ caption, operator_type }) => ({

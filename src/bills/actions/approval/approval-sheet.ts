@@ -1,11 +1,14 @@
 import { defineAsyncComponent } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { fireAppEvent } from '@/core/events'
+import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import { runJob } from '@/ui/overlay/job'
+import { showWarningToast } from '@/ui/overlay'
+import { runJob, type Job } from '@/ui/overlay/job'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
+import { lookLater } from '../later-look'
 import { ApprovalsChanged } from './approvals-changed'
 import type { Review, ReviewModel } from './review-model'
 
@@ -32,12 +35,14 @@ const captionKeys: Record<ApprovalOperationKind, string> = {
 
 /**
  * Has the user confirm an operation on records, and runs it. Answers the records as they are now, as far as the server
- * has told them, and nothing when the user has changed his mind.
+ * has told them, and nothing when the user has changed his mind. `look` is asked later if no answer came: it tells whether
+ * the records have gone on.
  */
 export async function showApprovalSheet(
   review: ReviewModel,
   operation: ApprovalOperationKind,
   ids: readonly number[],
+  look?: () => Promise<boolean>,
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
   const title = translateKey(captionKeys[operation])
@@ -52,14 +57,30 @@ export async function showApprovalSheet(
   if (!answer) return undefined
 
   let rows: readonly JsonMap[] | undefined
-  const work = async () => {
-    rows = await runJob(title, ({ signal }) =>
-      review.executeReview({ operation, ids, ...answer }, signal),
-    )
-    return rows
+  let isCancelled = false
+  let isUnanswered = false
+  const run = async ({ signal }: Job) => {
+    // What was sent can't be taken back.
+    signal.addEventListener('abort', () => (isCancelled = true))
+    try {
+      return await review.executeReview({ operation, ids, ...answer }, signal)
+    } catch (error) {
+      isUnanswered = error instanceof RequestError && error.mayHaveArrived
+      throw error
+    }
   }
+  const work = async () => (rows = await runJob(title, run))
   await runOperation(work, { done: translateKey('common.success') })
+  if (isCancelled) showWarningToast(translateKey('common.may_be_done'))
+  const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   // Also after a failure: its answer may have been lost.
-  fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
+  tell()
+  if (look && (isCancelled || isUnanswered)) {
+    void lookLater(async () => {
+      const isKnown = await look()
+      if (isKnown) tell()
+      return isKnown
+    })
+  }
   return rows ?? []
 }

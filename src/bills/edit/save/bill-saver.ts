@@ -51,7 +51,7 @@ export class BillSaver {
     const [value] = bill.billNo.split('*')
     const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
     const rows = await this.session.loadDataList(`${module_name}/quick-query`, { data })
-    const ids = rows.map((row) => Number(row[fields.id])).sort((one, other) => other - one)
+    const ids = rows.map((row) => Number(row[fields.id])).toSorted((one, other) => other - one)
     const newest = ids.slice(0, NEWEST).map((id) => new Bill(model, id, this.session).fetchRecord())
     const records = await Promise.all(newest)
     const stored = records.find((record) => record && head && this.isSent(head, record))

@@ -6,7 +6,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { withBlocksBelow, type Bill, type BillBlock } from '../../model/bill'
 import { buildPicturesPayload } from '../../product-images/save-pictures'
 import { changeLine, removalLog, rowLog } from './change-log'
-import { getFieldTypedValue, toCustomField } from './saved-value'
+import { getFieldTypedValue, toCustomField, toFilledField } from './saved-value'
 
 const editModes = { unchanged: -1, added: 1, changed: 2, removed: 3 }
 const noChange = {
@@ -21,15 +21,17 @@ export function buildSaveBody(bill: Bill): JsonMap {
   const data = buildEditPayload(bill)
   const all = withBlocksBelow(bill.blocks)
   for (const block of bill.blocks) {
-    if (block.origin === 'fixed') Object.assign(data, buildBlockSavePayload(block))
+    if (isFixed(block)) Object.assign(data, buildBlockSavePayload(block))
   }
-  const forms = all.filter(({ origin }) => origin === 'customForm')
+  const forms = all.filter((block) => block.origin === 'customForm' && !isFixed(block))
   if (forms.length) data.customize_form = groupCustomForms(forms)
   data.customize_table = all
     .filter(({ origin }) => origin === 'customTable')
     .map((block) => buildCustomTablePayload(block))
   return { bill_id: bill.id, data }
 }
+
+const isFixed = ({ origin, kind }: BillBlock) => origin === 'fixed' || !!kind.isFixed
 
 function buildEditPayload({ id, head, model }: Bill): JsonMap {
   const row_id = newDatedGuid()
@@ -59,7 +61,7 @@ function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonM
   const removed = [...table.removedRows.values()]
     .filter(isAsked)
     .map((row) => removedEntry(block, row))
-  const children = childBlocks.filter(({ origin }) => origin === 'fixed')
+  const children = childBlocks.filter(isFixed)
   const noPictures = Object.fromEntries(
     children
       .filter((child) => child.kind.look === 'product_pictures')
@@ -152,16 +154,15 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
 }
 
 /** A table that the company has added takes only what has changed. */
-function buildCustomTablePayload({ entry, table, link, keyField }: BillBlock) {
+function buildCustomTablePayload({ entry, table, link, keyField, kind }: BillBlock) {
+  // The server knows whose they are.
+  const keys = [keyField, kind.masterKey]
   const changed = [...table.rows]
     .filter(([, row]) => row.isModified)
     .map(([id, row]) => {
       const isFilled = ({ definition, value }: FormField) =>
-        row.isUnsaved && value !== undefined && definition.dataKey !== keyField
+        row.isUnsaved && value !== undefined && !keys.includes(definition.dataKey)
       const fields = row.fields.filter((field) => field.assigned || isFilled(field))
-      // One that was emptied is null here, and no empty text.
-      const toValue = (field: FormField) =>
-        field.value === undefined ? { name: field.field_name, value: null } : toCustomField(field)
       // Whose row it is stands in no field of the form.
       const guid = link && textOf(row.data[link.field])
       const isTold = !guid || fields.some(({ field_name }) => field_name === link.field)
@@ -175,7 +176,7 @@ function buildCustomTablePayload({ entry, table, link, keyField }: BillBlock) {
       return {
         id,
         edit_mode: row.isNew ? editModes.added : editModes.changed,
-        fields: [...fields.map(toValue), ...owner],
+        fields: [...fields.map(toFilledField), ...owner],
         log_Info: `APP编辑${textOf(entry.customize_table)} ${lines.join('')}`,
       }
     })

@@ -15,6 +15,8 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
     case 'ftBool':
       return flagText(value)
     default:
+      // Not every field that holds yes or no says so.
+      if (typeof value === 'boolean') return flagText(value)
       return value instanceof Uint8Array ? toBase64(value) : textOf(value)
   }
 }
@@ -22,6 +24,10 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
 /** The fields that a company has added hold texts, whatever their types. */
 export function toCustomField({ field_name: name, fieldType, value }: FormField) {
   if (value instanceof Uint8Array && value.length) return { name, value: toBase64(value) }
-  if (fieldType === 'ftBool') return { name, value: flagText(value) }
+  if (fieldType === 'ftBool' && value !== undefined) return { name, value: flagText(value) }
   return { name, value: textOf(value) || (fieldType === 'ftImage' ? null : '') }
 }
+
+/** The same in tables where one that was emptied is null, and no empty text. */
+export const toFilledField = (field: FormField) =>
+  field.value === undefined ? { name: field.field_name, value: null } : toCustomField(field)

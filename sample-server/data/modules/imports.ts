@@ -1,0 +1,31 @@
+import type { Text } from '../../texts.ts'
+import type { ModuleId } from './catalogue.ts'
+
+/** What a bill can take over from other records: those of a module, or the rows below them. */
+export interface Import {
+  /** The number by which the app starts it. */
+  kind: number
+  from: ModuleId
+  /** The table that the rows come from, if it isn't the head with its goods. */
+  table?: string
+  /** The catalogue of the table that they go into, if it isn't the one that follows from that. */
+  target?: number
+  /**
+   * By the fields that are filled: the field of the source. Goods and heads of bills have whatever both call the same
+   * besides.
+   */
+  fields?: Record<string, string>
+  goods?: Record<string, string>
+  /** Fields of the head that stay as they are although both know them. */
+  except?: string
+  /** What else goes along with the head. */
+  with?: ('fee' | 'files')[]
+  /** Filled fields that no two rows may have in common. */
+  unique?: string[]
+  caption?: Text
+  /** What the menu is called that starts it in the source's module. */
+  menu?: string
+}
+
+/** Fields that have the same name on both sides. */
+export const same = (...names: string[]) => Object.fromEntries(names.map((name) => [name, name]))

@@ -1,0 +1,41 @@
+import { billModule } from './bill.ts'
+import { path } from './module.ts'
+import { attachments } from './parts.ts'
+import { after } from './sample-bills.ts'
+
+const bill = { bill_id: 'integer' } as const
+
+export const inboundNotice = billModule(6301, {
+  caption: { zh: '入库通知', en: 'Inbound notice' },
+  prefix: 'TZ',
+  head: 'scheduleno senddate! custname custid stockno opcode! opname leftnum remark',
+  words: {
+    senddate: ['通知日期', 'Notice date', 'date'],
+    custname: ['供应商', 'Supplier'],
+    leftnum: ['未入库数量', 'Still to come', 'decimal', { is_readonly: true }],
+  },
+  card: 'scheduleno, custname, leftnum stockno, opcode senddate',
+  goods: { master: 'scheduleid', fields: 'contractno' },
+  parts: [attachments()],
+  settings: {
+    remaining: { field: 'leftnum', later: [6312, 6321] },
+    paths: {
+      'left-num': path(bill, ({ body, records }) => ({
+        data: records.find(body.bill_id)?.leftnum,
+      })),
+      'undo-complete': path(bill, ({ body, records }) => ({
+        data: !!records.find(body.bill_id),
+      })),
+      'can-delete': path(bill, ({ body, records, recordsOf }) => {
+        const notice = records.find(body.bill_id)
+        const guids = notice && records.rowsOf('product', notice).map(({ recguid }) => recguid)
+        const inbound = recordsOf(6312)
+        const user = inbound.all.find((other) =>
+          inbound.rowsOf('product', other).some(({ sourceguid }) => guids?.includes(sourceguid)),
+        )
+        return { in_use: user ? 2 : 0, use_no: user?.instoreno ?? '' }
+      }),
+    },
+  },
+  bills: after(2101, { days: 20 }),
+})

@@ -1,0 +1,41 @@
+import { billModule } from './bill.ts'
+import { attachments } from './parts.ts'
+import { after } from './sample-bills.ts'
+
+export const inspection = billModule(2400, {
+  caption: { zh: '验货单', en: 'Inspection' },
+  prefix: 'IN',
+  head: `inspectno writetime! supplyername supplyerid linker linktel opcode! opname moneykind exchangerate stockno
+    inspectdate remark`,
+  words: {
+    supplyerid: ['供应商', 'Supplier', 'int', { is_visible: false }],
+    opcode: ['验货员', 'Inspector'],
+  },
+  card: 'inspectno, supplyername, stockno, opcode inspectdate',
+  overview: 'inspectno supplyername stockno writetime',
+  goods: {
+    master: 'inspectid',
+    quantity: 'num',
+    fields: 'igoodsunit unnum tasktype',
+    words: {
+      igoodsunit: ['单位', 'Unit', 'DictNumUnt'],
+      unnum: ['未验数量', 'Not inspected', 'decimal'],
+      tasktype: ['验货类型', 'Kind of inspection', 'int'],
+    },
+    values: ({ goodsunit }) => ({ igoodsunit: goodsunit, unnum: 0, tasktype: 1 }),
+  },
+  parts: [attachments()],
+  settings: {
+    imports: [
+      { kind: 240011, from: 2101 },
+      { kind: 240012, from: 2000 },
+      { kind: 240017, from: 2400 },
+    ],
+  },
+  bills: after(2101, { days: 12 }),
+  values: ({ partner, source }) => ({
+    supplyername: partner?.name,
+    supplyerid: partner?.id,
+    stockno: source.stockno,
+  }),
+})

@@ -1,0 +1,134 @@
+// What bills of many modules have besides their goods.
+import { attachmentsOf } from '../bill-files.ts'
+import { formGroup, hidden, type Row } from '../forms/form.ts'
+import { fields, type OwnWords } from '../forms/vocabulary.ts'
+import { Random } from '../random.ts'
+import type { Part } from './bill.ts'
+import { round, sumOf } from './goods.ts'
+
+/** The files of a bill. */
+export const attachments =
+  (structure = {}): Part =>
+  ({ moduleId }) => ({ ...attachmentGroup(moduleId, structure), rows: attachmentsOf(moduleId) })
+
+export const attachmentGroup = (catalog_id: number, structure = {}) =>
+  formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
+    structure: { catalog_id, ...structure },
+  })
+
+const costFields = [
+  ...hidden('int', 'id', 'contractid'),
+  ...fields(`recguid productsum contractfeesum caldiscounttype discountrate discountamt calcommtype commrate
+    commamt commmoneyone commmoneytwo claimfeetype contractamt`),
+]
+
+/** What a bill costs and brings. */
+export const costs: Part = ({ moduleId, goodsOf }) =>
+  formGroup('cost', { zh: '成本收益', en: 'Costs' }, moduleId * 100 + 31, costFields, {
+    master: 'contractid',
+    structure: { catalog_id: moduleId * 100 + 31 },
+    path: 'common/cost',
+    rows: (bill) => makeCosts(bill, goodsOf(bill), makeFees(bill)),
+  })
+
+export const income: Part = ({ moduleId }) =>
+  formGroup('income', { zh: '收益', en: 'Income' }, moduleId * 100 + 41, costFields, {
+    styles: [3],
+  })
+
+const feeWords: OwnWords = { remark: ['备注', 'Remarks', 'text', { length: 200 }] }
+
+export const fees: Part = ({ moduleId }) =>
+  formGroup(
+    'fee',
+    { zh: '费用', en: 'Fees' },
+    moduleId * 100 + 51,
+    fields('id mainid contractid recguid chargetype! contractno moneykind! amount! remark', {
+      ...feeWords,
+      moneykind: ['币种', 'Currency', 'DictCurrency'],
+      amount: ['金额', 'Amount', 'decimal'],
+    }),
+    {
+      master: 'mainid',
+      list: {
+        card: [['chargetype'], ['moneykind', 'amount'], ['remark']],
+        columns: ['chargetype', 'moneykind', 'amount', 'remark'],
+      },
+      structure: { catalog_id: moduleId * 100 + 51 },
+      path: 'common/fee',
+      rows: makeFees,
+    },
+  )
+
+/** One card with the sums of the goods; its first two fields say whose it is. */
+export const sums: Part = ({ moduleId, goodsOf }) =>
+  formGroup(
+    'bill_sum',
+    { zh: '合计', en: 'Sums' },
+    moduleId * 100 + 61,
+    fields('id moduleid billid sumkind tnum tnummemo tqty tqtymemo tnw tgw tmeas'),
+    {
+      master: 'billid',
+      structure: { catalog_id: moduleId * 100 + 6 },
+      path: 'common/bill-sum-data',
+      rows: ({ id }) => {
+        const goods = goodsOf({ id })
+        const listed = (column: string) => goods.map((row) => `${row[column]}\n`).join('')
+        return [
+          {
+            id,
+            moduleid: moduleId,
+            billid: id,
+            sumkind: '1',
+            tnum: sumOf(goods, 'piecenum'),
+            tnummemo: listed('piecenum'),
+            tqty: sumOf(goods, 'goodsnum'),
+            tqtymemo: listed('goodsnum'),
+            tnw: sumOf(goods, 'netweight'),
+            tgw: sumOf(goods, 'grossweight'),
+            tmeas: sumOf(goods, 'goodsbulk'),
+          },
+        ]
+      },
+    },
+  )
+
+function makeCosts(head: Row, goods: Row[], feeRows: Row[]): Row[] {
+  const productsum = sumOf(goods, 'amount')
+  const contractfeesum = sumOf(feeRows, 'amount')
+  const commamt = round(productsum * 0.03, 2)
+  return [
+    {
+      id: head.id,
+      contractid: head.id,
+      recguid: `cost-${head.id}`,
+      productsum,
+      contractfeesum,
+      caldiscounttype: 0,
+      discountrate: 0,
+      discountamt: 0,
+      calcommtype: 0,
+      commrate: 3,
+      commamt,
+      commmoneyone: 0,
+      commmoneytwo: 0,
+      claimfeetype: 0,
+      contractamt: round(productsum + contractfeesum - commamt, 2),
+    },
+  ]
+}
+
+function makeFees(head: Row): Row[] {
+  const random = new Random(Number(head.id) * 17)
+  return ['301', '302'].slice(0, random.between(0, 2)).map((chargetype, index) => ({
+    id: Number(head.id) * 10 + index,
+    mainid: head.id,
+    contractid: head.id,
+    recguid: `fee-${head.id}-${index}`,
+    chargetype,
+    contractno: head.contractno ?? head.quotedno,
+    moneykind: head.moneykindid ?? head.moneykind,
+    amount: random.between(8, 60) * 10,
+    remark: '',
+  }))
+}

@@ -1,0 +1,61 @@
+import { billModule } from './bill.ts'
+import { attachments } from './parts.ts'
+import { after } from './sample-bills.ts'
+
+export const production = billModule(2000, {
+  caption: { zh: '生产单', en: 'Production order' },
+  prefix: 'PR',
+  head: `produceno producedate! companyid fbankid factoryname factoryid linker telno custopname custopcode opcode! opname
+    trackopcode trackopname moneykind usdrate rmbrate billtype producetype contractno deliverydate finishdate chtimes
+    remark`,
+  words: {
+    companyid: ['公司', 'Company', 'DictCompany'],
+    fbankid: ['银行账户', 'Bank account', 'int', { is_visible: false }],
+    factoryname: ['生产工厂', 'Factory', 'text', { length: 200 }],
+    factoryid: ['工厂', 'Factory', 'int', { is_visible: false }],
+    custopname: ['工厂联系人', 'Contact at the factory', 'text', { length: 50 }],
+    custopcode: ['工厂联系人代码', 'Code of that contact', 'text', { is_visible: false }],
+    billtype: ['来源', 'Made from', 'int', { is_visible: false }],
+    producetype: ['生产类型', 'Kind of production', 'int'],
+    finishdate: ['完成日期', 'Finished on', 'date'],
+  },
+  card: 'produceno, factoryname, contractno, opcode deliverydate',
+  columns: 'produceno producedate factoryname contractno opcode deliverydate',
+  overview: 'produceno factoryname contractno producedate',
+  goods: {
+    master: 'produceid',
+    fields: 'goodscolor contractno contractproductid',
+    words: {
+      goodscolor: ['颜色', 'Colour', 'DictColor', { length: 50 }],
+      contractproductid: ['合同产品', 'Goods of the contract', 'int', { is_visible: false }],
+    },
+    values: (row, { contractno }, source) => ({
+      goodscolor: row.color,
+      contractno,
+      contractproductid: source.contractproductid,
+    }),
+  },
+  parts: [attachments()],
+  settings: {
+    tasks: [
+      {
+        id: 9,
+        name: { zh: '待生产任务', en: 'Tasks to make goods for' },
+        from: 1801,
+        kind: 200001,
+        right: 200001,
+      },
+    ],
+    imports: [
+      { kind: 200001, from: 1801 },
+      { kind: 200005, from: 1700 },
+    ],
+  },
+  bills: after(1801, { days: 2, when: ({ tasktype }) => tasktype === 1 }),
+  values: ({ id }) => ({
+    producetype: id % 2,
+    billtype: 1,
+    factoryname: id % 2 ? '宁波永盛五金厂' : '岚栩实业',
+    chtimes: 0,
+  }),
+})

@@ -1,0 +1,55 @@
+import { billModule } from './bill.ts'
+import { attachments, costs, fees } from './parts.ts'
+import { after } from './sample-bills.ts'
+
+export const purchase = billModule(2101, {
+  caption: { zh: '采购合同', en: 'Purchase order' },
+  prefix: 'PO',
+  head: `stockno signdate! custname! custid! linker linkerid opcode! opname trackopcode trackopname contractno
+    moneykind! usdrate rmbrate deliverydate totalprice chtimes billtype remark`,
+  words: { custname: ['供应商', 'Supplier'], opcode: ['采购员', 'Buyer'] },
+  card: 'stockno, custname, totalprice, opcode deliverydate',
+  overview: 'stockno custname totalprice moneykind signdate',
+  goods: {
+    master: 'stockid',
+    price: 'costprice',
+    fields:
+      'contractid contractno contractproductid hscode hsname hsename hsunit addtaxrate drawbackrate',
+    values: (_, { contractno }, source) => ({
+      contractno,
+      contractid: source.contractid,
+      contractproductid: source.id,
+    }),
+  },
+  parts: [costs, fees, attachments()],
+  settings: {
+    removalFields: ['signdate'],
+    tasks: [
+      {
+        id: 7,
+        name: { zh: '待采购合同', en: 'Contracts to buy for' },
+        from: 1700,
+        kind: 210106,
+        right: 210101,
+      },
+    ],
+    imports: [
+      {
+        kind: 210106,
+        from: 1700,
+        except: 'custid custname _custname linker _linker moneykind usdrate',
+        goods: { price: 'costprice' },
+        menu: '采购成品',
+      },
+      { kind: 201121, from: 100 },
+      { kind: 210134, from: 100, table: 'contact' },
+    ],
+    listPath: 'batch-get',
+  },
+  bills: after(1700, { days: 3, perSupplier: true }),
+  values: ({ random, isStory }) => ({
+    stocktype: isStory || random.next() > 0.1 ? 0 : 1,
+    billtype: 0,
+    chtimes: 0,
+  }),
+})

@@ -1,0 +1,68 @@
+// What the bills of the warehouse have in common.
+import { formGroup, type Row } from '../forms/form.ts'
+import { fields } from '../forms/vocabulary.ts'
+import { homeOf } from '../warehouses.ts'
+import type { Part } from './bill.ts'
+import type { StockChange } from './module.ts'
+
+/** What the goods of a bill say of their warehouse, whichever of these fields it has. */
+export function storedRow(row: Row): Row {
+  const { warehouseId } = homeOf(row)
+  return { instorageid: warehouseId, outstorageid: warehouseId, lotno: '' }
+}
+
+/** The places where the goods of a bill are put, or taken from. They belong to the goods by the guid of these. */
+export const locations =
+  (master: string): Part =>
+  ({ moduleId, goodsOf }) =>
+    formGroup(
+      'location',
+      { zh: '货位', en: 'Places' },
+      moduleId * 100 + 71,
+      fields(
+        `id ${master} recguid instorageid locationid! stocknum! goodsnum unitrate storagenum`,
+        {
+          [master]: [master, master, 'int', { is_visible: false }],
+          stocknum: ['库存数量', 'Quantity in stock units', 'decimal'],
+          storagenum: ['现有库存', 'In stock', 'decimal', { is_readonly: true }],
+        },
+      ),
+      {
+        master,
+        structure: { catalog_id: moduleId * 100 + 7 },
+        list: { card: [['locationid', 'stocknum']], columns: ['locationid', 'stocknum'] },
+        rows: (bill) =>
+          goodsOf(bill).map((row) => {
+            const { warehouseId, placeId } = homeOf(row)
+            const quantity = row.num ?? row.goodsnum
+            return {
+              id: row.id,
+              [master]: bill.id,
+              recguid: row.recguid,
+              instorageid: warehouseId,
+              locationid: placeId,
+              stocknum: quantity,
+              goodsnum: quantity,
+              unitrate: 1,
+            }
+          }),
+      },
+    )
+
+/** What a bill changes in each place: goods without places lie in the warehouse itself. */
+function changes(goods: Row[], placesOfGoods: Row[], sign: 1 | -1): StockChange[] {
+  return goods.flatMap((row) => {
+    const own = placesOfGoods.filter(({ recguid }) => recguid === row.recguid)
+    const parts = own.length ? own : [{ locationid: 0, stocknum: row.num ?? row.goodsnum }]
+    return parts.map(({ locationid, stocknum }) => ({
+      row,
+      warehouseId: Number(row.instorageid ?? row.outstorageid),
+      placeId: Number(locationid),
+      lotNo: `${row.lotno ?? ''}`,
+      quantity: sign * Number(stocknum),
+    }))
+  })
+}
+
+export const goodsCome = (goods: Row[], placesOfGoods: Row[]) => changes(goods, placesOfGoods, 1)
+export const goodsLeave = (goods: Row[], placesOfGoods: Row[]) => changes(goods, placesOfGoods, -1)

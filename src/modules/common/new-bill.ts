@@ -1,0 +1,49 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { hasUserRight } from '@/bills/rights'
+import type { RecordValues } from '@/bills/model/module'
+import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { openModulePage } from '@/bills/registry/module-handlers'
+import type { ChosenBill, CustomTask } from '@/bills/tasks/custom-task'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+
+interface Beginning {
+  kind?: string
+  values?: RecordValues
+  source?: SourceBillSpec
+}
+
+/** Opens a new bill of a module. */
+export const openNewBill = (moduleId: number, beginning: Beginning) =>
+  openModulePage(
+    billModuleEntry(moduleId).routes.edit ?? '',
+    new BillEditRouteArgs(-1, undefined, beginning),
+  )
+
+/** A kind of bill that a module makes from what waits in a work list. */
+interface TaskOffer {
+  title: string
+  kind: string
+  /** In lists that the company has set up: the number by which one says that it is only for the other kind. */
+  exceptFor?: number
+  /** In the module's own list: the right for the owner of the bill, and the import, unless the bill doesn't fit. */
+  right: number
+  importFor: (bill: JsonMap) => number | undefined
+}
+
+/** What a module makes from the bills of its work lists: those of the company, and its own with what waits for the user. */
+export const offersOfTasks =
+  (moduleId: number, values: RecordValues, offers: readonly TaskOffer[]) =>
+  (task: CustomTask, { id, record, productIds }: ChosenBill): ActionMenuEntry[] => {
+    const isOwnList = task.task_type === 1
+    const isOffered = ({ exceptFor, right }: TaskOffer) =>
+      isOwnList
+        ? hasUserRight(right, textOf(record.opcode))
+        : hasUserRight(task.tag_num) && (!exceptFor || task.import_ext_type !== exceptFor)
+    return offers.filter(isOffered).flatMap(({ title, kind, importFor }) => {
+      const importKind = isOwnList ? importFor(record) : task.import_kind
+      const source = importKind && { importKind, ids: [id], rowIds: productIds }
+      const open = () => source && openNewBill(moduleId, { kind, values, source })
+      return source ? menuEntry(title, 'forward', open) : []
+    })
+  }

@@ -1,0 +1,112 @@
+import { textOf } from '@/core/json'
+import { defineModule, type ModuleDefinition } from '@/bills/definition'
+import type { BlockKind } from '@/bills/model/block-kind'
+import type { ModuleAction, ModuleRoutes } from '@/bills/model/module'
+import { BillViewRouteArgs } from '@/bills/model/route-args'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { typedChoice, type FieldSetups } from '@/bills/rules/field-setups'
+import { pages } from '@/ui/page-stack/pages'
+import { openNewBill } from '../common/new-bill'
+import { goodsPart } from '../common/parts'
+import { contactPhone, currentDay, operatorFields } from '../common/trade-rules'
+
+/** A stored inspection keeps who made it. */
+const ownOperator: FieldSetups = Object.fromEntries(
+  Object.entries(operatorFields).map(([name, { valueIfEmpty }]) => [name, { valueIfEmpty }]),
+)
+
+const head: EditRules = {
+  fields: {
+    writetime: { definition: { editorType: 'etDate' } },
+    supplyername: { definition: { parent_field_name: 'supplyerid', control_string: '3' } },
+    linker: {
+      definition: { parent_dict_field_name: 'supplyerid', dict_name: 'DictCustLinkerFast' },
+    },
+  },
+  presets: {
+    ...ownOperator,
+    inspectno: { readOnly: false },
+    writetime: { value: currentDay },
+  },
+  rules: { ...contactPhone('linktel'), moneykind: { rates: { exchangerate: '1' } } },
+}
+
+const unitAndColour: FieldSetups = { igoodsunit: typedChoice, color: typedChoice }
+
+/** What was inspected, by the number that imported goods say where they come from. */
+const taskTypes: Readonly<Record<string, string>> = { 240002: '1', 240003: '2', 240004: '3' }
+
+const goods: BlockKind = goodsPart({
+  path: 'inspect/product',
+  masterKey: 'inspectid',
+  goods: { unit: 'igoodsunit', quantity: 'num' },
+  formulaKey: '{InspectProduct.ftwpSchedule}',
+  rows: {
+    fields: { ...unitAndColour, num: { readOnly: true }, unnum: { readOnly: true } },
+    prepare(row) {
+      const type = taskTypes[textOf(row.data.eventkind)]
+      if (row.isNew && type) row.findFormField('tasktype')?.setFieldValue(type)
+    },
+  },
+})
+
+export const reportRoutes: ModuleRoutes = {
+  ...billModuleEntry(2400).routes,
+  view: '/inspection/report_view',
+  edit: '/inspection/report_edit',
+}
+
+const openReports: ModuleAction = {
+  title: 'inspection.inspection_reports',
+  icon: 'fact_check',
+  run: ({ id, listener }) => pages.push(reportRoutes.view, new BillViewRouteArgs(id, listener)),
+}
+
+const inspectAgain: ModuleAction = {
+  title: 'inspection.apply_for_re_inspection',
+  icon: 'forward',
+  run: ({ id }) => openNewBill(2400, { source: { importKind: 240017, ids: [id] } }),
+}
+
+const inspection = defineModule({
+  ...billModuleEntry(2400),
+  module_name: 'inspect',
+  fields: { bill_no: 'inspectno', auto_no: '' },
+  rights: { edit: 240001, edit_audited: 240014, edit_unaudited: 240015 },
+  approval: [
+    ['aotReferAudit', 240001],
+    ['aotPass'],
+    ['aotReturnDraft'],
+    ['aotExecToDraft', 240003, 'warehouse.returned_batch'],
+    ['aotFinishToExec', 240011],
+    ['aotExec'],
+    ['aotFinish', 240010],
+  ],
+  actions: [openReports, inspectAgain],
+  report: { right: 240006 },
+  formulaKey: '{frmInspectEdit.FTTable1}',
+  head,
+  blocks: { product: goods },
+})
+
+export default inspection
+
+/** What an inspection has found: the same record with other parts. */
+export const inspectionReports: ModuleDefinition = {
+  ...inspection,
+  title: 'inspection.inspection_reports',
+  routes: reportRoutes,
+  add_right: undefined,
+  actions: [],
+  formulaKind: 240002,
+  blocks: {
+    report: {
+      ...goods,
+      path: 'inspect/report',
+      formulaKey: '{frmInspectReportProduct.FTWriteProduct1}',
+      rows: { fields: unitAndColour },
+    },
+    rep_file_info: { look: 'files' },
+  },
+}

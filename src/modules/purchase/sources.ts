@@ -1,0 +1,63 @@
+import { textOf } from '@/core/json'
+import { kindOf } from '@/bills/model/record-kinds'
+import type { EditRules, ImportOffer } from '@/bills/rules/edit-rules'
+import type { Bill } from '@/bills/model/bill'
+
+/** What a purchase is made from, as its head says in "billtype". */
+const sources: Readonly<Record<string, 'other' | 'contract' | 'task' | 'replenishment' | 'parts'>> =
+  {
+    '-1': 'other',
+    0: 'contract',
+    1: 'task',
+    5: 'replenishment',
+    7: 'parts',
+  }
+
+function sourceOf({ head, model }: Bill) {
+  const data = head?.data ?? {}
+  return { source: sources[textOf(data.billtype)], goods: kindOf(model.module, data)?.name }
+}
+
+/** Which imports fit the goods that a purchase is for, and where it comes from. */
+export const offersImport: EditRules['imports'] = ({ bill }) => {
+  const offer: ImportOffer = ({ import_kind, import_ext_type }) => {
+    const { source, goods } = sourceOf(bill)
+    const isOther = source === 'other'
+    const isFree = isOther || source === 'contract'
+    const byKind: Record<number, boolean> = {
+      210117: goods === 'part' && isFree,
+      210106: goods === 'product' && isFree,
+      210105: isOther,
+      210112: goods === 'part' && isOther,
+    }
+    for (const kind of [210119, 210181, 210107, 210108]) {
+      byKind[kind] = goods === 'product' && isOther
+    }
+    const byGoods: Record<number, boolean> = {
+      1: goods === 'product',
+      2: goods === 'part',
+      3: false,
+    }
+    return byKind[import_kind] ?? byGoods[import_ext_type] ?? true
+  }
+  return offer
+}
+
+/** The import that brings the goods of what the purchase is made from. */
+export const feedFromSource: EditRules['feed'] = (importKind, _sourceId, { bill }) => {
+  const { source, goods = 'product' } = sourceOf(bill)
+  const ofContract: Record<string, number> = {
+    product: importKind === 210119 ? 210120 : 210101,
+    part: 210104,
+    material: 210109,
+  }
+  const kinds = {
+    contract: ofContract[goods],
+    task: 210102,
+    replenishment: 210136,
+    parts: 210182,
+    other: undefined,
+  }
+  const feeding = source && kinds[source]
+  return feeding ? { importKind: feeding } : undefined
+}

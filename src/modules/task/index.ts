@@ -1,0 +1,129 @@
+import { textOf } from '@/core/json'
+import { defineModule } from '@/bills/definition'
+import { kindOf } from '@/bills/model/record-kinds'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import type { FieldRule } from '@/bills/rules/field-rules'
+import { offersOfTasks } from '../common/new-bill'
+import { goodsPart } from '../common/parts'
+import {
+  contactPhone,
+  currentTime,
+  draftFields,
+  lockLinkedProduct,
+  operatorFields,
+} from '../common/trade-rules'
+import { followOns } from './follow-ons'
+
+/** What is to be done with the goods: all of them take it over, and keep what it was before. */
+const passTaskTypeOn: FieldRule = {
+  run({ field }, { bill }) {
+    const type = Number(textOf(field.value)) || 0
+    for (const row of bill.blocks.find(({ kind }) => kind.goods)?.table.rows.values() ?? []) {
+      const own = row.findFormField('tasktype')
+      row.findFormField('oldtasktype')?.setFormFieldValue(own?.value)
+      own?.setFormFieldValue(type)
+    }
+  },
+}
+
+/** The parts of a contract are planned: a task for them takes what the plan has left. */
+const feedFromContract: EditRules['feed'] = async (importKind, contractId, { bill }) => {
+  if (importKind === 360366) return { importKind: 180184 }
+  const goods = kindOf(bill.model.module, bill.head?.data ?? {})?.name
+  if (goods !== 'part') return { importKind: goods === 'material' ? 180105 : 180101 }
+  const data = { contract_id: Number(contractId) || 0 }
+  const plan = await bill.session.loadDataList('common/contract-parts-plan', { data })
+  return { importKind: 180103, ids: plan.map(({ id }) => textOf(id)) }
+}
+
+export default defineModule({
+  ...billModuleEntry(1801),
+  module_name: 'task',
+  fields: { bill_no: 'taskno', kind: 'producttype', change_count: 'chtimes' },
+  rights: {
+    edit: 180101,
+    edit_audited: 180109,
+    edit_unaudited: 180121,
+    delete: 180131,
+    garbage: 180132,
+    return_draft: 180130,
+  },
+  approval: [
+    ['aotReferAudit', 180101, , '0'],
+    ['aotReferAudit', 180116, , '1'],
+    ['aotReferAudit', 180117, , '2'],
+    ['aotPass'],
+    ['aotReturnDraft'],
+    ['aotFinishToExec', 180113],
+    ['aotFinish', 180112],
+    ['aotNoPass', 180102],
+    ['aotBreak', 180103],
+    ['aotBreakToExec', 180103],
+  ],
+  numbers: ({ producttype }) => ({ rule: (Number(producttype) || 0) + 3 }),
+  followOns,
+  change: { title: 'purchase.change_request', right: 180123 },
+  report: { right: 180105 },
+  tasks: {
+    route: '/task/my_task',
+    actionsFor: offersOfTasks(1801, {}, [
+      {
+        title: 'sale.finished_task',
+        kind: 'product',
+        exceptFor: 2,
+        right: 180101,
+        importFor: () => 180104,
+      },
+      {
+        title: 'sale.accessory_task',
+        kind: 'part',
+        exceptFor: 1,
+        right: 180116,
+        importFor: () => 180104,
+      },
+    ]),
+  },
+  formulaKey: '{frmTaskEdit.FTTable1}',
+  head: {
+    fields: {
+      opcode: operatorFields.opcode ?? {},
+      opcodename: operatorFields.opname ?? {},
+      custname: {
+        definition: { control_string: '' },
+        linkedField: 'custid',
+        importDetailId: 18011001,
+      },
+      producttype: { readOnly: true },
+      taskexecopcode: { definition: { editorType: 'etDictMulti' } },
+    },
+    presets: {
+      ...draftFields,
+      tasktype: { valueIfEmpty: 3 },
+      orderdate: { valueIfEmpty: currentTime },
+      boxid: { valueIfEmpty: -1 },
+    },
+    rules: {
+      ...contactPhone('telno'),
+      custid: { importScheme: 180110 },
+      tasktype: passTaskTypeOn,
+    },
+    feed: feedFromContract,
+  },
+  blocks: {
+    product: goodsPart({
+      masterKey: 'taskid',
+      goods: { pictures: 180102 },
+      formulaKey: '{frmTaskProductInfoWrite.FtWriteProduct}',
+      rows: {
+        fields: {
+          goodsunit: { definition: { editorType: 'etDictInput', dict_name: 'DictNumUnt' } },
+        },
+        presets: {
+          tasktype: { valueIfEmpty: ({ owner }) => owner?.findFormField('tasktype')?.value },
+        },
+        locks: [lockLinkedProduct()],
+      },
+    }),
+  },
+})
