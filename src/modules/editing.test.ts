@@ -152,6 +152,23 @@ test('one specification of a product stays its default', async () => {
   expect(list.rows).toEqual([second.row.data])
 })
 
+test('another default specification is saved in the place of the former one', async () => {
+  const { page } = await open(product, 8)
+  const spec = partOf(page, 'spec')
+  const rows = [...spec.table.rows.values()]
+  // As servers tell it that keep it as a text.
+  for (const row of rows) fieldOf(row, 'isdefault').redefine({ fieldType: 'ftString' })
+  for (const row of rows) fieldOf(row, 'isdefault').setFieldValue(row === rows[0] ? '1' : '0')
+  const last = rows.at(-1)
+  if (!last || last === rows[0]) throw new Error('only one specification')
+  await page.edited.prepareRow(spec, last)
+  fieldOf(last, 'isdefault').enterValue(true)
+  await page.save()
+  expect(lastSave('product')).toMatchObject({
+    spec: { data: [{ fields: { isdefault: '0' } }, { fields: { isdefault: '1' } }] },
+  })
+})
+
 test('a new product begins in the folder in front, with the fields of that one', async () => {
   const folder = { ...makeRoot('tkCompany', ''), productTypeId: 2, schemeId: 2 }
   const fill = ({ head }: Bill) => head && fileNewProduct(head, folder)

@@ -24,6 +24,11 @@ const modules: Readonly<Record<number, LoadModule>> = {
   2000: () => import('./production'),
   2101: () => import('./purchase'),
   2400: () => import('./inspection'),
+  3000: () => import('./shipment-plan'),
+  3001: () => import('./shipment'),
+  3101: () => import('./declaration'),
+  3102: () => import('./settlement'),
+  3103: () => import('./invoice'),
 }
 
 export const builtModules = Object.keys(modules).map(Number)

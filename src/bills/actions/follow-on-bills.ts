@@ -28,7 +28,11 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
 async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) {
   const importKind = await prepareOperation(() => findImportKind(module, bill))
   const { edit = '' } = billModuleEntry(bill.module_id).routes
-  const options = importKind && { kind: bill.kind, values: bill.values, source: { importKind, ids: [id] } }
+  const options = importKind && {
+    kind: bill.kind,
+    values: bill.values,
+    source: { importKind, ids: [id] },
+  }
   if (options) await openModulePage(edit, new BillEditRouteArgs(-1, undefined, options))
 }
 

@@ -1,6 +1,11 @@
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { showWarningToast } from '@/ui/overlay'
+import { runJob } from '@/ui/overlay/job'
+import { runOperation } from '@/ui/overlay/run-operation'
 
 /** In milliseconds, one after the other: the server may still be at it, or the network away for a while. */
 const PAUSES = [1_000, 5_000, 30_000, 120_000]
@@ -17,4 +22,31 @@ export async function lookLater(look: () => Promise<boolean>) {
       debugLog('lookLater: ', error)
     }
   }
+}
+
+/**
+ * Has the server do what can't be taken back, and answers whether it was done. The user can stop waiting for it, and the
+ * answer can get lost: then `look` is asked later.
+ */
+export async function runSentOperation(
+  text: string,
+  send: (signal: AbortSignal) => Promise<unknown>,
+  look: () => Promise<boolean>,
+) {
+  let isCancelled = false
+  let isUnanswered = false
+  const work = () =>
+    runJob(text, async ({ signal }) => {
+      signal.addEventListener('abort', () => (isCancelled = true))
+      try {
+        return await send(signal)
+      } catch (error) {
+        isUnanswered = error instanceof RequestError && error.mayHaveArrived
+        throw error
+      }
+    })
+  const isDone = await runOperation(work, { done: translateKey('common.success') })
+  if (isCancelled) showWarningToast(translateKey('common.may_be_done'))
+  if (isCancelled || isUnanswered) void lookLater(look)
+  return isDone
 }

@@ -2,21 +2,24 @@ import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { BlockKind } from '../model/block-kind'
 
+/** The goods put together as the customs want them. */
+export const declarationSummary: BlockKind = {
+  look: 'rows',
+  path: 'common/declare-sum-data',
+  masterKey: 'mainid',
+  formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
+  isSummary: true,
+  savedWith: ({ isNew, data }) => ({
+    product_rec_guid: isNew && Array.isArray(data.product_rec_guid) ? data.product_rec_guid : [],
+  }),
+}
+
 /** What companies add to a form, by the names of the kinds. */
 export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
   attachment: { look: 'files' },
   image: { look: 'pictures' },
   image_type: { look: 'pictures' },
-  declare_sum: {
-    look: 'rows',
-    path: 'common/declare-sum-data',
-    masterKey: 'mainid',
-    formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
-    isSummary: true,
-    savedWith: ({ isNew, data }) => ({
-      product_rec_guid: isNew && Array.isArray(data.product_rec_guid) ? data.product_rec_guid : [],
-    }),
-  },
+  declare_sum: declarationSummary,
   bank_info: {
     look: 'rows',
     path: 'common/bank-info-data',

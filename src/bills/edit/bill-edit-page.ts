@@ -199,7 +199,10 @@ export class BillEditPage extends Page {
     const newer = await this.createBill(id)
     await loadTouched(bill, newer)
     if (id === bill.id && !hasNews(bill, newer)) return true
-    if (!(await this.mayEdit(newer))) throw new Error(translateKey('common.not_editable_any_more'))
+    if (!(await this.mayEdit(newer))) {
+      this.args.opener?.onRowsChanged([id], { rows: [{ ...newer.head?.data }] })
+      throw new Error(translateKey('common.not_editable_any_more'))
+    }
     await this.loadParts(newer)
     const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
     const found = findChanges(bill, newer, { isCalculated, sent: saver.sent })

@@ -395,6 +395,21 @@ describe('two who save the same contract', () => {
     expect((await storedGoods(id))[0]).toMatchObject({ price: 2.5 })
   })
 
+  test('lose nothing of what they have typed when the contract is in the trash by now', async () => {
+    const id = await makeContract()
+    const { page, leave } = await open(id)
+    type(page.head, { remark: 'mine' })
+    const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
+    await currentSession().postForResult('sale/save', data)
+    await page.save()
+    expect(overlay.content?.text).toContain('common.not_editable_any_more')
+    expect([leave.mock.calls.length, page.head.data.remark, page.isReadOnly]).toEqual([
+      0,
+      'mine',
+      false,
+    ])
+  })
+
   test('wait for one round trip more, and not for one for each part', async () => {
     const { page } = await open(await makeContract())
     const count = server.requests.length

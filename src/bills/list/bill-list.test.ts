@@ -44,9 +44,9 @@ function filterOf<Filter>(page: BillListPage, kind: abstract new (...args: never
 }
 
 async function choose(menu: OptionMenu, name: string) {
-  const found = menu.shownOptions.find(({ option }) => option.name === name)
+  const found = menu.shownRows.find(({ node }) => node.name === name)
   if (!found) throw new Error(name)
-  await menu.choose(found.option)
+  await menu.choose(found.node)
 }
 
 async function chooseBox(page: BillListPage, name: string) {
@@ -245,7 +245,7 @@ describe('the list of contracts', () => {
     await signIn('buyer')
     const page = await openList()
     expect(new Set(columnOf(page, 'opcode')).size).toBeGreaterThan(5)
-    const boxes = filterOf(page, BoxFilter).menu.shownOptions.map(({ option }) => option.name)
+    const boxes = filterOf(page, BoxFilter).menu.shownRows.map(({ node }) => node.name)
     expect(boxes).not.toContain('草稿箱')
     for (const row of page.rows.list.rows) {
       expect(page.rows.rowActions(row).map(({ title }) => title)).toEqual(['common.operator'])
@@ -343,7 +343,7 @@ test('a box that stands below itself, or below none, is there all the same', () 
     { box_name: 'new' },
   ]
   const menu = new BoxMenu(boxes.map(parseListBox), { preferenceKey: '' })
-  expect(menu.shownOptions.map(({ option }) => option.value)).toEqual([0, 5, undefined])
+  expect(menu.shownRows.map(({ node }) => node.value)).toEqual([0, 5, undefined])
 })
 
 test('boxes stand below each other as far as the user has a use for them', async () => {
@@ -360,11 +360,10 @@ test('boxes stand below each other as far as the user has a use for them', async
     ],
     { preferenceKey: '', loadChildren: async () => [box(7, 12, 6)] },
   )
-  const shown = () =>
-    menu.shownOptions.map(({ option, depth }) => `${' '.repeat(depth)}${option.name}`)
+  const shown = () => menu.shownRows.map(({ node, depth }) => `${' '.repeat(depth)}${node.name}`)
   expect(shown()).toEqual(['1', ' 2', '6'])
   expect(menu.current?.box_id).toBe(1)
-  const searches = menu.shownOptions.at(-1)?.option
+  const searches = menu.shownRows.at(-1)?.node
   expect(searches?.canSelect).toBe(false)
   if (searches) await menu.toggle(searches)
   expect(shown()).toEqual(['1', ' 2', '6', ' 7'])

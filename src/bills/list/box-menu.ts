@@ -1,3 +1,4 @@
+import { debugLog } from '@/core/log'
 import { localizeServerText } from '@/core/translations'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
@@ -33,23 +34,32 @@ export class BoxMenu extends OptionMenu {
     return this.selected && findBox(this.boxes, this.selected)
   }
 
-  override async toggle(option: OptionTreeNode) {
+  protected override async loadBelow(option: OptionTreeNode) {
     const box = findBox(this.boxes, option)
-    if (box && !option.children.length && this.menu.loadChildren) {
-      const children = await this.menu.loadChildren(box)
-      this.boxes = [...this.boxes, ...children]
-      option.children = toBoxOptions(children)
-      option.hasChild = children.length > 0
-    }
-    await super.toggle(option)
+    if (!box || option.children.length || !this.menu.loadChildren) return
+    const children = await this.menu.loadChildren(box)
+    this.boxes = [...this.boxes, ...children]
+    option.children = toBoxOptions(children)
+    option.hasChild = children.length > 0
   }
 
   protected override toStored(option: OptionTreeNode) {
     return String(option.value)
   }
 
-  protected override readStored(text: string) {
-    return Number(text)
+  /** It may lie below a box that nobody has opened yet. */
+  protected override async findStored(text: string) {
+    const id = Number(text)
+    const asked = new Set<unknown>()
+    const isClosed = ({ value, hasChild, children }: OptionTreeNode) =>
+      hasChild && !children.length && !asked.has(value)
+    for (;;) {
+      const found = this.findOption(id)
+      const closed = this.all.find(isClosed)
+      if (found || !closed) return found
+      asked.add(closed.value)
+      await this.load(closed).catch(debugLog)
+    }
   }
 }
 

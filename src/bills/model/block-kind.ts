@@ -73,8 +73,9 @@ export interface BlockKind {
   readonly isSummary?: boolean
   /**
    * What a new row is: each entry of a dictionary whose key begins so is offered, and `field` keeps its key from then on.
+   * `caption`: the field that keeps what the entry is called.
    */
-  readonly additions?: { dictionary: string; keyStart: string; field: string }
+  readonly additions?: { dictionary: string; keyStart: string; field: string; caption?: string }
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** What can be done with a row besides, where it is edited. */

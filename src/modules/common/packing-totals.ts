@@ -1,10 +1,10 @@
 import { watch } from 'vue'
 import { addDecimals } from '@/core/decimals'
 import { isTrue, textOf } from '@/core/json'
-import { convertFieldValue } from '@/forms/fields/convert'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill, BillBlock } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/rules/edit-rules'
+import { setWorkedOutValue } from './worked-out'
 
 const hidden = { hidden: true, readOnly: true }
 
@@ -47,16 +47,12 @@ function computeDetailPackingTotals({ table }: BillBlock): Record<string, string
 
 const totalFields = ['tnum', 'tnummemo', 'tqty', 'tqtymemo', 'tnw', 'tgw', 'tmeas']
 
-/** Without totals the user writes them. What is right already stays, and counts as no change. */
+/** Without totals the user writes them. */
 function fillPackingTotals(row: RecordRowModel, totals?: Record<string, string | number>) {
   for (const name of totalFields) {
     const field = row.findFormField(name)
     if (!field) continue
     field.is_readonly = !!totals
-    const value = totals && convertFieldValue(field.definition, totals[name])
-    if (!totals || textOf(value) === textOf(field.value)) continue
-    // Goods that came and went have changed nothing.
-    if (textOf(value) === textOf(field.loadedValue)) field.setFieldValue(value)
-    else field.setFormFieldValue(value)
+    if (totals) setWorkedOutValue(field, totals[name])
   }
 }

@@ -2,6 +2,7 @@
 import { textOf } from '@/core/json'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { readSystemOption } from '@/dict/system-options'
+import type { TextRewriter } from '@/forms/display/shown-field'
 import { commissionRules } from './commission'
 import { packingTotalRules } from './packing-totals'
 import { shippingPartyRules } from './shipping-parties'
@@ -32,16 +33,21 @@ const costChoices = {
   ],
 }
 
+/** What a bill costs and brings in; formulas name it by the key. */
+export const costPart = (formulaKey: string): BlockKind => ({
+  look: 'cost',
+  path: 'common/cost',
+  masterKey: 'contractid',
+  formulaKey,
+  choices: costChoices,
+  rows: commissionRules,
+})
+
 /** What a bill costs. The keys are those by which formulas name its two tables. */
 export function costParts(costKey: string, feeKey: string) {
   return {
     cost: {
-      look: 'cost',
-      path: 'common/cost',
-      masterKey: 'contractid',
-      formulaKey: costKey,
-      choices: costChoices,
-      rows: commissionRules,
+      ...costPart(costKey),
       hasBudget: async () => (await readSystemOption(BUDGET_OPTION)) === 1,
     },
     fee: {
@@ -57,11 +63,15 @@ export function costParts(costKey: string, feeKey: string) {
   } satisfies Record<string, BlockKind>
 }
 
+/** Many numbers that are 0 only stand for nothing. */
+export const withoutZeros: TextRewriter = (text, fieldName, data) =>
+  textOf(data[fieldName]) === '0' ? '' : text
+
 export const headInfoPart: BlockKind = {
   look: 'card',
   path: 'common/head-info-data',
   rows: shippingPartyRules,
-  rewrite: (text, fieldName, data) => (textOf(data[fieldName]) === '0' ? '' : text),
+  rewrite: withoutZeros,
   choices: {
     tidanheadpeoplekind: [
       '',

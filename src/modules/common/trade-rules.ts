@@ -1,6 +1,7 @@
 // What trade bills and their goods have in common. A module spreads it into its own `head` and `rows`.
 import { formatDateText, formatDateTimeText } from '@/core/dates'
 import { currentSession } from '@/core/session'
+import { readSystemOption } from '@/dict/system-options'
 import type { FieldLock } from '@/bills/rules/edit-rules'
 import type { FieldRules, FieldSources } from '@/bills/rules/field-rules'
 import type { FieldSetup, FieldSetups } from '@/bills/rules/field-setups'
@@ -26,7 +27,7 @@ export const draftFields: FieldSetups = {
   execstatus: { valueIfEmpty: '0' },
 }
 
-interface CustomerChoice {
+export interface CustomerChoice {
   /** The imports that fill the bill from the chosen customer and from the chosen contact. */
   customerImport: number
   /** The number for which customers are offered, if not that of the first part of the import. */
@@ -90,11 +91,25 @@ export function customsCodeChoice(fields: CustomsFields): FieldRules {
   return { [code]: { fill } }
 }
 
+/** Goods can be counted in any unit that the company knows, and in others. */
+export const unitOfDictionary: FieldSetups = {
+  goodsunit: { definition: { editorType: 'etDictInput', dict_name: 'DictNumUnt' } },
+}
+
 /** Goods that come from a contract keep its product. The field holds the row that they come from. */
 export const lockLinkedProduct = (source = 'contractproductid'): FieldLock => ({
   when: ({ data }) => Number(data[source]) > 0,
   fields: ['goodscode', 'specno'],
 })
+
+const ENTRUSTING_OPTION = 10019
+
+/** Only some companies ship for customers who entrust others with it. */
+export const hideEntrustingCustomer: FieldLock = {
+  when: async () => (await readSystemOption(ENTRUSTING_OPTION)) !== 1,
+  fields: ['wtcustname', 'wtid'],
+  hidden: true,
+}
 
 /** The number of the chosen contact goes into a field of the bill. */
 export const contactPhone = (field: string): FieldRules => ({

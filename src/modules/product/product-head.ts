@@ -1,4 +1,5 @@
 import { moduleIds } from '@/core/module-ids'
+import { isTrue } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
@@ -131,18 +132,19 @@ async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {
 const otherSpecifications = (row: RecordRowModel) =>
   (row.owner?.childRows ?? []).filter((other) => other !== row && other.formId === row.formId)
 
+const isDefault = ({ data }: RecordRowModel) => isTrue(data.isdefault)
+
 /** One specification is the default: it stops being that when another one takes its place, and not before. */
 function keepOneDefault(row: RecordRowModel) {
   const others = otherSpecifications(row)
-  if (row.findFormField('isdefault')?.value) {
-    for (const other of others) {
-      const field = other.findFormField('isdefault')
-      if (field?.value) field.setFormFieldValue(false)
+  if (isDefault(row)) {
+    // Those that nobody has opened hold it as a text.
+    for (const other of others.filter(isDefault)) {
+      other.findFormField('isdefault')?.setFormFieldValue('0')
     }
     return
   }
-  const isTaken = others.some((other) => other.findFormField('isdefault')?.value)
-  if (isTaken) return
-  row.findFormField('isdefault')?.setFieldValue(true)
+  if (others.some(isDefault)) return
+  row.findFormField('isdefault')?.setFieldValue('1')
   if (!others.length) showWarningToast(`${translateKey('product.cannot_cancel_specification')}!`)
 }

@@ -23,7 +23,7 @@ export function keepDefaultSpecification(bill: Bill) {
     if (current) return
     const rows = [...specifications.table.rows.values()]
     const next = former.slice(1).find((row) => rows.includes(row)) ?? rows[0]
-    next?.findFormField('isdefault')?.setFormFieldValue(true)
+    next?.findFormField('isdefault')?.setFormFieldValue('1')
   })
 }
 

@@ -11,6 +11,7 @@ import {
   draftFields,
   lockLinkedProduct,
   operatorFields,
+  unitOfDictionary,
 } from '../common/trade-rules'
 
 const readOnly = { readOnly: true }
@@ -117,7 +118,7 @@ export default defineModule({
       formulaKey: '{frmProduceProductInfoWrite.FTWriteProduct}',
       rows: {
         fields: {
-          goodsunit: { definition: { editorType: 'etDictInput', dict_name: 'DictNumUnt' } },
+          ...unitOfDictionary,
           goodscolor: typedChoice,
         },
         locks: [lockLinkedProduct()],

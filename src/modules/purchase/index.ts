@@ -41,9 +41,9 @@ export default defineModule({
     edit_attachments: 210135,
   },
   approval: [
-    ['aotReferAudit', 210101, , '0'],
-    ['aotReferAudit', 210120, , '1'],
-    ['aotReferAudit', 210121, , '2'],
+    ['aotReferAudit', 210101, undefined, '0'],
+    ['aotReferAudit', 210120, undefined, '1'],
+    ['aotReferAudit', 210121, undefined, '2'],
     ['aotPass'],
     ['aotReturnDraft'],
     ['aotFinishToExec', 210116],

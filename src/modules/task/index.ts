@@ -12,6 +12,7 @@ import {
   draftFields,
   lockLinkedProduct,
   operatorFields,
+  unitOfDictionary,
 } from '../common/trade-rules'
 import { followOns } from './follow-ons'
 
@@ -50,9 +51,9 @@ export default defineModule({
     return_draft: 180130,
   },
   approval: [
-    ['aotReferAudit', 180101, , '0'],
-    ['aotReferAudit', 180116, , '1'],
-    ['aotReferAudit', 180117, , '2'],
+    ['aotReferAudit', 180101, undefined, '0'],
+    ['aotReferAudit', 180116, undefined, '1'],
+    ['aotReferAudit', 180117, undefined, '2'],
     ['aotPass'],
     ['aotReturnDraft'],
     ['aotFinishToExec', 180113],
@@ -116,9 +117,7 @@ export default defineModule({
       goods: { pictures: 180102 },
       formulaKey: '{frmTaskProductInfoWrite.FtWriteProduct}',
       rows: {
-        fields: {
-          goodsunit: { definition: { editorType: 'etDictInput', dict_name: 'DictNumUnt' } },
-        },
+        fields: unitOfDictionary,
         presets: {
           tasktype: { valueIfEmpty: ({ owner }) => owner?.findFormField('tasktype')?.value },
         },

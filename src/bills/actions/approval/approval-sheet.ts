@@ -1,14 +1,11 @@
 import { defineAsyncComponent } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { fireAppEvent } from '@/core/events'
-import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import { showWarningToast } from '@/ui/overlay'
-import { runJob, type Job } from '@/ui/overlay/job'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
-import { lookLater } from '../later-look'
+import { runSentOperation } from '../later-look'
 import { ApprovalsChanged } from './approvals-changed'
 import type { Review, ReviewModel } from './review-model'
 
@@ -42,7 +39,7 @@ export async function showApprovalSheet(
   review: ReviewModel,
   operation: ApprovalOperationKind,
   ids: readonly number[],
-  look?: () => Promise<boolean>,
+  look: () => Promise<boolean>,
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
   const title = translateKey(captionKeys[operation])
@@ -57,30 +54,15 @@ export async function showApprovalSheet(
   if (!answer) return undefined
 
   let rows: readonly JsonMap[] | undefined
-  let isCancelled = false
-  let isUnanswered = false
-  const run = async ({ signal }: Job) => {
-    // What was sent can't be taken back.
-    signal.addEventListener('abort', () => (isCancelled = true))
-    try {
-      return await review.executeReview({ operation, ids, ...answer }, signal)
-    } catch (error) {
-      isUnanswered = error instanceof RequestError && error.mayHaveArrived
-      throw error
-    }
-  }
-  const work = async () => (rows = await runJob(title, run))
-  await runOperation(work, { done: translateKey('common.success') })
-  if (isCancelled) showWarningToast(translateKey('common.may_be_done'))
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
+  const execute = async (signal: AbortSignal) =>
+    (rows = await review.executeReview({ operation, ids, ...answer }, signal))
+  await runSentOperation(title, execute, async () => {
+    const isKnown = await look()
+    if (isKnown) tell()
+    return isKnown
+  })
   // Also after a failure: its answer may have been lost.
   tell()
-  if (look && (isCancelled || isUnanswered)) {
-    void lookLater(async () => {
-      const isKnown = await look()
-      if (isKnown) tell()
-      return isKnown
-    })
-  }
   return rows ?? []
 }

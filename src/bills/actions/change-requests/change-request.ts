@@ -12,9 +12,8 @@ import {
   type AnyFormItem,
   type FormItemOptions,
 } from '@/ui/form-items/form-items'
-import { runJob } from '@/ui/overlay/job'
-import { runOperation } from '@/ui/overlay/run-operation'
 import type { BillModule } from '../../model/module'
+import { runSentOperation } from '../later-look'
 
 /** Why and how a record is changed that was approved before. The server then opens it for the change. */
 export class ChangeRequest {
@@ -24,7 +23,12 @@ export class ChangeRequest {
   /** What the server gets, with what the user enters. */
   private readonly data: JsonMap
 
-  constructor({ module_id, module_name, fields }: BillModule, record: JsonMap) {
+  constructor(
+    { module_id, module_name, fields }: BillModule,
+    record: JsonMap,
+    /** Answers whether the server has opened the record. */
+    private readonly look: () => Promise<boolean>,
+  ) {
     this.path = `${module_name}/apply-change`
     this.data = {
       editmode: 2,
@@ -60,11 +64,9 @@ export class ChangeRequest {
     if (!checkFormItems(this.items)) return false
     const question = `${translateKey('public.whether_to_execute')}?`
     if ((await showConfirmDialog(question)) !== 'yes') return false
-    const work = () =>
-      runJob(translateKey('public.is_executing'), ({ signal }) =>
-        this.session.getPostData(this.path, { data: this.data, signal }),
-      )
-    return runOperation(work, { done: translateKey('common.success') })
+    const send = (signal: AbortSignal) =>
+      this.session.getPostData(this.path, { data: this.data, signal })
+    return runSentOperation(translateKey('public.is_executing'), send, this.look)
   }
 
   private makeItem(

@@ -73,12 +73,13 @@ export class DetailRows implements RowChanger {
   private get kindsOfRows(): ActionMenuEntry[] {
     const { additions } = this.block.kind
     if (!additions) return []
-    const entries = dictionaryCache().getCachedDictionary(additions.dictionary)?.items ?? []
+    const { dictionary, keyStart, field, caption } = additions
+    const entries = dictionaryCache().getCachedDictionary(dictionary)?.items ?? []
     return entries
-      .filter(({ key }) => key.startsWith(additions.keyStart))
+      .filter(({ key }) => key.startsWith(keyStart))
       .map(({ key, value }) => ({
         title: value,
-        action: () => void this.add({ [additions.field]: key }),
+        action: () => void this.add({ [field]: key, ...(caption && { [caption]: value }) }),
       }))
   }
 

@@ -26,9 +26,13 @@ export async function confirmMove({ id, head, model }: Bill, newer: Bill) {
 export async function settleRivals(changes: readonly CarriedChange[]) {
   const rivals = changes.flatMap(({ rival }) => rival || [])
   if (!rivals.length) return changes
-  const message = [translateKey('common.others_too'), ...rivals].join('\n')
+  // Rows that have followed the record say the same again.
+  const details = rivals.filter(
+    (line, index) => !rivals.slice(0, index).some((one) => line.endsWith(one)),
+  )
   const answer = await askMeanwhile(() =>
-    showConfirmDialog(message, {
+    showConfirmDialog(translateKey('common.others_too'), {
+      details,
       yesText: translateKey('common.keep_mine'),
       noText: translateKey('common.keep_theirs'),
       showCancel: true,

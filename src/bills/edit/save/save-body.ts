@@ -78,7 +78,7 @@ function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonM
 
 function removedEntry(block: BillBlock, row: RecordRowModel) {
   const { masterKey } = block.kind
-  const owner = masterKey && { [masterKey]: row.data[masterKey] ?? null }
+  const owner = masterKey && { [masterKey]: row.data[masterKey.toLowerCase()] ?? null }
   return {
     edit_mode: editModes.removed,
     id: row.recordId,

@@ -15,8 +15,6 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
     case 'ftBool':
       return flagText(value)
     default:
-      // Not every field that holds yes or no says so.
-      if (typeof value === 'boolean') return flagText(value)
       return value instanceof Uint8Array ? toBase64(value) : textOf(value)
   }
 }

@@ -1,0 +1,182 @@
+import { debugLog } from '@/core/log'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { ApprovalLogRouteArgs } from '@/bills/model/route-args'
+import { getPermittedModuleHandler, showNotYetOpen } from '@/bills/registry/module-handlers'
+import { loadBillModule } from '@/modules/routes'
+import { queryPage } from '@/ui/lists/list-query'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import { pages } from '@/ui/page-stack/pages'
+import { buildCommonLayout, parseApprovalEntry, type ApprovalEntry } from './approval-entry'
+import type { ApprovalModule, ApprovalShowKind } from './approval-module'
+import { ReviewSender, type Decision } from './review-sender'
+
+/** A bill and the list that it stands in. */
+export interface ChosenEntry {
+  list: ApprovalList
+  entry: ApprovalEntry
+}
+
+/** Asks the user what he says to bills, and carries it out. */
+type Approve = (operation: Decision['operation'], entries: readonly ChosenEntry[]) => unknown
+
+const PAGE_SIZE = 20
+const FOLLOW_UPS = 3900
+
+/** The bills of one module that wait for the user, or that he has decided. */
+export class ApprovalList extends Model {
+  readonly entries: PagedRows<ApprovalEntry>
+  readonly sender: ReviewSender
+  /** How many the server has. */
+  count = 0
+  private readonly session = currentSession()
+  /** Draws them as the module's own lists do. */
+  private look: BillRows | undefined
+
+  constructor(
+    readonly module: ApprovalModule,
+    readonly showKind: ApprovalShowKind,
+    private readonly approve: Approve,
+  ) {
+    super()
+    this.sender = new ReviewSender(module.approval_type, (id) => this.isWaiting(id))
+    this.entries = new PagedRows<ApprovalEntry>({
+      rowKey: ({ flag_id }) => flag_id,
+      query: (request) => this.loadApprovalPage(request),
+      pageSize: PAGE_SIZE,
+      open: (entry) => this.openApprovalEntry(entry),
+      rowActions: (entry) => this.buildRowActions(entry),
+      // The page offers what is done with the chosen ones of all modules.
+      ...(this.isPending && { batchActions: () => [], hasBoxes: true }),
+    })
+    void this.loadApprovalCount()
+  }
+
+  get isPending() {
+    return this.showKind === 'approval'
+  }
+
+  /** By what cards and tables draw the bills. */
+  get drawing() {
+    const { fields, layout, rewrite, pairedFields } = this.look?.drawing ?? {}
+    return fields?.length || layout
+      ? { fields, layout, rewrite, pairedFields }
+      : { layout: buildCommonLayout() }
+  }
+
+  /** Where a decided bill stands now; the others all wait. */
+  buildStatusTags(entry: ApprovalEntry) {
+    return (!this.isPending && this.look?.buildStatusTags(entry)) || []
+  }
+
+  get chosen(): ChosenEntry[] {
+    return this.entries.selectedRows.map((entry) => ({ list: this, entry }))
+  }
+
+  async loadApprovalCount() {
+    try {
+      const answer = await this.session.loadData('approval/get-count', { data: this.question })
+      if (typeof answer?.data === 'number') this.count = answer.data
+    } catch (error) {
+      // The list tells it as well.
+      debugLog('loadApprovalCount: ', error)
+    }
+  }
+
+  /** Takes out those that no longer wait for the user. */
+  removeApprovedEntries(ids: readonly number[]) {
+    const listed = ids.filter((id) => this.entries.findRow(id))
+    this.entries.removeRows(listed)
+    this.count = Math.max(this.count - listed.length, 0)
+  }
+
+  /** For bills that something was done with, perhaps on their own pages. */
+  async followChanges(ids: readonly number[]) {
+    const listed = ids.filter((id) => this.isPending && this.entries.findRow(id))
+    for (const id of listed) if (!(await this.isWaiting(id))) this.removeApprovedEntries([id])
+    await this.loadApprovalCount()
+  }
+
+  /** Gets anew what the user has already seen of it. */
+  async renew() {
+    const { rows, allLoaded } = this.entries
+    await Promise.all([
+      this.loadApprovalCount(),
+      (rows.length || allLoaded) && this.entries.refresh(),
+    ])
+  }
+
+  buildRowActions(entry: ApprovalEntry) {
+    const approve = (operation: Decision['operation']) =>
+      this.approve(operation, [{ list: this, entry }])
+    const turnDown = {
+      title: translateKey('approval.turn_down'),
+      dangerous: true,
+      action: () => approve('aotReturnDraft'),
+    }
+    const pass = { title: translateKey('approval.pass'), action: () => approve('aotPass') }
+    const log = { title: translateKey('approval.log'), action: () => this.openApprovalLog(entry) }
+    return this.isPending ? [turnDown, pass, log] : [log]
+  }
+
+  private get question() {
+    const { module_id, approval_type } = this.module
+    return { module_id, approval_type, approved: !this.isPending }
+  }
+
+  private async loadApprovalPage(request: PageRequest<ApprovalEntry>) {
+    const [entries] = await Promise.all([this.loadEntries(request), this.loadLook()])
+    const { pageCounts, rows, signal } = request
+    const isTold = pageCounts.row_count > 0 || !(rows.length || entries.length)
+    if (isTold && !signal.aborted) this.count = pageCounts.row_count
+    return entries
+  }
+
+  private async loadEntries(request: PageRequest<ApprovalEntry>) {
+    const query = { path: 'approval/get-data', data: this.question }
+    const rows = await queryPage(this.session, query, request, ({ flag_id }) => flag_id)
+    return rows.map(parseApprovalEntry)
+  }
+
+  /** Without it they show what all bills have in common. */
+  private async loadLook() {
+    try {
+      const module = this.look ? undefined : await loadBillModule(this.module.module_id)
+      if (!module) return
+      const model = await getOrCreateModuleModel(module, this.session)
+      this.look = await createBillRows(model, { query: async () => [] }, module)
+    } catch (error) {
+      debugLog('loadLook: ', error)
+    }
+  }
+
+  private async isWaiting(id: number) {
+    const { signal } = this.session
+    const rows: ApprovalEntry[] = []
+    for (let index = 1; ; index += 1) {
+      const pageCounts = { row_count: 0, page_count: 0 }
+      const page = await this.loadEntries({ index, size: PAGE_SIZE, rows, signal, pageCounts })
+      if (page.some(({ flag_id }) => flag_id === id)) return true
+      rows.push(...page)
+      // The newest come first.
+      if (page.length < PAGE_SIZE || page.some(({ flag_id }) => flag_id < id)) return false
+    }
+  }
+
+  private async openApprovalEntry({ flag_id }: ApprovalEntry) {
+    const { module_id } = this.module
+    // All kinds of follow-ups are one module; their own ids go on with the number of the kind.
+    const isFollowUp = `${module_id}`.startsWith(`${FOLLOW_UPS}`)
+    const handler = getPermittedModuleHandler(isFollowUp ? FOLLOW_UPS : module_id)
+    if (!handler) showNotYetOpen()
+    else if (isFollowUp) await handler.openRecord(flag_id, module_id - FOLLOW_UPS * 10_000)
+    else await handler.openRecord(flag_id)
+  }
+
+  private openApprovalLog({ flag_id }: ApprovalEntry) {
+    return pages.push('approval/log', new ApprovalLogRouteArgs(this.module.approval_type, flag_id))
+  }
+}

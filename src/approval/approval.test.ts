@@ -1,0 +1,139 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { waitingFor } from '../../sample-server/areas/approval.ts'
+import { billModules } from '../../sample-server/data/modules/index.ts'
+import { findUser } from '../../sample-server/bills/rights.ts'
+import { formatDateTime } from '../../sample-server/texts.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import { ApprovalPage, type Outcome } from './approval-page'
+
+/** The user says the same to all that is asked; what he is told of the outcome is kept. */
+let told: readonly Outcome[] = []
+vi.mock('@/ui/dialogs/panels', () => ({
+  panels: {
+    show: async ({ props }: { props: { outcomes?: Outcome[] } }) => {
+      if (props.outcomes) told = props.outcomes
+      return { opinion: 'fine' }
+    },
+  },
+}))
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+
+const moduleOf = (id: number) => {
+  const module = billModules.find(({ moduleId }) => moduleId === id)
+  if (!module) throw new Error(`no module ${id}`)
+  return module
+}
+const contracts = server.store.recordsOf(moduleOf(1700))
+const pending = { status: '0', approvestatus: '1', execstatus: '0', opcode: 'xuhan' }
+
+/** The manager's page with his contracts, of which the first few are chosen. */
+async function choose(count: number) {
+  for (const row of contracts.all.slice(-5)) contracts.put({ ...row, ...pending })
+  const page = new ApprovalPage()
+  await page.start()
+  const list = page.lists.find(({ module }) => module.module_id === 1700)
+  if (!list) throw new Error('no contracts')
+  await list.entries.loadMore()
+  const ids = list.entries.rows.slice(0, count).map(({ flag_id }) => flag_id)
+  for (const id of ids) list.entries.selection.toggleRow(id)
+  return { page, list, ids }
+}
+
+const change = (id: number | undefined, values: JsonMap) =>
+  contracts.put({ ...contracts.find(id ?? 0), ...values })
+
+function log(bill_id: number | undefined, [op_code, op_name]: [string, string], type: number) {
+  server.store.approvalLog.push({
+    id: server.store.approvalLog.length + 1,
+    approval_type: 170001,
+    bill_id: bill_id ?? 0,
+    operation_type: type,
+    operation_name: `operation ${type}`,
+    operation_time: formatDateTime(Date.now()),
+    op_code,
+    op_name,
+    note: '',
+  })
+}
+
+const ends = () => told.map(({ end, reason = '' }) => [end, reason])
+const countSent = () => server.requests.filter(({ path }) => path === 'review/exec').length
+
+beforeEach(() => {
+  told = []
+  for (const path of ['review/exec', 'approval/get-data']) server.disturb(path)
+})
+
+test('each of many bills has an end of its own, whatever others have done meanwhile', async () => {
+  const { page, list, ids } = await choose(5)
+  const [, takenBack, decided, deleted, ownElsewhere] = ids
+  change(takenBack, { approvestatus: '0' })
+  log(takenBack, ['xuhan', 'Hannah'], 6)
+  change(decided, { approvestatus: '2', execstatus: '1' })
+  log(decided, ['boss', 'Lan'], 4)
+  log(decided, ['boss', 'Lan'], 3)
+  change(deleted, { status: '1' })
+  log(deleted, ['xuhan', 'Hannah'], 1)
+  change(ownElsewhere, { approvestatus: '2', execstatus: '1' })
+  log(ownElsewhere, ['demo', 'Jenny'], 4)
+
+  await page.approve('aotPass', page.chosen)
+  expect(ends()).toEqual([
+    ['done', ''],
+    ['refused', 'Hannah -- operation 6'],
+    ['refused', 'Lan -- operation 4'],
+    ['refused', expect.stringContaining(`${contracts.find(deleted ?? 0)?.contractno}`)],
+    ['done', ''],
+  ])
+  expect(list.entries.rows.filter(({ flag_id }) => ids.includes(flag_id))).toEqual([])
+  expect(page.chosen).toEqual([])
+  const waiting = waitingFor(server.store, findUser('demo'), moduleOf(1700))
+  expect(list.count).toBe(waiting.length)
+})
+
+test('a lost answer is looked up, and never sent again before', async () => {
+  const { page, ids } = await choose(3)
+  server.disturb('review/exec', { loseAnswer: true })
+  await page.approve('aotPass', page.chosen.slice(0, 1))
+  expect(contracts.find(ids[0] ?? 0)).toMatchObject({ approvestatus: '2' })
+  expect(page.chosen).toHaveLength(2)
+
+  // Now nothing can be looked up either: the rest isn't even sent.
+  server.disturb('approval/get-data', { status: 500, body: '{}' })
+  let sent = countSent()
+  await page.approve('aotPass', page.chosen)
+  expect(ends().map(([end]) => end)).toEqual(['failed', 'failed'])
+  expect(countSent()).toBe(sent + 1)
+  expect(page.chosen).toHaveLength(2)
+
+  server.disturb('approval/get-data')
+  server.disturb('review/exec')
+  sent = countSent()
+  await page.approve('aotPass', page.chosen)
+  expect(ends()).toEqual([
+    ['done', ''],
+    ['done', ''],
+  ])
+  expect(countSent()).toBe(sent + 1)
+  expect(page.chosen).toEqual([])
+})
+
+test('what the server does not accept stays in the list, what it could not do stays chosen', async () => {
+  const { page, list } = await choose(1)
+  const [chosen] = page.chosen
+  server.disturb('review/exec', { status: 503, body: '{}' })
+  await page.approve('aotReturnDraft', page.chosen)
+  expect(ends()).toEqual([['failed', 'common.request_server_error']])
+  expect(page.chosen).toEqual([chosen])
+
+  const body = JSON.stringify({ err_code: 403, err_msg: 'No right', result: null })
+  server.disturb('review/exec', { body })
+  await page.approve('aotReturnDraft', page.chosen)
+  expect(ends()).toEqual([['refused', 'No right']])
+  expect(page.chosen).toEqual([])
+  expect(list.entries.rows[0]).toEqual(chosen?.entry)
+})

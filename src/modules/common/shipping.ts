@@ -1,0 +1,88 @@
+// What the bills have in common with which goods leave the country: plan, shipment, declaration, settlement and invoice.
+import { watch } from 'vue'
+import { textOf } from '@/core/json'
+import type { Bill } from '@/bills/model/bill'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import type { FieldSources } from '@/bills/rules/field-rules'
+import { costParts } from './parts'
+import {
+  currentTime,
+  customerChoice,
+  customsCodeChoice,
+  draftFields,
+  operatorFields,
+  type CustomerChoice,
+} from './trade-rules'
+
+interface ShippingHead extends CustomerChoice {
+  /** The day that a new bill is made for, which begins as today. */
+  date: string
+  /** What follows from the currency: fields, and the currencies that they are rates to. */
+  rates: FieldSources
+}
+
+export function shippingHead({ date, rates, ...choice }: ShippingHead) {
+  const customer = customerChoice({ contactFields: { linkemail: 'email' }, ...choice })
+  return {
+    fields: { ...operatorFields, ...customer.fields },
+    presets: { ...draftFields, [date]: { valueIfEmpty: currentTime } },
+    rules: { ...customer.rules, moneykind: { rates } },
+  } satisfies EditRules
+}
+
+/** How goods follow the customs code while they are still to be shipped. */
+export const shippedCodeRules = customsCodeChoice({
+  code: 'cdhsno',
+  name: 'cdhsname',
+  englishName: 'cdhsename',
+  unit: 'cdhsunit',
+  tax: 'cdaddrate',
+  drawback: 'cdbackrate',
+})
+
+/** The same for goods on papers for the customs and the tax office. */
+export const declaredCodeRules = customsCodeChoice({
+  code: 'hscode',
+  name: 'billgoodsname',
+  englishName: 'billgoodsename',
+  unit: 'goodsunit',
+  tax: 'addrate',
+  drawback: 'backrate',
+})
+
+/** The contracts that the goods of a bill come from: something of each, by its number. `field`: where rows keep that. */
+export function contractsOfGoods({ blocks }: Bill, field: string, value: string) {
+  const goods = blocks.find(({ kind }) => kind.goods)
+  const rows = [...(goods?.table.rows.values() ?? [])]
+  return new Map(
+    rows.flatMap(({ data }) => (data[field] ? [[textOf(data[field]), textOf(data[value])]] : [])),
+  )
+}
+
+/** A fee belongs to one of the contracts that the goods come from. */
+export const feeOfContract = (field: string): EditRules => ({
+  fields: { contractno: { definition: { editorType: 'etSelectValue', dict_name: '' } } },
+  rules: {
+    contractno: {
+      run({ field: { value } }, { bill, fill }) {
+        const ids = contractsOfGoods(bill, field, 'salecontractid')
+        fill({ contractid: ids.get(textOf(value)) })
+      },
+    },
+  },
+  follow(row, { bill }) {
+    const offer = (numbers: string[]) => {
+      const contract = row.findFormField('contractno')
+      if (contract) contract.options = numbers.map((text) => ({ key: text, text }))
+    }
+    watch(() => [...contractsOfGoods(bill, field, 'salecontractid').keys()], offer, {
+      immediate: true,
+    })
+  },
+})
+
+/** What the shipping of goods costs. `contract`: where the goods keep the number of theirs. */
+export function shippingCosts(costKey: string, feeKey: string, contract: string) {
+  const { fee, ...costs } = costParts(costKey, feeKey)
+  return { ...costs, fee: { ...fee, rows: feeOfContract(contract) } }
+}

@@ -1,0 +1,59 @@
+import { watch } from 'vue'
+import { addDecimals } from '@/core/decimals'
+import { textOf } from '@/core/json'
+import type { Bill } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { currentDay, unitOfDictionary } from '../common/trade-rules'
+import { setWorkedOutValue } from '../common/worked-out'
+
+/** The invoices that have come in for a notice. */
+export const arrivalPart: BlockKind = {
+  look: 'rows',
+  path: '/detail',
+  keyField: 'detailid',
+  masterKey: 'NoticeID',
+  detailRoute: '/Spec/view',
+  rows: {
+    fields: unitOfDictionary,
+    presets: { receivedate: { valueIfEmpty: currentDay } },
+    prepare(row, { bill }) {
+      const amount = row.findFormField('vatmoney')
+      const expected = Number(bill.head?.data.noticemoney) || 0
+      const missing = addDecimals(expected, -sumOf(bill))
+      if (row.isNew && amount?.value === undefined && missing > 0) amount?.setFieldValue(missing)
+    },
+  },
+}
+
+const partOf = ({ blocks }: Bill, wanted: string) => blocks.find(({ name }) => name === wanted)
+
+const valuesOf = (bill: Bill, name: string) =>
+  partOf(bill, 'detail')
+    ?.recordsOf()
+    .map((arrival) => textOf(arrival[name])) ?? []
+
+const sumOf = (bill: Bill) =>
+  valuesOf(bill, 'vatmoney').reduce((sum, amount) => addDecimals(sum, Number(amount) || 0), 0)
+
+/** One card tells of all that has come in. */
+export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
+  watch(
+    [
+      () => valuesOf(bill, 'vatinvno').filter(Boolean).join('/'),
+      () => sumOf(bill),
+      () =>
+        valuesOf(bill, 'receivedate')
+          .map((date) => date.slice(0, 10))
+          .toSorted()
+          .at(-1),
+    ],
+    ([vatinvno, vatmoney, receivedate]) => {
+      const ticket = partOf(bill, 'ticket')?.openCard()
+      for (const [name, value] of Object.entries({ vatinvno, vatmoney, receivedate })) {
+        const field = ticket?.findFormField(name)
+        if (field) setWorkedOutValue(field, value)
+      }
+    },
+  )
+}

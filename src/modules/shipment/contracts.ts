@@ -1,0 +1,22 @@
+import { watch } from 'vue'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { contractsOfGoods } from '../common/shipping'
+import { setWorkedOutValue } from '../common/worked-out'
+
+/** A shipment says which contracts its goods come from, and what the customers call these. */
+export const gatherContracts: EditRules['follow'] = (head, { bill }) => {
+  const contracts = () => contractsOfGoods(bill, 'contractno', 'custcontractno')
+  const join = (numbers: Iterable<string>) => [...numbers].filter(Boolean).join(',')
+  watch(
+    [() => join(contracts().keys()), () => join(contracts().values())],
+    ([own, ofCustomers]) => {
+      const values = { salecontractno: own, custcontractno: ofCustomers }
+      for (const [name, value] of Object.entries(values)) {
+        const field = head.findFormField(name)
+        if (field) setWorkedOutValue(field, value)
+      }
+    },
+    // What a new one is made from has brought its goods by now.
+    { immediate: head.isNew },
+  )
+}
