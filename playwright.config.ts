@@ -8,7 +8,7 @@ export default defineConfig({
   timeout: 120_000,
   // A busy machine is no fault.
   expect: { timeout: 20_000 },
-  workers: 4,
+  workers: '100%',
   fullyParallel: true,
   // A busy machine may be late once; a fault is there again.
   retries: process.env.CI ? 1 : 0,

@@ -9,7 +9,7 @@ export default mergeConfig(
       silent: 'passed-only',
       // A busy machine is no fault.
       testTimeout: 20_000,
-      setupFiles: ['host/unit-test-setup.ts'],
+      setupFiles: ['tests/unit/setup.ts'],
       server: { deps: { inline: ['vant'] } },
     },
   }),

@@ -1,8 +1,12 @@
-import { buildApp, buildPage, findChromium, installPackages, root, run } from './prepare.mjs'
+import { buildApp, buildPage, installPackages, must, root, run } from './prepare.mjs'
+import { chromium, installPrograms, needChromium } from './programs.mjs'
 
-installPackages()
-const CHROMIUM = findChromium()
-await buildApp()
-buildPage('tests/bench/page')
-run('node', ['--import', 'tsx', `${root}tests/bench/formulas.ts`])
-run('node', ['--import', 'tsx', `${root}tests/bench/run.ts`], { env: { ...process.env, CHROMIUM } })
+const measure = (script, env) => must(run('node', ['--import', 'tsx', root + script], { env }))
+
+await must(installPackages())
+await installPrograms([chromium])
+const CHROMIUM = needChromium()
+await must(buildApp())
+await must(buildPage('tests/bench/page'))
+await measure('tests/bench/formulas.ts')
+await measure('tests/bench/run.ts', { CHROMIUM })

@@ -1,4 +1,4 @@
-import { installPackages, root, run } from './prepare.mjs'
+import { installPackages, must, root, run } from './prepare.mjs'
 
-installPackages()
-run('node', ['--import', 'tsx', `${root}scripts/develop.ts`, ...process.argv.slice(2)])
+await must(installPackages())
+await must(run('node', ['--import', 'tsx', `${root}scripts/develop.ts`, ...process.argv.slice(2)]))

@@ -1,5 +1,5 @@
 // What every command needs first: the right Node, the packages of the lock file and, where asked, a fresh build.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
@@ -12,28 +12,56 @@ if (major < 20 || (major === 20 && minor < 19)) {
   process.exit(1)
 }
 
-/** Runs a command in the project's folder; its failure ends this process. */
-export function run(command, args, options = {}) {
-  const { status, error } = spawnSync(command, args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    ...options,
+/**
+ * Runs a command in the project's folder and tells whether it went well. What one that runs `beside` others prints comes
+ * in one piece, at its end.
+ */
+export async function run(command, args, { beside = false, env = {} } = {}) {
+  const { status, output } = await execute(command, args, {
+    env: { ...process.env, ...env },
+    stdio: beside ? ['ignore', 'pipe', 'pipe'] : 'inherit',
   })
-  if (error) console.error(error.message)
-  if (status !== 0) process.exit(status ?? 1)
+  process.stdout.write(output)
+  return status === 0
+}
+
+export function execute(command, args, options) {
+  const shell = process.platform === 'win32'
+  const child = spawn(command, args, { cwd: root, shell, ...options })
+  const output = []
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.on('data', (piece) => output.push(piece))
+  }
+  return new Promise((resolve) => {
+    child.on('error', (error) => resolve({ status: 1, output: `${error.message}\n` }))
+    child.on('close', (status) => resolve({ status, output: Buffer.concat(output).toString() }))
+  })
+}
+
+/** Goes on only if a step went well; it has said itself what was wrong. */
+export async function must(step) {
+  if (!(await step)) process.exit(1)
 }
 
 const hash = (text) => createHash('sha256').update(text).digest('hex')
 const stampIs = (file, stamp) => existsSync(file) && readFileSync(file, 'utf8') === stamp
 
-export function installPackages() {
+export async function installPackages() {
   const stamp = hash(readFileSync(`${root}package-lock.json`))
   const file = `${root}node_modules/.installed`
-  if (stampIs(file, stamp)) return
+  if (stampIs(file, stamp)) return true
   console.log('Installing packages ...')
-  run('npm', ['ci', '--loglevel=error', '--no-audit', '--no-fund'])
-  writeFileSync(file, stamp)
+  // Without a network the installer itself would try for minutes; then only what it has kept can help.
+  const attempt = ['view', 'vue', 'version', '--fetch-retries=1', '--fetch-retry-mintimeout=2000']
+  const { status } = await execute('npm', attempt)
+  const options = ['--loglevel=error', '--no-audit', '--no-fund']
+  if (status !== 0) options.push('--offline')
+  if (await run('npm', ['ci', ...options])) {
+    writeFileSync(file, stamp)
+    return true
+  }
+  if (status !== 0) console.error('The packages cannot be fetched. Is this machine connected?')
+  return false
 }
 
 const sources = [
@@ -41,6 +69,7 @@ const sources = [
   'public',
   'index.html',
   'vite.config.ts',
+  'scripts/code-by-step.ts',
   'package-lock.json',
   '.env',
   '.env.local',
@@ -55,58 +84,15 @@ export async function buildApp() {
   ).toSorted()
   const stamp = hash(files.map((file) => `${file} ${hash(readFileSync(root + file))}`).join('\n'))
   const file = `${root}dist/.built`
-  if (stampIs(file, stamp)) return
+  if (stampIs(file, stamp)) return true
   console.log('Building the app ...')
-  run('npx', ['vite', 'build', '--logLevel', 'warn'])
-  writeFileSync(file, stamp)
-}
-
-/** Does so on Debian, where it may; whoever needs them sees whether they have come. */
-function installDebianPackages(name, packages) {
-  if (process.platform !== 'linux' || process.getuid?.() !== 0) return
-  if (!existsSync('/usr/bin/apt-get')) return
-  console.log(`Installing ${name} ...`)
-  const options = { stdio: 'ignore' }
-  try {
-    execFileSync('apt-get', ['update'], options)
-    execFileSync('apt-get', ['install', '-y', ...packages], options)
-  } catch {
-    // Told where they are missed.
-  }
-}
-
-/** The mail server against which the mail clients are tested; without it those tests are skipped. */
-export function installDovecot() {
-  if (existsSync('/usr/sbin/dovecot')) return
-  installDebianPackages('Dovecot', ['dovecot-imapd', 'dovecot-pop3d'])
-}
-
-/** The iPhone's engine; without it the tests that drive it are skipped. */
-export function installWebKit() {
-  if (existsSync('/usr/bin/WebKitWebDriver') && existsSync('/usr/bin/Xvfb')) return
-  installDebianPackages('WebKit', ['webkit2gtk-driver', 'xvfb'])
-}
-
-/** The browser that tests and measurements drive; installed on Debian if it may be, else the reason why it is missing. */
-export function findChromium() {
-  const found = () =>
-    [
-      process.env.CHROMIUM,
-      '/usr/bin/chromium',
-      '/usr/bin/chromium-browser',
-      '/usr/bin/google-chrome',
-    ]
-      .concat('/Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
-      .find((path) => path && existsSync(path))
-  if (found()) return found()
-  installDebianPackages('Chromium', ['chromium', 'fonts-noto-cjk'])
-  if (found()) return found()
-  console.error('No Chromium found: install it, or name its path in the variable CHROMIUM.')
-  process.exit(1)
+  const built = await run('npx', ['vite', 'build', '--logLevel', 'warn'])
+  if (built) writeFileSync(file, stamp)
+  return built
 }
 
 /** Builds a page that serves the tests or measurements into .cache/, under the same folder name. */
 export function buildPage(folder) {
   console.log(`Building ${folder} ...`)
-  run('npx', ['vite', 'build', '-c', `${folder}/vite.config.ts`, '--logLevel', 'error'])
+  return run('npx', ['vite', 'build', '-c', `${folder}/vite.config.ts`, '--logLevel', 'error'])
 }

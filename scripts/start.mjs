@@ -1,5 +1,5 @@
-import { buildApp, installPackages, root, run } from './prepare.mjs'
+import { buildApp, installPackages, must, root, run } from './prepare.mjs'
 
-installPackages()
-await buildApp()
-run('node', ['--import', 'tsx', `${root}scripts/serve.ts`])
+await must(installPackages())
+await must(buildApp())
+await must(run('node', ['--import', 'tsx', `${root}scripts/serve.ts`]))

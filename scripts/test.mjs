@@ -1,63 +1,72 @@
 // Everything that must hold before a change lands, with one closing line that counts the tests.
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { spawnSync } from 'node:child_process'
-import {
-  buildApp,
-  buildPage,
-  findChromium,
-  installDovecot,
-  installPackages,
-  installWebKit,
-  root,
-  run,
-} from './prepare.mjs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { buildApp, buildPage, installPackages, must, root, run } from './prepare.mjs'
+import { chromium, installPrograms, needChromium, optionalPrograms } from './programs.mjs'
 
 const reports = `${root}.cache/reports`
 
 /** Runs a test runner to its end, whatever fails, and answers how its tests went. */
-function runTests(args, reportFile, count, env = {}) {
-  rmSync(reportFile, { force: true })
-  const { status } = spawnSync('npx', args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    env: { ...process.env, ...env },
-  })
-  const result = count(JSON.parse(readFileSync(reportFile, 'utf8')))
+async function runTests(args, report, count, options) {
+  const file = `${reports}/${report}.json`
+  rmSync(file, { force: true })
+  const succeeded = await run('npx', args, options)
+  if (!existsSync(file)) return { passed: 0, failed: 1, skipped: 0 }
+  const result = count(JSON.parse(readFileSync(file, 'utf8')))
   // A runner can fail without a failed test: an error while it loads a file, for one.
-  return status !== 0 && result.failed === 0 ? { ...result, failed: 1 } : result
+  return succeeded || result.failed ? result : { ...result, failed: 1 }
 }
 
-installPackages()
+const runUnitTests = () =>
+  runTests(
+    [
+      'vitest',
+      'run',
+      '--reporter=default',
+      '--reporter=json',
+      `--outputFile.json=${reports}/unit.json`,
+    ],
+    'unit',
+    (report) => ({
+      passed: report.numPassedTests,
+      failed: report.numFailedTests,
+      skipped: report.numPendingTests,
+    }),
+    { beside: true },
+  )
+
+const runEndToEndTests = (CHROMIUM) =>
+  runTests(
+    ['playwright', 'test'],
+    'end-to-end',
+    ({ stats }) => ({
+      passed: stats.expected + stats.flaky,
+      failed: stats.unexpected,
+      skipped: stats.skipped,
+    }),
+    { env: { CHROMIUM } },
+  )
+
+const installing = installPrograms([chromium, ...optionalPrograms])
+await must(installPackages())
+await installing
+const browser = needChromium()
 mkdirSync(reports, { recursive: true })
-console.log('Checking types, code and format ...')
-run('npm', ['run', 'check', '--silent'])
 
-installDovecot()
-const unit = runTests(
-  [
-    'vitest',
-    'run',
-    '--reporter=default',
-    '--reporter=json',
-    `--outputFile.json=${reports}/unit.json`,
-  ],
-  `${reports}/unit.json`,
-  (report) => ({ passed: report.numPassedTests, failed: report.numFailedTests }),
+console.log('Checking types, code and format, and running the unit tests ...')
+const check = (name) => run('npm', ['run', `check:${name}`, '--silent'], { beside: true })
+const [unit, ...steps] = await Promise.all([
+  runUnitTests(),
+  check('app'),
+  check('tests'),
+  check('code'),
+  buildApp(),
+  buildPage('tests/gallery'),
+])
+if (steps.includes(false)) process.exit(1)
+
+const endToEnd = await runEndToEndTests(browser)
+const [passed, failed, skipped] = ['passed', 'failed', 'skipped'].map(
+  (outcome) => unit[outcome] + endToEnd[outcome],
 )
-
-const chromium = findChromium()
-installWebKit()
-await buildApp()
-buildPage('tests/gallery')
-const endToEnd = runTests(
-  ['playwright', 'test'],
-  `${reports}/end-to-end.json`,
-  ({ stats }) => ({ passed: stats.expected + stats.flaky, failed: stats.unexpected }),
-  { CHROMIUM: chromium },
-)
-
-const passed = unit.passed + endToEnd.passed
-const failed = unit.failed + endToEnd.failed
-console.log(`\n${passed} passed, ${failed} failed`)
+console.log(`\n${passed} passed, ${failed} failed, ${skipped} skipped`)
 process.exit(failed === 0 && passed > 0 ? 0 : 1)

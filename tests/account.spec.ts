@@ -73,6 +73,7 @@ test('server connections are added, copied, changed, chosen and deleted', async 
   await page.goBack()
   await openServerList(page)
   await chooseFromMenu(page, '备用', '删除')
+  await page.getByRole('button', { name: '是', exact: true }).tap()
   await expect(sheet(page).getByText('备用')).toBeHidden()
   await page.goBack()
   await page.getByRole('button', { name: '设备绑定' }).tap()

@@ -87,7 +87,7 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   await manager.context().close()
 })
 
-test('a contract is printed into a file', async ({ page, address }) => {
+test('a contract is printed into a file', async ({ page, address, erp }) => {
   await page.setViewportSize({ width: 375, height: 812 })
   await openContracts(page, address, 'xuhan')
   const card = page.locator('.bill-row-card').first()
@@ -96,8 +96,10 @@ test('a contract is printed into a file', async ({ page, address }) => {
   await operate(page, 'Print report')
   await sheet(page).getByRole('button', { name: 'English version' }).click()
   await sheet(page).getByRole('textbox', { name: 'File name' }).fill('My contract')
+  const prepare = erp.hold('/file/report-check/1')
   await sheet(page).getByRole('button', { name: 'OK' }).click()
   await expect(page.getByText('Preparing the report')).toBeVisible()
+  prepare()
   const download = page.waitForEvent('download')
   await sheet(page).getByRole('button', { name: 'Open' }).click()
   const file = await download

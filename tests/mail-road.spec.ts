@@ -1,6 +1,7 @@
 import type { Browser, Page } from '@playwright/test'
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { customers } from '../sample-server/data/customers.ts'
+import { users, type User } from '../sample-server/data/users.ts'
 import { startMailServer } from '../sample-server/mail/mail-server.ts'
 import { readMail } from '../sample-server/mail/read-mail.ts'
 import { expect, openApp, signIn, test } from './app.ts'
@@ -32,6 +33,19 @@ const inquiry = (to: string) =>
     .compile()
     .build()
 
+/** A mail with a style sheet for a whole page, and a table that is too wide for a phone. */
+const redInquiry = () =>
+  new MailComposer({
+    from: 'linyue@example.com',
+    to: 'linyue@example.com',
+    subject: 'Red letters',
+    html: `<style>body{font-size:30px} td{color:#cc0000}</style><table><tr>
+      ${'<td style="background:#ffe08a">Description</td><td><span>12500</span></td>'.repeat(4)}</tr></table>
+      <img src="data:image/gif;base64,${redDot}" width="120" height="80">`,
+  })
+    .compile()
+    .build()
+
 const top = (page: Page) => page.locator('.page-holder').last()
 const mails = (page: Page, text: string) => top(page).locator('.mail-row', { hasText: text })
 const body = (page: Page) => top(page).frameLocator('iframe').locator('body')
@@ -46,8 +60,8 @@ const choose = (page: Page, name: string | RegExp) =>
     .getByRole('button', { name, exact: typeof name === 'string' })
     .tap()
 
-async function openMail(page: Page, address: string, user: string) {
-  await openApp(page, address, { locale: 'en_US' })
+async function openMail(page: Page, address: string, user: string, theme = 'light') {
+  await openApp(page, address, { locale: 'en_US', theme })
   await signIn(page, user)
   await page.getByRole('tab', { name: 'Modules' }).tap()
   await page.getByRole('button', { name: 'Mail', exact: true }).tap()
@@ -109,7 +123,7 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await expect(body(page)).toContainText('3,000 pieces')
   const picture = body(page).getByAltText('mug')
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1)
-  await tap(page, /1 attachments total/)
+  await tap(page, /Attachments: 1/)
   await expect(top(page).getByText('Mug list.csv')).toBeVisible()
   expect(await page.title()).not.toBe('run')
   expect(foreign).toEqual([])
@@ -178,6 +192,117 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await manager.getByRole('dialog').getByRole('searchbox').fill('xuhan')
   await manager.getByRole('dialog').getByText('Hannah Xu').tap()
   await expect(mails(manager, 'Blue mugs')).toHaveCount(0)
+})
+
+test('a mail is saved and sent once, as its writer has seen it, whatever others do to it', async ({
+  page,
+  address,
+  erp,
+}) => {
+  const server = await startMailServer()
+  erp.store.mail.server = server
+  const stored = async () => {
+    const writer = users.find(({ code }) => code === 'linyue') as User
+    const mails = await erp.store.mail.mailsOf(writer)
+    return mails.filter(({ subject }) => subject === 'Price list')
+  }
+  await openMail(page, address, 'linyue')
+  await tap(page, 'New email')
+  const text = body(page).getByRole('textbox')
+  await expect(text).toContainText('Dear ,')
+  await page.getByLabel('To', { exact: true }).fill('buyer@example.com')
+  await page.getByLabel('Subject').fill('Price list')
+  await expect(text).toContainText('Dear buyer,')
+  await text.tap({ position: { x: 20, y: 12 } })
+  await page.keyboard.type('price 10')
+
+  // A template takes the place of the text, but not for good.
+  await tap(page, 'Actions')
+  await choose(page, 'Insert template')
+  await page.getByRole('option', { name: '报价信' }).tap()
+  await choose(page, 'Yes')
+  await expect(text).toContainText('报价日期')
+  await expect(text).not.toContainText('price 10')
+  await tap(page, 'Undo')
+  await expect(text).toContainText('price 10')
+  await tap(page, 'Redo')
+  await expect(text).toContainText('报价日期')
+  await tap(page, 'Undo')
+
+  erp.disturb('mail/add', { loseAnswer: true })
+  await tap(page, 'Save')
+  await expect(page.getByText('Could not save the email')).toBeVisible()
+  erp.disturb('mail/add')
+  await tap(page, 'Save')
+  await expect(top(page).locator('.mail-row').first()).toBeVisible()
+  expect(await stored()).toHaveLength(1)
+
+  // Meanwhile it gets another price on the user's other device.
+  await openBox(page, /^Drafts/)
+  await mails(page, 'Price list').tap()
+  await expect(body(page)).toContainText('price 10')
+  const [draft] = await stored()
+  if (!draft) throw new Error('no draft')
+  const content = Buffer.from('<p>price 12</p>')
+  erp.store.files.set('other', {
+    ...erp.store.files.get(draft.file_guid),
+    guid: 'other',
+    content,
+  } as never)
+  draft.file_guid = 'other'
+  await tap(page, 'More')
+  await choose(page, 'Send')
+  await expect(page.getByText('has been changed in the meantime')).toBeVisible()
+  await expect(body(page)).toContainText('price 12')
+
+  // There it is sent while he goes on with it here.
+  await tap(page, 'Edit')
+  await expect(text).toContainText('price 12')
+  Object.assign(draft, { group_id: -2, sent: '1' })
+  await page.getByLabel('Subject').fill('Price list')
+  await tap(page, 'Save')
+  await expect(page.getByRole('dialog')).toContainText('Save yours as a new email?')
+  await choose(page, 'Yes')
+  await expect
+    .poll(async () => (await stored()).map(({ sent }) => sent).toSorted())
+    .toEqual(['0', '1'])
+})
+
+test('a mail is read and answered in the dark, and the answer leaves in its own colours', async ({
+  page,
+  address,
+  erp,
+}) => {
+  const server = await startMailServer()
+  erp.store.mail.server = server
+  const box = await server.boxes.open('linyue@example.com', 'demo123')
+  await server.boxes.deliver('linyue@example.com', await redInquiry())
+  await openMail(page, address, 'linyue', 'dark')
+  await receive(page)
+  await mails(page, 'Red letters').tap()
+  const colourOf = (text: string) =>
+    body(page)
+      .getByText(text)
+      .first()
+      .evaluate((element) => getComputedStyle(element).color)
+  await expect.poll(() => colourOf('12500')).toBe('rgb(255, 168, 168)')
+  // No number is broken, however narrow its column.
+  const cell = body(page).getByText('12500').first()
+  expect(await cell.evaluate((element) => element.getClientRects().length)).toBe(1)
+  const filters = await body(page)
+    .locator('img')
+    .evaluate((image) => [image, document.documentElement].map((e) => getComputedStyle(e).filter))
+  expect(filters).toEqual(['none', 'none'])
+
+  await tap(page, 'Reply')
+  await expect.poll(() => colourOf('12500')).toBe('rgb(255, 168, 168)')
+  expect(await colourOf('Dear')).toBe('rgb(214, 218, 222)')
+  await tap(page, 'Send')
+  await expect(page.getByText('Sent!')).toBeVisible()
+  const { html, subject } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
+  expect(subject).toBe('RE: Red letters')
+  expect(html).toMatch(/\.mail-\w+ td\s*\{color:#cc0000\}/)
+  expect(html).toContain('background:#ffe08a')
 })
 
 test('a mail that is being written outlives the app', async ({ page, address }) => {

@@ -13,9 +13,11 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   erp.store.mail.server = server
   await page.goto(`${gallery}#mail`)
 
+  const goOn = erp.hold('mail/save-uid')
   await page.getByRole('button', { name: 'Receive' }).tap()
   const status = page.locator('.receive-status')
   await expect(status).toContainText(/\d+ \/ \d+/, { timeout: 30_000 })
+  goOn()
   await expect(status).toContainText('20 received', { timeout: 30_000 })
   await status.tap()
   await expect(page.getByRole('dialog').locator('p').first()).toContainText('received')

@@ -185,7 +185,7 @@ test('searches by text and by field', async ({ page, gallery }) => {
 test('a form of the app itself', async ({ page, gallery }) => {
   const section = await open(page, gallery, 'form-items')
   const told = section.locator('output')
-  const problem = section.locator('.van-field__error-message')
+  const problem = section.locator('.field-row p')
 
   await expect(problem).toHaveCount(0)
   await section.getByRole('textbox', { name: 'Number of changes' }).fill('3.5')

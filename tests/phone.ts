@@ -45,6 +45,8 @@ type Plugin = Record<string, (options: CallOptions) => Result | Promise<Result>>
 export class Phone {
   /** Calls that end outside of the app, by plugin and method. */
   readonly handedOver: [name: string, options: { filePath?: string }][] = []
+  /** Whether packages count as newer versions of the app. */
+  trustsPackages = true
   private readonly preferences = new Map<string, string>()
   private readonly keychain = new Map<string, string>()
   private readonly streams = new Map<string, ByteStream>()
@@ -58,6 +60,10 @@ export class Phone {
 
   async start() {
     await this.page.exposeFunction('callPhone', (call: string) => this.answer(JSON.parse(call)))
+    await this.page.route('**/_capacitor_file_/**', (route) => {
+      const [, path = ''] = new URL(route.request().url()).pathname.split('/_capacitor_file_')
+      return route.fulfill({ path: decodeURIComponent(path) })
+    })
     const bridge = readFileSync(
       'node_modules/@capacitor/ios/Capacitor/Capacitor/assets/native-bridge.js',
       'utf8',
@@ -71,6 +77,10 @@ export class Phone {
         window.Capacitor.PluginHeaders = ${JSON.stringify(pluginHeaders(this.system))}
       }`,
     })
+  }
+
+  get openStreams() {
+    return [...this.streams.keys()]
   }
 
   /** The back key of an Android phone. */
@@ -87,7 +97,7 @@ export class Phone {
 
   /** Puts a file where the app keeps its own. */
   async store(path: string, content: Buffer) {
-    const directory = { ios: 'LIBRARY_NO_CLOUD', android: 'EXTERNAL' }[this.system]
+    const directory = { ios: 'LIBRARY_NO_CLOUD', android: 'LIBRARY' }[this.system]
     const place = this.pathOf({ directory, path })
     await mkdir(dirname(place), { recursive: true })
     await writeFile(place, content)
@@ -141,6 +151,7 @@ export class Phone {
       setNavigationBarIcons() {},
       clearPictures() {},
       keepPhoto: this.handOver('Device.keepPhoto'),
+      isUpgrade: () => ({ value: this.trustsPackages }),
     },
     FileOpener: { open: this.handOver('FileOpener.open') },
     Filesystem: {
@@ -195,6 +206,10 @@ export class Phone {
       close: ({ id }) => {
         this.streams.get(id)?.close()
         this.streams.delete(id)
+      },
+      closeAll: () => {
+        for (const stream of this.streams.values()) stream.close()
+        this.streams.clear()
       },
     },
   }

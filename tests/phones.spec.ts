@@ -47,8 +47,11 @@ for (const system of ['ios', 'android'] as const) {
         await phone.pressBack()
         await expect(page.getByText('退出登录')).toBeHidden()
       }
+      const left = phone.openStreams
+      expect(left).not.toEqual([])
       await page.reload()
       await expect(profile).toBeVisible()
+      expect(phone.openStreams.filter((stream) => left.includes(stream))).toEqual([])
     })
 
     test('other apps hand files over, and the icon has a menu', async ({
@@ -68,6 +71,15 @@ for (const system of ['ios', 'android'] as const) {
       await page.getByText('工作记录').tap()
       await page.getByRole('button', { name: '确定' }).tap()
       await expect(page.getByText('操作成功！')).toBeVisible()
+
+      const text = 'Please quote 500 mugs <white>\nand 200 plates'
+      await phone.tell('SharedContent.received', { paths: [], text })
+      await expect(button(page, '保存到文件库')).toBeHidden()
+      await button(page, '发送新邮件').tap()
+      const mail = page.frameLocator('.mail-html-editor iframe').locator('#editor')
+      await expect(mail).toContainText('Please quote 500 mugs <white>')
+      await page.goBack()
+      await expect(page.getByRole('tab', { name: '我的' })).toBeVisible()
 
       await phone.tell('AppShortcuts.click', { shortcutId: 'new_agenda' })
       await expect(page.getByRole('heading', { name: '新增日程' })).toBeVisible()

@@ -43,6 +43,11 @@ test('a newer version is offered once, downloaded, and put off', async ({
   await expect(offer).toBeVisible()
   expect(installed()).toEqual([])
   erp.disturb(packagePath)
+  phone.trustsPackages = false
+  await button('立即更新').tap()
+  await page.getByText('该更新不是由本应用的开发者发布').tap()
+  expect(installed()).toEqual([])
+  phone.trustsPackages = true
   await button('立即更新').tap()
   await expect
     .poll(installed)

@@ -21,6 +21,8 @@ export const nativeDevice = registerPlugin<{
   clearPictures(): Promise<void>
   /** `data`: a JPEG in base64. */
   keepPhoto(options: { name: string; data: string }): Promise<void>
+  /** On Android only: whether the package at the "file:" address is this app, signed as this one is. */
+  isUpgrade(options: { path: string }): Promise<{ value: boolean }>
   /** On Android only. */
   setNavigationBarIcons(options: { light: boolean }): Promise<void>
 }>('Device')

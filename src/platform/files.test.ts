@@ -1,4 +1,12 @@
+import { Filesystem, type Directory } from '@capacitor/filesystem'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+
+/** As the phone's own side does for the page. */
+async function serveFile(address: string) {
+  const [, directory = '', path = ''] = /^file:\/\/\/(\w+)\/(.*)/.exec(address) ?? []
+  const { data } = await Filesystem.readFile({ directory: directory as Directory, path })
+  return new Response(Buffer.from(String(data), 'base64'))
+}
 
 describe.each([
   { where: 'in the page', isNative: false },
@@ -9,10 +17,12 @@ describe.each([
   beforeEach(async () => {
     vi.resetModules()
     vi.doMock('./runtime', () => ({ isNative, platformName: isNative ? 'android' : 'web' }))
+    vi.stubGlobal('fetch', serveFile)
     ;({ files } = await import('./files'))
   })
 
   afterEach(async () => {
+    vi.unstubAllGlobals()
     for (const folder of ['storage', 'documents'] as const) {
       for (const { name } of await files.list(folder, '')) await files.remove(folder, name)
     }

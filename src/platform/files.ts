@@ -22,6 +22,7 @@ let lastWrite: Promise<unknown> = Promise.resolve()
 /** The app's own files. A path never leaves its folder, whatever names it is made of. */
 export const files = {
   async read(folder: Folder, path: string): Promise<Blob> {
+    if (isNative) return fetchFile(await files.address(folder, path))
     const { data } = await Filesystem.readFile(placeOf(folder, path))
     return data instanceof Blob ? data : new Blob([fromBase64(data)])
   },
@@ -97,7 +98,8 @@ export const files = {
 }
 
 const directories = {
-  storage: platformName === 'ios' ? Directory.LibraryNoCloud : Directory.External,
+  // On Android the folder of the documents, too: no other app reaches it.
+  storage: platformName === 'ios' ? Directory.LibraryNoCloud : Directory.Library,
   documents: Directory.Data,
   temporary: Directory.Temporary,
 }
@@ -132,6 +134,14 @@ async function removeAt(folder: Folder, path: string) {
   const place = placeOf(folder, path)
   if (found?.kind === 'folder') await Filesystem.rmdir({ ...place, recursive: true })
   if (found?.kind === 'file') await Filesystem.deleteFile(place)
+}
+
+/** The phone's own side serves the file to the page as it is, however large; over the bridge it would be one long text. */
+async function fetchFile(address: string) {
+  const answer = await fetch(address, { cache: 'no-store' })
+  // An iPhone gives films no status at all.
+  if (answer.status >= 400) throw new Error(`${answer.status} ${address}`)
+  return answer.blob()
 }
 
 async function base64Of(blob: Blob) {

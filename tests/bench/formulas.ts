@@ -8,7 +8,7 @@ const { compileExpression } = await import('@/formulas/language/evaluate')
 const { parseFormula } = await import('@/formulas/language/parser')
 const { parseFormulaDefinition } = await import('@/formulas/definitions')
 const { FormulaEngine } = await import('@/formulas/engine')
-const { defineFormulas, fieldsOfType, TestBlock } = await import('@/formulas/test-bill')
+const { defineFormulas, fieldsOfType, TestBlock } = await import('../unit/formula-bill.ts')
 
 const numbers = { qty: 12, price: 1.15, rate: 6.87, discount: 5, boxes: 7, perbox: 24 }
 const sizes = { depth: 52.5, width: 40, height: 38.5 }

@@ -1,4 +1,5 @@
 import { reactive } from 'vue'
+import { pause } from '@/core/pause'
 
 export interface Contract {
   id: number
@@ -19,6 +20,7 @@ const rowsFrom = (count: number) => Array.from({ length: count }, (_, index) => 
 /** What a server would hold. */
 export const server = reactive({
   failing: false,
+  waiting: false,
   contracts: rowsFrom(5000),
 
   fill(count: number) {
@@ -35,7 +37,8 @@ export const server = reactive({
   },
 
   async query(text: string, first: number, size: number) {
-    await new Promise((resolve) => setTimeout(resolve, 300))
+    do await pause(300)
+    while (this.waiting)
     if (this.failing) throw new Error('The server cannot be reached, please check the network')
     const found = this.contracts.filter(({ customer }) => customer.includes(text))
     return { rows: found.slice(first, first + size), row_count: found.length }

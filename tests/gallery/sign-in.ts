@@ -1,10 +1,4 @@
-import {
-  currentSession,
-  initAppStore,
-  login,
-  signInSteps,
-  startSignedInSession,
-} from '@/core/session'
+import { currentSession, initAppStore, login, startSignedInSession } from '@/core/session'
 import { loadTranslationPacks } from '@/core/translations'
 import { loadDefinitions } from '@/forms/sign-in'
 
@@ -12,7 +6,7 @@ import { loadDefinitions } from '@/forms/sign-in'
 export async function signInToSampleServer() {
   if (currentSession().signedIn) return
   await initAppStore()
-  signInSteps.push(loadDefinitions)
   await loadTranslationPacks()
   await startSignedInSession(await login('demo123', 'demo'))
+  await loadDefinitions(currentSession())
 }

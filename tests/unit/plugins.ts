@@ -24,7 +24,7 @@ vi.mock('@capacitor/preferences', () => {
 })
 
 vi.mock('@capacitor/filesystem', () => ({
-  Directory: { Data: 'DATA', External: 'EXTERNAL', Temporary: 'TEMPORARY' },
+  Directory: { Data: 'DATA', Library: 'LIBRARY', Temporary: 'TEMPORARY' },
   Filesystem: new MemoryFilesystem(),
 }))
 

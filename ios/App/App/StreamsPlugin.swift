@@ -10,7 +10,8 @@ class StreamsPlugin: CAPPlugin, CAPBridgedPlugin {
         CAPPluginMethod(name: "read", returnType: CAPPluginReturnPromise),
         CAPPluginMethod(name: "write", returnType: CAPPluginReturnPromise),
         CAPPluginMethod(name: "startTls", returnType: CAPPluginReturnPromise),
-        CAPPluginMethod(name: "close", returnType: CAPPluginReturnPromise)
+        CAPPluginMethod(name: "close", returnType: CAPPluginReturnPromise),
+        CAPPluginMethod(name: "closeAll", returnType: CAPPluginReturnPromise)
     ]
 
     private let queue = DispatchQueue(label: "streams")
@@ -18,13 +19,14 @@ class StreamsPlugin: CAPPlugin, CAPBridgedPlugin {
     private var streams: [String: SocketStream] = [:]
 
     @objc func connect(_ call: CAPPluginCall) {
+        let id = UUID().uuidString
         let stream = SocketStream(timeout: call.getInt("timeout", 0))
+        queue.sync { streams[id] = stream }
         let host = call.getString("host", "")
         stream.open(host: host, port: call.getInt("port", 0), tls: call.getBool("tls", false)) { failure in
-            if let failure { return call.reject(failure.message, failure.kind) }
-            let id = UUID().uuidString
-            self.queue.sync { self.streams[id] = stream }
-            call.resolve(["id": id])
+            guard let failure else { return call.resolve(["id": id]) }
+            self.queue.sync { self.streams[id] = nil }
+            call.reject(failure.message, failure.kind)
         }
     }
 
@@ -48,6 +50,15 @@ class StreamsPlugin: CAPPlugin, CAPBridgedPlugin {
     @objc func close(_ call: CAPPluginCall) {
         let id = call.getString("id", "")
         queue.sync { streams.removeValue(forKey: id) }?.close()
+        call.resolve()
+    }
+
+    /// For a page that starts: the one before it may have left some open.
+    @objc func closeAll(_ call: CAPPluginCall) {
+        queue.sync {
+            streams.values.forEach { $0.close() }
+            streams = [:]
+        }
         call.resolve()
     }
 

@@ -35,15 +35,13 @@ const LONGEST_LINE = 65_536
 
 /** A connection that speaks HTTP: it is read by line or by count, and nobody waits on it for ever. */
 export class HttpConnection {
+  /** 0: the server may be silent for ever. */
+  receiveTimeout = DEFAULT_TIMEOUT
   private arrived = new Uint8Array()
-  private coming?: ReturnType<ByteStream['read']>
+  private coming: ReturnType<ByteStream['read']> | undefined
+  private options: ConnectionOptions = {}
 
-  private constructor(
-    private stream: ByteStream,
-    private options: ConnectionOptions,
-    /** 0: the server may be silent for ever. */
-    public receiveTimeout = options.receiveTimeout ?? DEFAULT_TIMEOUT,
-  ) {}
+  private constructor(private stream: ByteStream) {}
 
   static async open(url: URL, options: ConnectionOptions) {
     const { connectTimeout: timeout = DEFAULT_TIMEOUT, signal } = options
@@ -51,7 +49,20 @@ export class HttpConnection {
     const host = url.hostname.replace(/^\[|\]$/g, '')
     const port = Number(url.port) || (tls ? 443 : 80)
     const opening = openStream({ host, port, tls, timeout, signal })
-    return new HttpConnection(await settled(opening, 'connect_timeout', { signal }), options)
+    const connection = new HttpConnection(await settled(opening, 'connect_timeout', { signal }))
+    connection.serve(options)
+    return connection
+  }
+
+  /** From now on the time limits and the signal of this request hold. */
+  serve(options: ConnectionOptions) {
+    this.options = options
+    this.receiveTimeout = options.receiveTimeout ?? DEFAULT_TIMEOUT
+  }
+
+  /** Whether the server has said more than anybody has read. */
+  get hasRest() {
+    return this.arrived.length > 0
   }
 
   write(bytes: Uint8Array) {
@@ -61,7 +72,7 @@ export class HttpConnection {
 
   /** Waits, however long, until the server says something or hangs up. */
   async listen() {
-    this.coming = this.stream.read()
+    this.coming ??= this.stream.read()
     await this.coming.catch(() => {})
   }
 
@@ -103,14 +114,14 @@ export class HttpConnection {
   }
 
   async readHead() {
-    const [, status] = /^HTTP\/1\.\d (\d{3})\b/.exec(await this.line()) ?? []
+    const [, version, status] = /^HTTP\/1\.(\d) (\d{3})\b/.exec(await this.line()) ?? []
     if (!status) throw new HttpError('malformed', 'not an HTTP answer')
     const headers: [string, string][] = []
     for (let line = await this.line(); line; line = await this.line()) {
       const colon = line.indexOf(':')
       headers.push([line.slice(0, colon), line.slice(colon + 1)])
     }
-    return { status: Number(status), headers: checkedHeaders(headers) }
+    return { version: Number(version), status: Number(status), headers: checkedHeaders(headers) }
   }
 
   close() {

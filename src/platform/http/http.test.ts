@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http'
 import net from 'node:net'
 import { describe, expect, test } from 'vitest'
-import { listenForTest } from '../../../host/listen-for-test.ts'
+import { listenForTest } from '../../../tests/unit/listen.ts'
 import { HttpError, multipartBody, sendHttp, type HttpFailure, type HttpRequest } from './index'
 
 const listen = async (server: net.Server) => `http://127.0.0.1:${await listenForTest(server)}`

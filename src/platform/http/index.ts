@@ -7,15 +7,21 @@ import {
   requestHead,
   type ConnectionOptions,
 } from './connection'
+import { receive, type HttpResponse } from './response'
+import { restConnection, takeRestingConnection } from './resting-connections'
 
 export { HttpError, type HttpFailure } from './connection'
 export { multipartBody } from './multipart'
+export { HttpResponse } from './response'
+export { allowRestingConnections } from './resting-connections'
 
 export interface HttpRequest extends ConnectionOptions {
   method: 'GET' | 'POST'
   url: string
   headers?: Record<string, string>
   body?: string | Blob
+  /** It changes nothing on the server: it may take a connection that is there, and be sent again if that turns out closed. */
+  reads?: boolean
   onSendProgress?(sent: number, total: number): void
   /** `total` is -1 when the server doesn't tell. */
   onReceiveProgress?(received: number, total: number): void
@@ -23,47 +29,62 @@ export interface HttpRequest extends ConnectionOptions {
   onChunk?(chunk: Uint8Array<ArrayBuffer>): void | Promise<void>
 }
 
-export class HttpResponse {
-  constructor(
-    readonly status: number,
-    readonly headers: Headers,
-    readonly body: Uint8Array<ArrayBuffer>,
-  ) {}
-
-  text(): string {
-    return new TextDecoder().decode(this.body)
-  }
-
-  json(): unknown {
-    try {
-      return JSON.parse(this.text())
-    } catch {
-      // The engine's own message quotes the text, and with it maybe a secret.
-      throw new HttpError('malformed', 'not JSON')
-    }
-  }
-}
-
 /** What is sent at once: the steps of the progress. */
 const SEND_PIECE = 0x20000
 /** What is read of a file at once: each reading takes its time, however little it is. A smaller one goes with the head. */
 const FILE_PIECE = 0x100000
+/** The server has waited too long for a request. */
+const REQUEST_TIMEOUT = 408
+const canUnpack = 'DecompressionStream' in globalThis
 
-/** Sends a request on a connection of its own. Every status is an answer; else it is an `HttpError`. */
+/** A request as it goes out. */
+interface Message {
+  url: URL
+  head: Uint8Array<ArrayBuffer>
+  start: Uint8Array<ArrayBuffer>
+  /** What is too large to go with the start. */
+  file: Blob | undefined
+  size: number
+}
+
+/** Sends a request. Every status is an answer; else it is an `HttpError`. */
 export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
-  const { method, body = '' } = request
+  const { method, body = '', onChunk } = request
   const file = typeof body !== 'string' && body.size > FILE_PIECE ? body : undefined
   const start = file ? new Uint8Array() : await readBody(body)
   const size = file?.size ?? start.length
 
   const url = readAddress(request.url)
   const headers = checkedHeaders(request.headers)
-  headers.set('connection', 'close')
-  headers.set('accept-encoding', 'identity')
+  headers.set('connection', onChunk ? 'close' : 'keep-alive')
+  headers.set('accept-encoding', canUnpack && !onChunk ? 'gzip' : 'identity')
   if (size || method === 'POST') headers.set('content-length', String(size))
-  const head = requestHead(method, url, headers)
+  const message = { url, head: requestHead(method, url, headers), start, file, size }
 
-  const connection = await HttpConnection.open(url, request)
+  const rested = request.reads && !onChunk ? takeRestingConnection(url) : undefined
+  const answer = rested && (await answerOnRested(rested, request, message))
+  return answer ?? exchange(await HttpConnection.open(url, request), request, message)
+}
+
+/** Nothing if the server has given the connection up meanwhile. */
+async function answerOnRested(connection: HttpConnection, request: HttpRequest, message: Message) {
+  connection.serve(request)
+  try {
+    const answer = await exchange(connection, request, message)
+    // Some say so before they hang up on who was silent for too long.
+    return answer.status === REQUEST_TIMEOUT ? undefined : answer
+  } catch (error) {
+    if (error instanceof HttpError && error.kind === 'connection') return undefined
+    throw error
+  }
+}
+
+async function exchange(
+  connection: HttpConnection,
+  request: HttpRequest,
+  { url, head, start, file, size }: Message,
+) {
+  let isKept = false
   try {
     const answering = connection.listen()
     const sending = send(connection, joinBytes([head, start]), file, (sent) => {
@@ -73,9 +94,12 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
       if (!(error instanceof HttpError) || error.kind !== 'connection') throw error
     })
     await Promise.race([sending, answering])
-    return await receive(connection, request, sending)
+    const { response, isOpen } = await receive(connection, request, sending)
+    isKept = isOpen && !request.onChunk && response.status < 400
+    if (isKept) restConnection(url, connection, response.headers.get('keep-alive') ?? '')
+    return response
   } finally {
-    connection.close()
+    if (!isKept) connection.close()
   }
 }
 
@@ -106,47 +130,5 @@ async function* blocks(start: Uint8Array<ArrayBuffer>, file?: Blob) {
   if (!file) return
   for (let at = 0; at < file.size; at += FILE_PIECE) {
     yield new Uint8Array(await file.slice(at, at + FILE_PIECE).arrayBuffer())
-  }
-}
-
-async function receive(
-  connection: HttpConnection,
-  { onReceiveProgress, onChunk }: HttpRequest,
-  sending: Promise<void>,
-): Promise<HttpResponse> {
-  let { status, headers } = await connection.readHead()
-  // Who refuses an upload early need not take the rest of it.
-  if (status < 400) await sending
-  // What the server says beforehand, such as "100 Continue".
-  while (status < 200) ({ status, headers } = await connection.readHead())
-
-  const length = status === 204 || status === 304 ? 0 : contentLength(headers)
-  const inChunks = length > 0 && headers.has('transfer-encoding')
-  const pieces: Uint8Array[] = []
-  let received = 0
-  for await (const piece of inChunks ? readChunks(connection) : connection.pieces(length)) {
-    received += piece.length
-    if (onChunk && status < 300) await onChunk(piece)
-    else pieces.push(piece)
-    onReceiveProgress?.(received, length === Infinity ? -1 : length)
-  }
-  return new HttpResponse(status, headers, joinBytes(pieces))
-}
-
-/** Infinity when only the end tells. */
-function contentLength(headers: Headers): number {
-  const length = headers.get('content-length')
-  if (length === null || headers.has('transfer-encoding')) return Infinity
-  if (!/^\d+$/.test(length)) throw new HttpError('malformed', `content length ${length}`)
-  return Number(length)
-}
-
-async function* readChunks(connection: HttpConnection) {
-  for (;;) {
-    const [size] = /^[\da-f]+(?=\s*(;|$))/i.exec(await connection.line()) ?? []
-    if (!size) throw new HttpError('malformed', 'a chunk without a size')
-    if (!Number(`0x${size}`)) return
-    yield* connection.pieces(Number(`0x${size}`))
-    if (await connection.line()) throw new HttpError('malformed', 'a chunk longer than its size')
   }
 }

@@ -1,3 +1,4 @@
+import { DamagedDatabase } from './damaged-database'
 import type { EngineCall } from './engine'
 
 export interface EngineAnswer {
@@ -5,6 +6,7 @@ export interface EngineAnswer {
   error?: string
   /** Nothing that this engine opens will ever work again. */
   filesLost?: boolean
+  isDamage?: boolean
 }
 
 /** The engine in a worker of its own, where it may wait for files without stopping the page. */
@@ -49,6 +51,7 @@ export function engineInWorker() {
       engine = new EngineWorker()
       answer = await engine.ask(call)
     }
+    if (answer.isDamage) throw new DamagedDatabase(answer.error)
     if (answer.error !== undefined) throw new Error(answer.error)
     return answer.result
   }

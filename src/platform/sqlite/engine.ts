@@ -1,4 +1,5 @@
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { DamagedDatabase } from './damaged-database'
 import { openDatabaseFiles, type DatabaseFiles } from './database-files'
 
 export type SqlValue = string | number | null
@@ -33,8 +34,8 @@ export class SqliteEngine {
   /** Opens a database at a version. A damaged file, or one of a later version, gives way to a new one. */
   open(name: string, version: number, upgrades: Record<number, string[]>) {
     return this.inTurn(() => {
-      let found = this.readVersion(name)
-      if (found === undefined || found > version) {
+      let found = Number(this.readPragma(name, 'user_version') ?? Infinity)
+      if (found > version) {
         this.discard(name)
         found = 0
       }
@@ -59,12 +60,11 @@ export class SqliteEngine {
   }
 
   query(name: string, sql: string, values: SqlValue[]) {
-    return this.inTurn(() => this.connect(name).selectObjects(sql, values) as SqlRow[])
+    return this.work(name, (database) => database.selectObjects(sql, values) as SqlRow[])
   }
 
   run(name: string, sql: string, values: SqlValue[]) {
-    return this.inTurn(() => {
-      const database = this.connect(name)
+    return this.work(name, (database) => {
       const before = database.changes(true)
       database.exec(sql, { bind: values })
       return database.changes(true) - before
@@ -72,10 +72,23 @@ export class SqliteEngine {
   }
 
   batch(name: string, statements: SqlStatement[]) {
-    return this.inTurn(() => {
-      this.connect(name).transaction('IMMEDIATE', (database) => {
+    return this.work(name, (database) => {
+      database.transaction('IMMEDIATE', () => {
         for (const [sql, values] of statements) database.exec(sql, { bind: values })
       })
+    })
+  }
+
+  /** A damaged file shows when something fails: to check a large one at each start would take half a second. */
+  private work<Result>(name: string, operation: (database: Database) => Result) {
+    return this.inTurn(() => {
+      try {
+        return operation(this.connect(name))
+      } catch (error) {
+        if (areFilesLost(error) || this.isWhole(name)) throw error
+        this.discard(name)
+        throw new DamagedDatabase(String(error))
+      }
     })
   }
 
@@ -117,12 +130,14 @@ export class SqliteEngine {
     this.files.remove(pathOf(name))
   }
 
-  /** 0 for a new file, undefined for a damaged one. */
-  private readVersion(name: string) {
+  private isWhole(name: string) {
+    return this.readPragma(name, 'quick_check(1)') === 'ok'
+  }
+
+  /** Nothing if the file is damaged. */
+  private readPragma(name: string, pragma: string) {
     try {
-      const database = this.connect(name)
-      if (database.selectValue('pragma quick_check(1)') !== 'ok') return undefined
-      return Number(database.selectValue('pragma user_version'))
+      return this.connect(name).selectValue(`pragma ${pragma}`)
     } catch (error) {
       if (DAMAGED.includes(resultCodeOf(error))) return undefined
       throw error

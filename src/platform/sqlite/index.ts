@@ -1,3 +1,4 @@
+import { DamagedDatabase } from './damaged-database'
 import type { EngineCall, SqliteEngine, SqlRow, SqlStatement, SqlValue } from './engine'
 import { engineInWorker } from './engine-worker'
 
@@ -36,21 +37,24 @@ export async function deleteSqlite(name: string) {
 }
 
 export class SqliteDatabase {
+  /** The file was damaged and is gone: whoever opens the database anew gets an empty one. */
+  isLost = false
+
   constructor(private readonly name: string) {}
 
   query(sql: string, values: SqlValue[] = []): Promise<SqlRow[]> {
-    return run('query', this.name, sql, [...values])
+    return this.watched(run('query', this.name, sql, [...values]))
   }
 
   /** Answers how many rows changed. */
   run(sql: string, values: SqlValue[] = []): Promise<number> {
-    return run('run', this.name, sql, [...values])
+    return this.watched(run('run', this.name, sql, [...values]))
   }
 
   /** Runs all of the statements or none. */
   batch(statements: SqlStatement[]): Promise<void> {
     const plain = statements.map(([sql, values = []]): SqlStatement => [sql, [...values]])
-    return run('batch', this.name, plain)
+    return this.watched(run('batch', this.name, plain))
   }
 
   /** All rows of a table as they were added; much faster than a query when there are thousands. */
@@ -68,6 +72,15 @@ export class SqliteDatabase {
   /** Lets go of the file. Whoever still works with the database opens it again. */
   close(): Promise<void> {
     return run('close', this.name)
+  }
+
+  private async watched<Result>(work: Promise<Result>) {
+    try {
+      return await work
+    } catch (error) {
+      this.isLost ||= error instanceof DamagedDatabase
+      throw error
+    }
   }
 }
 

@@ -84,15 +84,11 @@ describe('opening', () => {
     expect(await tables(database)).toEqual([{ name: 'second' }])
   })
 
-  it.each([
-    ['damaged file', 1, ['pragma writable_schema = on', 'update sqlite_schema set rootpage = 99']],
-    ['file of a later version', 2, []],
-  ])('replaces a %s by a new one', async (_, version, damage) => {
-    const old = await openSqlite('main', { version })
-    for (const sql of ['create table old (a)', ...damage]) await old.run(sql)
+  it('replaces a file of a later version by a new one', async () => {
+    const old = await openSqlite('main', { version: 2 })
+    await old.run('create table old (a)')
     await old.close()
     const database = await openSqlite('main', { version: 1 })
     expect(await tables(database)).toEqual([])
-    await database.run('create table fresh (a)')
   })
 })

@@ -1,3 +1,4 @@
+import { DamagedDatabase } from './damaged-database'
 import { areFilesLost, callEngine, SqliteEngine, type EngineCall } from './engine'
 import type { EngineAnswer } from './engine-worker'
 
@@ -11,6 +12,7 @@ self.addEventListener('message', async ({ data }: MessageEvent<EngineCall>) => {
       (error: unknown): EngineAnswer => ({
         error: error instanceof Error ? error.message : String(error),
         filesLost: areFilesLost(error),
+        isDamage: error instanceof DamagedDatabase,
       }),
     )
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a worker has no windows

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import net from 'node:net'
 import { expect, test } from 'vitest'
-import { listenForTest } from '../../../host/listen-for-test.ts'
+import { listenForTest } from '../../../tests/unit/listen.ts'
 import { nativeStreams, type StreamsPlugin } from './native-streams'
 
 /** Does with one socket of this machine what a phone does with its own. */
@@ -29,6 +29,7 @@ function phone(): StreamsPlugin {
     async close() {
       socket.destroy()
     },
+    async closeAll() {},
   }
 }
 

@@ -10,10 +10,14 @@ export interface StreamsPlugin {
   startTls(options: { id: string; host: string }): Promise<void>
   /** Ends a waiting read too. */
   close(options: { id: string }): Promise<void>
+  closeAll(): Promise<void>
 }
 
 export function nativeStreams(plugin: StreamsPlugin): StreamOpener {
+  // The phone can start the page anew, which leaves open what the old one had.
+  const ready = plugin.closeAll().catch(() => {})
   return async (target) => {
+    await ready
     const { id } = await answerOf(plugin.connect({ tls: false, ...target }))
     return new NativeStream(plugin, id)
   }

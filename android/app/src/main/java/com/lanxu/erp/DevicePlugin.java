@@ -3,6 +3,8 @@ package com.lanxu.erp;
 import android.Manifest;
 import android.content.ContentResolver;
 import android.content.ContentValues;
+import android.content.pm.PackageInfo;
+import android.content.pm.PackageManager;
 import android.graphics.Color;
 import android.net.Uri;
 import android.os.Build;
@@ -21,6 +23,8 @@ import com.getcapacitor.annotation.Permission;
 import com.getcapacitor.annotation.PermissionCallback;
 import java.io.IOException;
 import java.io.OutputStream;
+import java.util.Arrays;
+import java.util.HashSet;
 
 @CapacitorPlugin(
     name = "Device",
@@ -86,6 +90,29 @@ public class DevicePlugin extends Plugin {
         } catch (IOException | RuntimeException error) {
             call.reject(error.toString());
         }
+    }
+
+    /** Whether a package takes this app's place; the system installs any other one beside it. */
+    @PluginMethod
+    public void isUpgrade(PluginCall call) {
+        PackageManager packages = getContext().getPackageManager();
+        String file = Uri.parse(call.getString("path", "")).getPath();
+        try {
+            PackageInfo own = packages.getPackageInfo(getContext().getPackageName(), PackageManager.GET_SIGNATURES);
+            PackageInfo offered = packages.getPackageArchiveInfo(file, PackageManager.GET_SIGNATURES);
+            call.resolve(new JSObject().put("value", offered != null && isSameApp(own, offered)));
+        } catch (PackageManager.NameNotFoundException | RuntimeException error) {
+            call.reject(error.toString());
+        }
+    }
+
+    /** Newer systems tell of certificates in more detail, but some of them not those of a file. */
+    private static boolean isSameApp(PackageInfo own, PackageInfo offered) {
+        return (
+            own.packageName.equals(offered.packageName) &&
+            offered.signatures != null &&
+            new HashSet<>(Arrays.asList(own.signatures)).equals(new HashSet<>(Arrays.asList(offered.signatures)))
+        );
     }
 
     @PluginMethod

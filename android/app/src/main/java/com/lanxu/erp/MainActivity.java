@@ -1,9 +1,11 @@
 package com.lanxu.erp;
 
+import android.content.Intent;
 import android.content.pm.ActivityInfo;
 import android.content.res.Configuration;
 import android.graphics.Color;
 import android.os.Bundle;
+import android.os.Environment;
 import android.view.View;
 import android.webkit.WebView;
 import androidx.activity.EdgeToEdge;
@@ -11,7 +13,9 @@ import androidx.core.graphics.Insets;
 import androidx.core.view.ViewCompat;
 import androidx.core.view.WindowInsetsCompat;
 import com.getcapacitor.BridgeActivity;
+import com.getcapacitor.Logger;
 import com.getcapacitor.WebViewListener;
+import java.io.File;
 import java.util.Locale;
 
 public class MainActivity extends BridgeActivity {
@@ -26,8 +30,31 @@ public class MainActivity extends BridgeActivity {
         registerPlugin(StreamsPlugin.class);
         registerPlugin(DevicePlugin.class);
         registerPlugin(SharedContentPlugin.class);
+        // An app that is restored, or comes from the list of recent ones, gets the intent of long ago once more.
+        boolean isRecent = (getIntent().getFlags() & Intent.FLAG_ACTIVITY_LAUNCHED_FROM_HISTORY) != 0;
+        if (savedInstanceState != null || isRecent) setIntent(new Intent(Intent.ACTION_MAIN));
+        removeOldPhotos();
         super.onCreate(savedInstanceState);
         setRequestedOrientation(orientation);
+    }
+
+    /** Also gets the intent that starts the app. All plugins read it, and another app can put in what none can read. */
+    @Override
+    protected void onNewIntent(Intent intent) {
+        try {
+            intent.hasExtra(Intent.EXTRA_STREAM);
+        } catch (RuntimeException error) {
+            Logger.error("unreadable intent", error);
+            intent.replaceExtras((Bundle) null);
+        }
+        super.onNewIntent(intent);
+    }
+
+    /** The camera writes into this folder what a page asks for, and no page is left that does. */
+    private void removeOldPhotos() {
+        File folder = getExternalFilesDir(Environment.DIRECTORY_PICTURES);
+        File[] photos = folder == null ? null : folder.listFiles();
+        if (photos != null) for (File photo : photos) photo.delete();
     }
 
     @Override

@@ -4,7 +4,6 @@ import android.content.ContentResolver;
 import android.content.Intent;
 import android.database.Cursor;
 import android.net.Uri;
-import android.os.Parcelable;
 import android.provider.OpenableColumns;
 import com.getcapacitor.JSArray;
 import com.getcapacitor.JSObject;
@@ -31,17 +30,21 @@ public class SharedContentPlugin extends Plugin {
 
     private final ExecutorService copying = Executors.newSingleThreadExecutor();
 
-    @Override
-    public void load() {
-        Intent intent = getActivity().getIntent();
-        // The list of recent apps starts the app again with the intent of long ago.
-        boolean isOld = (intent.getFlags() & Intent.FLAG_ACTIVITY_LAUNCHED_FROM_HISTORY) != 0;
-        if (!isOld) receive(intent);
-    }
-
+    /** Also gets the intent that has started the app. */
     @Override
     protected void handleOnNewIntent(Intent intent) {
-        receive(intent);
+        String action = intent.getAction();
+        if (!Intent.ACTION_SEND.equals(action) && !Intent.ACTION_SEND_MULTIPLE.equals(action)) return;
+        copying.execute(() -> {
+            try {
+                CharSequence text = intent.getCharSequenceExtra(Intent.EXTRA_TEXT);
+                JSObject content = new JSObject().put("paths", copy(filesOf(intent)));
+                notifyListeners("received", content.put("text", text == null ? null : text.toString()), true);
+            } catch (RuntimeException error) {
+                // Uncaught it would end the app.
+                Logger.error("shared content", error);
+            }
+        });
     }
 
     @Override
@@ -49,31 +52,19 @@ public class SharedContentPlugin extends Plugin {
         copying.shutdown();
     }
 
-    private void receive(Intent intent) {
-        String action = intent.getAction();
-        if (!Intent.ACTION_SEND.equals(action) && !Intent.ACTION_SEND_MULTIPLE.equals(action)) return;
-        List<Uri> files = filesOf(intent);
-        String text = intent.getStringExtra(Intent.EXTRA_TEXT);
-        // Neither does a new start of the activity bring it again.
-        intent.setAction(Intent.ACTION_MAIN);
-        copying.execute(() -> {
-            JSObject content = new JSObject().put("paths", copy(files)).put("text", text);
-            notifyListeners("received", content, true);
-        });
-    }
-
+    /** Another app can put in anything. */
     private static List<Uri> filesOf(Intent intent) {
-        if (Intent.ACTION_SEND.equals(intent.getAction())) {
-            Parcelable file = intent.getParcelableExtra(Intent.EXTRA_STREAM);
-            return file instanceof Uri ? Collections.singletonList((Uri) file) : Collections.emptyList();
-        }
-        List<Uri> files = intent.getParcelableArrayListExtra(Intent.EXTRA_STREAM);
-        return files == null ? Collections.emptyList() : new ArrayList<>(files);
+        List<?> content = Intent.ACTION_SEND.equals(intent.getAction())
+            ? Collections.singletonList(intent.getParcelableExtra(Intent.EXTRA_STREAM))
+            : intent.getParcelableArrayListExtra(Intent.EXTRA_STREAM);
+        List<Uri> files = new ArrayList<>();
+        if (content != null) for (Object file : content) if (file instanceof Uri) files.add((Uri) file);
+        return files;
     }
 
     /** The right to read them ends with the activity. One that can't be read is left out. */
     private JSArray copy(List<Uri> files) {
-        File storage = getContext().getExternalFilesDir(null);
+        File storage = getContext().getFilesDir();
         remove(new File(storage, FOLDER));
         JSArray paths = new JSArray();
         for (int index = 0; index < files.size(); index++) {

@@ -73,10 +73,22 @@ public class StreamsPlugin extends Plugin {
         call.resolve();
     }
 
+    /** For a page that starts: the one before it may have left some open. */
+    @PluginMethod
+    public void closeAll(PluginCall call) {
+        closeAll();
+        call.resolve();
+    }
+
     @Override
     protected void handleOnDestroy() {
-        streams.values().forEach(SocketStream::close);
+        closeAll();
         threads.shutdown();
+    }
+
+    private void closeAll() {
+        streams.values().forEach(SocketStream::close);
+        streams.clear();
     }
 
     private SocketStream stream(PluginCall call) throws SocketStream.Failure {

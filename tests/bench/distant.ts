@@ -1,0 +1,90 @@
+// Prints how long the steps of the day take with a server that is 200 ms away.
+import { fileURLToPath } from 'node:url'
+import { startHost } from '../../host/server.ts'
+import { startSampleServer } from '../../sample-server/server.ts'
+import { startDistantServer } from './distant-server.ts'
+import {
+  browser,
+  fillLogin,
+  loginButton,
+  median,
+  ms,
+  openSlowPage,
+  report,
+  showPhotographs,
+  startApp,
+} from './slow-browser.ts'
+
+const erp = await startSampleServer()
+const distant = await startDistantServer(erp.port)
+const app = await startHost({
+  port: 0,
+  root: fileURLToPath(new URL('../../dist', import.meta.url)),
+  servers: [{ name: 'Sample', host: '127.0.0.1', port: distant.port }],
+})
+
+/** How long a user rests on a page before he goes on. */
+const REST = 3000
+
+async function measureDay() {
+  const { context, page } = await openSlowPage()
+  await showPhotographs(context)
+  const time = async (...steps: (() => Promise<unknown>)[]) => {
+    const started = Date.now()
+    for (const step of steps) await step()
+    const took = Date.now() - started
+    await page.waitForTimeout(REST)
+    return took
+  }
+  const top = page.locator('.page-holder').last()
+  const button = (name: string) => top.getByRole('button', { name, exact: true })
+  const home = () => page.getByRole('tab', { name: '模块' }).click({ trial: true })
+  const contracts = () => page.getByRole('button', { name: '外销合同', exact: true }).click()
+  const firstRow = top.locator('.bill-row-card').first()
+
+  await startApp(page, app.port)
+  await fillLogin(page)
+  await page.waitForTimeout(REST)
+  const signedIn = await time(() => loginButton(page).click(), home)
+  await page.getByRole('tab', { name: '模块' }).click()
+  const firstEver = await time(contracts, () => firstRow.waitFor())
+
+  const started = await time(() => page.reload({ waitUntil: 'commit' }), home)
+  await page.getByRole('tab', { name: '模块' }).click()
+  const first = await time(contracts, () => firstRow.waitFor())
+  await button('返回').click()
+  const second = await time(contracts, () => firstRow.waitFor())
+  const record = await time(
+    () => firstRow.click(),
+    () => button('编辑').waitFor(),
+  )
+  const edit = await time(
+    () => button('编辑').click(),
+    () => button('保存').waitFor(),
+  )
+  await context.close()
+  return { signedIn, started, firstEver, first, second, record, edit }
+}
+
+type Day = Awaited<ReturnType<typeof measureDay>>
+const roads: Record<keyof Day, [string, string]> = {
+  signedIn: ['Login to a usable home page', '1700 ms'],
+  started: ['Start with a kept session to the home page', '1850 ms'],
+  firstEver: ['Contracts opened for the first time ever', ''],
+  first: ['Contracts opened for the first time since the start', '1300 ms'],
+  second: ['  once more', '800 ms'],
+  record: ['A contract opened', '500 ms'],
+  edit: ['  to edit it', '1100 ms'],
+}
+
+const days: Day[] = []
+for (let round = 0; round < 5; round += 1) days.push(await measureDay())
+console.log('\nA server 200 ms away')
+for (const [road, [what, aim]] of Object.entries(roads)) {
+  const times = days.map((day) => day[road as keyof Day])
+  report(what, ms(median(times)), aim && `aim: ${aim}`)
+}
+
+await browser.close()
+await Promise.all([app.close(), erp.close()])
+process.exit(0)
