@@ -1,5 +1,5 @@
 import type { Answer, Conversation } from './line-server.ts'
-import type { Mailboxes, StoredMail } from './mailboxes.ts'
+import { headOf, type Mailboxes, type StoredMail } from './mailboxes.ts'
 
 /** One client's visit over IMAP: it can log in, list and read. */
 export class ImapConversation implements Conversation {
@@ -43,14 +43,13 @@ export class ImapConversation implements Conversation {
   private fetch(rest: string) {
     const [, first, last] = /^(\d+)(?::(\d+|\*))? /.exec(rest) ?? []
     const end = last === '*' ? Infinity : Number(last ?? first)
-    const withContent = rest.includes('BODY')
+    const part = /BODY(?:\.PEEK)?(\[.*\])/.exec(rest)?.[1]
     return this.mails.flatMap(({ uid, content, arrived }, index) => {
       if (Number(uid) < Number(first) || Number(uid) > end) return []
       const date = formatArrival(arrived)
       const head = `* ${index + 1} FETCH (UID ${uid} RFC822.SIZE ${content.length} INTERNALDATE "${date}"`
-      return withContent
-        ? [`${head} BODY[] {${content.length}}\r\n`, content, ')\r\n']
-        : [`${head})\r\n`]
+      const asked = part === '[HEADER]' ? headOf(content) : content
+      return part ? [`${head} BODY${part} {${asked.length}}\r\n`, asked, ')\r\n'] : [`${head})\r\n`]
     })
   }
 }

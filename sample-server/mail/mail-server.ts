@@ -34,7 +34,7 @@ export async function startMailServer({ host = '127.0.0.1' } = {}): Promise<Mail
 
 /** Delivers what is meant for the company; the rest of the world gets its mail somewhere else. */
 function smtpServer(boxes: Mailboxes) {
-  return new SMTPServer({
+  const server = new SMTPServer({
     disabledCommands: ['STARTTLS'],
     allowInsecureAuth: true,
     onAuth({ username = '', password }, _, callback) {
@@ -50,14 +50,21 @@ function smtpServer(boxes: Mailboxes) {
         )
     },
     async onData(stream, { envelope }, callback) {
-      const content = await buffer(stream)
-      const addresses = envelope.rcptTo.map(({ address }) => address.toLowerCase())
-      for (const address of new Set(addresses)) {
-        if (boxes.has(address)) await boxes.deliver(address, content)
+      try {
+        const content = await buffer(stream)
+        const addresses = envelope.rcptTo.map(({ address }) => address.toLowerCase())
+        for (const address of new Set(addresses)) {
+          if (boxes.has(address)) await boxes.deliver(address, content)
+        }
+        callback()
+      } catch (error) {
+        callback(error as Error)
       }
-      callback()
     },
   })
+  // A client may hang up at any time.
+  server.on('error', () => {})
+  return server
 }
 
 async function listen(server: Server, host: string) {

@@ -9,6 +9,12 @@ export interface StoredMail {
   arrived: Date
 }
 
+/** What stands above the text, with the empty line between. */
+export function headOf(content: Buffer) {
+  const end = /\r?\n\r?\n/.exec(content.toString('latin1'))
+  return end ? content.subarray(0, end.index + end[0].length) : content
+}
+
 /** The box that all of the sales staff read. */
 export const sharedAddress = 'sales@example.com'
 const sharedBy = users.find(({ code }) => code === 'linyue')

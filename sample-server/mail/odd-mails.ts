@@ -1,7 +1,9 @@
 // Mails as the world really sends them: each breaks a rule that programs like to rely on.
 
 /** The bytes of a text in one of the older character sets, which Node only reads. */
-export function encodeText(text: string, charset: 'gbk' | 'big5'): Buffer {
+type Charset = 'gbk' | 'big5' | 'euc-jp' | 'shift_jis'
+
+export function encodeText(text: string, charset: Charset): Buffer {
   const codes = codeTable(charset)
   return Buffer.concat([...text].map((character) => codes.get(character) ?? Buffer.from(character)))
 }
@@ -13,7 +15,7 @@ function codeTable(charset: string) {
   if (known) return known
   const table = new Map<string, Buffer>()
   const decoder = new TextDecoder(charset)
-  for (let first = 0xa1; first <= 0xfe; first++) {
+  for (let first = charset === 'shift_jis' ? 0x81 : 0xa1; first <= 0xfe; first++) {
     for (let second = 0x40; second <= 0xfe; second++) {
       const code = Buffer.of(first, second)
       const character = decoder.decode(code)

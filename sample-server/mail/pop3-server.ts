@@ -1,5 +1,5 @@
 import type { Conversation } from './line-server.ts'
-import type { Mailboxes, StoredMail } from './mailboxes.ts'
+import { headOf, type Mailboxes, type StoredMail } from './mailboxes.ts'
 
 /** One client's visit to a mailbox over POP3. Nothing is ever deleted. */
 export class Pop3Conversation implements Conversation {
@@ -41,8 +41,15 @@ export class Pop3Conversation implements Conversation {
     if (command === 'STAT') return `+OK ${mails.length} ${size}\r\n`
     if (command === 'UIDL') return listing(mails.map(({ uid }) => uid))
     if (command === 'LIST') return listing(mails.map(({ content }) => `${content.length}`))
+    if (command === 'TOP') return this.answerHead(argument)
     if (command !== 'RETR') return refuse('unknown command')
     return mail ? ['+OK\r\n', withDots(mail.content), '.\r\n'] : refuse('no such message')
+  }
+
+  /** Of the text below the head nobody has asked for any line. */
+  private answerHead(argument: string) {
+    const mail = this.mails?.[Number(argument.split(' ')[0]) - 1]
+    return mail ? ['+OK\r\n', withDots(headOf(mail.content)), '.\r\n'] : refuse('no such message')
   }
 }
 

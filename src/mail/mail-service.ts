@@ -8,28 +8,16 @@ import {
   type MailReceiveAccount,
   type SmtpAccount,
 } from './accounts/accounts'
-import { parseMailControlSet, type MailControlSet } from './accounts/control-set'
-import { MailReceiving } from './receive/mail-receiving'
-import { MailSending } from './send/mail-sending'
+import { parseMailControlSet } from './accounts/control-set'
 
-interface MailSendCheckItem {
-  email: string
-  /** 1: on nobody's file; 2: on that of somebody else's customer. */
-  check_type: number
-}
-
-/** The mail accounts of the signed-in user, the company's rules for mails, and what is done with both. */
+/** The mail accounts of the signed-in user, and the company's rules for mails. */
 export class MailService extends Model {
   receiveAccounts: readonly MailReceiveAccount[] = []
-  readonly receiving: MailReceiving
-  readonly sending: MailSending
   /** Whose accounts they are. */
   private receiveAccountsOf = ''
 
   constructor(private readonly session: UserSession) {
     super()
-    this.receiving = new MailReceiving(session)
-    this.sending = new MailSending(session, this)
   }
 
   async loadReceiveAccounts(operatorCode = this.session.userName, { force = false } = {}) {
@@ -53,7 +41,7 @@ export class MailService extends Model {
 
   /** The company's rules for mails, if it has any. */
   readonly getMailControlSet = once(async () => {
-    const answer = await this.session.getPostData('mail/get-control-set')
+    const answer = await this.session.loadData('mail/get-control-set')
     return answer && parseMailControlSet(answer)
   })
 
@@ -62,27 +50,6 @@ export class MailService extends Model {
     const data = { op_code: operatorCode }
     const rows = await this.session.loadDataList('mail/get-smtp', { data })
     return rows.map(parseSmtpAccount)
-  }
-
-  /** What the server has against the recipients. */
-  async runMailSendCheck(
-    rules: MailControlSet,
-    addresses: readonly string[],
-  ): Promise<MailSendCheckItem[]> {
-    const { send_limit, cust_type_range, send_exists_cust, exists_cust_check_type } = rules
-    const rows = await this.session.loadDataList('mail/send-check', {
-      data: {
-        email: addresses.join(','),
-        send_limit,
-        cust_type_range,
-        send_exists_cust,
-        exists_cust_check_type,
-      },
-    })
-    return rows.map(({ email, check_type }) => ({
-      email: `${email ?? ''}`,
-      check_type: Number(check_type),
-    }))
   }
 }
 

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { hasUserRight } from '@/bills/rights'
@@ -7,10 +8,9 @@ import {
   registerModuleHandler,
   type PushPayload,
   type TodoItemSetting,
-} from '@/modules/registry/module-handlers'
+} from '@/bills/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
 
-const MAIL = 200
 const MAY_WRITE = 20006
 /** The box of the mails that wait for the user's approval. */
 const FOR_APPROVAL = -999
@@ -52,11 +52,11 @@ class MailModuleHandler extends ModuleEntryHandler {
   override async openRecord(id: number) {
     const { fetchMailById } = await import('./record/fetch-mail')
     const mail = await fetchMailById(currentSession(), id)
-    const isSeen = listSessionUserScopes(MAIL).some(({ opCode }) =>
+    const isSeen = listSessionUserScopes(moduleIds.mail).some(({ opCode }) =>
       equalsIgnoringCase(opCode, mail?.op_code),
     )
     if (mail && isSeen) await pages.push('/mail/view', mail)
   }
 }
 
-registerModuleHandler(MAIL, new MailModuleHandler())
+registerModuleHandler(moduleIds.mail, new MailModuleHandler())

@@ -61,10 +61,8 @@ export function isForcedCopyAddress({ forcedCc, forcedBcc }: MailControlSet, add
 function parseRule(map: JsonMap) {
   const rule = readFields(map, ruleFields)
   return {
+    ...rule,
     send_type: rule.send_type ?? '',
-    condition: rule.condition ?? -1,
-    operator: rule.operator ?? 0,
-    condition_value: rule.condition_value ?? '',
     reviewer: rule.reviewer ?? '',
     reviewer_name: rule.reviewer_name ?? '',
   }

@@ -1,12 +1,18 @@
 import { debugLog } from '@/core/log'
+import { moduleIds } from '@/core/module-ids'
 import { readFields } from '@/core/record-fields'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
-import { openCustomerEditPage, pickCustomerId, type CustomerFiling } from '../customer-filing'
+import {
+  openCustomerEditPage,
+  pickCustomerId,
+  type CustomerFiling,
+} from '../filing/customer-filing'
+import { findMergeRule } from '../filing/rules'
 import { mailService } from '../mail-service'
 import {
   extractAngleBracketAddress,
@@ -14,9 +20,6 @@ import {
   splitMailAddressList,
 } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
-import { findMergeRule } from './distribution'
-
-const CUSTOMERS = 100
 
 const linkFields = {
   customer_id: 'integer',
@@ -31,7 +34,7 @@ export function updateOwningCustomer(mail: MailRecord) {
   return runOperation(
     async () => {
       const email = extractAngleBracketAddress(counterpartAddress(mail))
-      const rule = await findMergeRule(email, true)
+      const rule = await findMergeRule(currentSession(), email, true)
       if (rule && (await linkMail(mail, email, { id: rule.cust_id, contact: rule.link_id }))) {
         return true
       }
@@ -57,7 +60,7 @@ export function addAsCustomer(mail: MailRecord) {
 }
 
 export async function viewCustomer({ cust_id }: MailRecord) {
-  await getPermittedModuleHandler(CUSTOMERS)?.openRecord(cust_id ?? 0)
+  await getPermittedModuleHandler(moduleIds.customer)?.openRecord(cust_id ?? 0)
 }
 
 async function file(mail: MailRecord, filing: CustomerFiling) {
@@ -84,7 +87,8 @@ async function linkMail(
   const answer = await currentSession()
     .getPostData('mail/update-customer-contact', { data })
     .catch(debugLog)
-  if (!answer) return false
+  // Without a customer of its own to name, the server has found none.
+  if (!answer || (!guid && !answer.customer_id)) return false
   const link = readFields(answer, linkFields)
   mail.cust_id = guid ? id : (link.customer_id ?? 0)
   mail.contact_id = link.contact_id ?? 0

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
@@ -8,17 +9,18 @@ import { mailService } from '../mail-service'
 import { extractAngleBracketAddress } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 import {
+  findMergeRule,
   fitsDistributeRule,
   fitsMergeRule,
   loadDistributeTargets,
   parseMailDistributeRule,
   parseMailMergeRule,
   type MailMergeRule,
-} from './rules'
+} from '../filing/rules'
 import { operationDone } from './status-actions'
 
 /** Those whose mails the user manages, and he himself. */
-const managed = { scopeType: 'managed', scopeText: '|200' }
+const managed = { scopeType: 'managed', scopeText: `|${moduleIds.mail}` }
 
 /** Gives a mail to a colleague, any that the user names. */
 export async function distributeMailTo(mail: MailRecord, onListChanged: () => void) {
@@ -93,7 +95,9 @@ async function findPlace(mail: MailRecord) {
   if (cust_id && cust_id > 0) {
     return { cust_id, link_id, box_id: 0, group_id: cust_id, inner_op_code: '' }
   }
-  const own = await findMergeRule(extractAngleBracketAddress(mail.from_addr ?? ''))
+  const rules = await mailService().getMailControlSet()
+  const sender = extractAngleBracketAddress(mail.from_addr ?? '')
+  const own = await findMergeRule(currentSession(), sender, rules?.merge_to_child ?? true)
   if (own?.id) return { ...placeOf(own), group_id: own.cust_id }
   const rule = await findFittingRule(mail)
   if (rule?.id) return { ...placeOf(rule), group_id: rule.cust_id || group_id }
@@ -107,14 +111,6 @@ const placeOf = ({ cust_id, link_id, box_id, inner_op_code }: MailMergeRule) => 
   box_id,
   inner_op_code,
 })
-
-/** The customer that an address belongs to. */
-export async function findMergeRule(email: string, merge_to_child?: boolean) {
-  const isWithin = merge_to_child ?? (await mailService().getMailControlSet())?.merge_to_child
-  const data = { email, merge_to_child: isWithin ?? true }
-  const answer = await currentSession().getPostData('mail/get-merge-rule', { data })
-  return answer && parseMailMergeRule(answer)
-}
 
 async function findFittingRule(mail: MailRecord) {
   const rows = await currentSession().loadDataList('mail/get-merge-rules')

@@ -6,7 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
-import { boxIds, hasCustomer, type MailRecord } from '../record/mail-record'
+import { approval, boxIds, hasCustomer, type MailRecord } from '../record/mail-record'
 import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
 import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
 import {
@@ -15,7 +15,7 @@ import {
   forwardMailInternally,
   mergeMail,
 } from './distribution'
-import { isCurrentUserCode } from './mail-owner'
+import { isCurrentUserCode } from '../record/mail-owner'
 import {
   blockMail,
   confirmAndDeleteMail,
@@ -52,7 +52,9 @@ const isAnswerable = (mail: MailRecord) => isReceived(mail) && (mail.group_id ??
 const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
 const mayDistribute = () => hasUserRight(DISTRIBUTE)
 const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
-  in_out === '1' && group_id === boxIds.drafts && (approve_status === '0' || approve_status === '1')
+  in_out === '1' &&
+  group_id === boxIds.drafts &&
+  (approve_status === approval.none || approve_status === approval.waiting)
 
 const answers = (
   [
@@ -140,6 +142,7 @@ const mailActions: readonly MailAction[] = [
     title: 'mail.add_blacklist',
     detail: 'mail.address',
     icon: 'block',
+    isOffered: isReceived,
     run: (mail, onListChanged) => blockMail(mail, 'sender', onListChanged),
   },
   {

@@ -5,6 +5,7 @@ import { translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
+import { omitDeleted } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
 import { pickMailLabel } from './labels'
 
@@ -85,10 +86,14 @@ export async function blockMail(
 }
 
 /** Asks first; answers whether the mail is gone. */
-export async function confirmAndDeleteMail({ id }: MailRecord) {
+export async function confirmAndDeleteMail(mail: MailRecord) {
   const question = `${translateKey('mail.confirm_delete_mail')}？`
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
-  return runOperation(() => currentSession().postForResult('mail/delete', { id }), {
-    done: operationDone(),
-  })
+  return runOperation(
+    async () => {
+      const [left] = await omitDeleted([mail])
+      return !left || currentSession().postForResult('mail/delete', { id: mail.id })
+    },
+    { done: operationDone() },
+  )
 }

@@ -1,15 +1,15 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import type { QueryScheme } from '@/bills/search/query-scheme'
-import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
+import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { plainFileName, type MailAttachment } from '../record/mail-attachment'
 import AttachmentResultSheet from './AttachmentResultSheet.vue'
 import { downloadAttachmentFile, downloadAttachmentAndShare } from './mail-files'
-
-const MAIL = 200
 
 /** An attachment as a search finds it, with what it says of its mail. */
 interface FoundAttachment extends MailAttachment {
@@ -47,14 +47,10 @@ export function createAttachmentRows(scheme: QueryScheme) {
   const session = currentSession()
   const query = scheme.buildQuery()
   return new PagedRows<FoundAttachment>({
-    rowKey: ({ id }) => id ?? 0,
-    async query({ index, size, signal, pageCounts }) {
-      const data = { ...query, page_size: size, page_index: index }
-      const rows = await session.loadDataList('mail/query-attachment', {
-        data,
-        signal,
-        pageCounts,
-      })
+    // Several mails may hold the same file.
+    rowKey: ({ id, foundIn }) => `${id}|${foundIn}`,
+    async query(page) {
+      const rows = await queryPage(session, { path: 'mail/query-attachment', data: query }, page)
       return rows.map(buildMailAttachmentFromRow)
     },
     open: showAttachmentResultSheet,
@@ -62,7 +58,7 @@ export function createAttachmentRows(scheme: QueryScheme) {
 }
 
 async function showAttachmentResultSheet(attachment: FoundAttachment) {
-  const openMail = () => getPermittedModuleHandler(MAIL)?.openRecord(attachment.foundIn)
+  const openMail = () => getPermittedModuleHandler(moduleIds.mail)?.openRecord(attachment.foundIn)
   const entries = [
     menuEntry('mail.view_attachments', 'attach_file', () => downloadAttachmentFile(attachment)),
     menuEntry('mail.check_mail', 'mail', openMail),

@@ -1,32 +1,23 @@
-import { currentSession } from '@/core/session'
-import { findDownloadedFile, getFileExtension } from '@/core/transfers/files'
+import { findDownloadedFile } from '@/core/transfers/downloads'
+import { getFileExtension } from '@/core/transfers/file-names'
 import {
   downloadFileWithProgress,
   openDownloadedFile,
   shareDownloadedFile,
 } from '@/ui/attachments/downloads'
-import { parseMailAttachment, type MailAttachment } from '../record/mail-attachment'
+import type { MailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
-import { fetchAttachedFile } from '../send/server-files'
+import { attachmentSourceOf, fetchAttachedFile, listAttachments } from '../record/server-files'
 
 /** What is attached to a mail, asked for once. */
 export async function loadMailAttachments(mail: MailRecord): Promise<MailAttachment[]> {
-  mail.attachments ??= await fetchMailAttachments(attachmentSourceOf(mail))
+  mail.attachments ??= await listAttachments(attachmentSourceOf(mail))
   return mail.attachments
-}
-
-/** An answer keeps its attachments where they came from. */
-export const attachmentSourceOf = ({ id, origin_id }: MailRecord) =>
-  origin_id && origin_id > 0 ? origin_id : (id ?? 0)
-
-async function fetchMailAttachments(mail_id: number) {
-  const rows = await currentSession().loadDataList('mail/get-attachments', { data: { mail_id } })
-  return rows.map(parseMailAttachment)
 }
 
 /** The files that are attached to a mail, to be sent once more. One that is missing would be missed: then there are none. */
 export async function loadSourceAttachments(mailId: number): Promise<File[]> {
-  const attached = (await fetchMailAttachments(mailId)).filter((file) => file.is_atta === '1')
+  const attached = (await listAttachments(mailId)).filter((file) => file.is_atta === '1')
   return Promise.all(attached.map((file) => fetchAttachedFile(file)))
 }
 

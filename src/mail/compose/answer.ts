@@ -6,6 +6,7 @@ import { showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { SmtpAccount } from '../accounts/accounts'
+import { confineStyles } from '../html/confine-styles'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
 import { fetchMailById } from '../record/fetch-mail'
@@ -47,17 +48,19 @@ async function prepareAnswer(
   return {
     type: kind === 'forward' ? 'ctTransit' : 'ctReply',
     subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
-    body: buildQuotedMailHtml(mail, body ?? (await loadMailBodyText(mail, signal))),
+    body: buildQuotedMailHtml(mail, confineStyles(body ?? (await loadMailBodyText(mail, signal)))),
     mail_id: mail.id,
     customer_id: mail.cust_id,
     contact_id: mail.contact_id,
     attached,
-    ...(kind === 'reply' && { to: senderOf(mail) }),
+    ...(kind === 'reply' && { to: partnerOf(mail) }),
     ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
   }
 }
 
-const senderOf = ({ reply_addr, from_addr }: MailRecord) => reply_addr || from_addr || ''
+/** Who wrote the mail or, when it was written here, who got it. */
+const partnerOf = ({ in_out, reply_addr, from_addr, to_addr }: MailRecord) =>
+  (in_out === '1' ? to_addr : reply_addr || from_addr) ?? ''
 
 /** All but the user himself. */
 function everybodyIn(mail: MailRecord, accounts: readonly SmtpAccount[]) {
@@ -68,8 +71,9 @@ function everybodyIn(mail: MailRecord, accounts: readonly SmtpAccount[]) {
         return !accounts.some(({ email_addr }) => equalsIgnoringCase(email_addr, address))
       })
       .join(';')
+  const to = mail.in_out === '1' ? [mail.to_addr] : [partnerOf(mail), mail.to_addr]
   return {
-    to: removeOwnAddresses([senderOf(mail), mail.to_addr].filter(Boolean).join(';')),
+    to: removeOwnAddresses(to.filter(Boolean).join(';')),
     cc: removeOwnAddresses(mail.cc_addr),
     bcc: removeOwnAddresses(mail.bcc_addr),
   }

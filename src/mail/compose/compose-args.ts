@@ -29,6 +29,8 @@ export interface MailComposeArgs {
   template_id?: number | undefined
   /** The stored mail that is edited. */
   existing?: MailRecord | undefined
+  /** The body with which it has been handed to the server without an answer. */
+  handedOver?: string
   /** Names a mail that was written before and not finished: nothing is added to it. */
   draft?: string
 }

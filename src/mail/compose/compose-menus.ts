@@ -1,7 +1,6 @@
 import { translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
-import { showAttachmentSourceSheet } from '@/ui/attachments'
-import { showConfirmDialog } from '@/ui/dialogs'
+import { chooseFiles } from '@/ui/attachments'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
@@ -10,7 +9,6 @@ import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { pickMailLabel } from '../actions/labels'
 import type { MailComposePage } from './compose-page'
-import { emptyLine } from './templates/mail-compose-editor'
 
 const MEGABYTE = 1024 * 1024
 /** By `atta_limit_type`: what becomes of a file that is too large. */
@@ -26,7 +24,7 @@ export class ComposeMenus {
     return [
       entry('mail.save', 'save', () => page.save()),
       entry('mail.sign', 'draw', () => page.editor.showSignaturePicker()),
-      entry('mail.empty', 'delete', () => this.clear()),
+      entry('mail.empty', 'delete', () => page.editor.clear()),
       entry('public.operate', 'apps', () => this.showOperations()),
     ]
   }
@@ -49,12 +47,6 @@ export class ComposeMenus {
         ? [entry('mail.send_by_server', 'cloud_upload', () => page.sendByServer())]
         : []),
     ])
-  }
-
-  private async clear() {
-    const question = `${translateKey('mail.clear_email_content')}？`
-    if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
-    this.page.editor.html.setEditorContent(emptyLine)
   }
 
   private async label() {
@@ -84,15 +76,15 @@ export class ComposeMenus {
     this.page.colleagues = users ?? this.page.colleagues
   }
 
-  addAttachments() {
-    return showAttachmentSourceSheet({
-      allowMultiple: true,
-      onEachFile: (file) => this.addComposeAttachment(file),
-      extraOption: {
+  async addAttachments() {
+    const files = await chooseFiles({
+      multiple: true,
+      extraSource: {
         title: translateKey('mail.select_from_file_library'),
-        chooseFiles: () => pages.push<File[]>('/file', { picking: true }),
+        choose: () => pages.push<File[]>('/file', { picking: true }),
       },
     })
+    for (const file of files) this.addComposeAttachment(file)
   }
 
   private addComposeAttachment(file: File) {

@@ -8,27 +8,33 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { askMeanwhile, prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
 import type { MailControlSet } from '../accounts/control-set'
-import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../actions/mail-owner'
-import {
-  attachmentSourceOf,
-  loadMailAttachments,
-  loadSourceAttachments,
-} from '../attachments/mail-files'
+import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../record/mail-owner'
+import { loadMailAttachments, loadSourceAttachments } from '../attachments/mail-files'
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
+import { findMailById, isSameText, refreshMail } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
+import { attachmentSourceOf } from '../record/server-files'
 import { checkRecipientsFiled } from '../send/filing-check'
-import { sendingTexts, wasSentElsewhere } from '../send/stored-mail'
+import { findMailByBody } from '../send/find-mail'
+import { mailSending } from '../send/mail-sending'
+import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
 import { addNewRecipients, splitEmailAddresses, writeRecipients } from './recipients/recipients'
 import { MailComposeEditor } from './templates/mail-compose-editor'
+
+interface StoreOptions {
+  skipApproval: boolean
+  handleAtServer: boolean
+  job: Job
+}
 
 /** A mail while it is written: a new one, an answer, or a stored one that is edited. */
 export class MailComposePage extends Page {
@@ -56,6 +62,8 @@ export class MailComposePage extends Page {
   private readonly draftId: string
   /** What the server has of it. */
   private stored: MailRecord | undefined
+  /** The body with which it was last handed to the server, which may not have answered. */
+  private handedOver: string | undefined
   /** What the page has begun with. */
   private beginning = ''
 
@@ -76,6 +84,7 @@ export class MailComposePage extends Page {
     this.showBcc = this.bcc.length > 0
     this.showInternalForward = this.colleagues.length > 0
     this.stored = args.existing
+    this.handedOver = args.handedOver
     this.editor = new MailComposeEditor(this.session, this.type, this.to)
     this.draftId = this.drafts.begin(args.draft)
   }
@@ -165,7 +174,7 @@ export class MailComposePage extends Page {
 
   private async loadTransits({ id }: MailRecord): Promise<PickOption[]> {
     const data = { mail_id: id }
-    const answer = await this.session.getPostData('mail/get-transits', { data })
+    const answer = await this.session.loadData('mail/get-transits', { data })
     const codes = textOf(answer?.data).split(',').filter(Boolean)
     const users = codes.length ? await dictionaryCache().loadDictionary('DictUser') : undefined
     return codes.map((key) => ({ key, text: users?.getDictionaryValueByKey(key) ?? key }))
@@ -174,9 +183,10 @@ export class MailComposePage extends Page {
   /** Keeps it on the device, for the case that the app ends before the user has finished. */
   async keepDraft() {
     if (!this.isChanged || this.closed) return
-    const { args, to, cc, bcc, subject, note, files, colleagues, editor } = this
+    const { args, to, cc, bcc, subject, note, files, colleagues, editor, handedOver } = this
     await this.drafts.save(this.draftId, {
       ...args,
+      ...(handedOver && { handedOver }),
       to: writeRecipients(to),
       cc: writeRecipients(cc),
       bcc: writeRecipients(bcc),
@@ -206,7 +216,17 @@ export class MailComposePage extends Page {
       noText: translateKey('mail.do_not_save'),
       showCancel: true,
     })
-    return answer === 'yes' ? !!(await this.saveMailFromPage()) : answer === 'no'
+    if (answer === 'yes') return !!(await this.saveMailFromPage())
+    if (answer === 'no') this.takeBack().catch(debugLog)
+    return answer === 'no'
+  }
+
+  /** A save without an answer may have left a mail that the user doesn't want. */
+  private async takeBack() {
+    if (this.stored?.id || !this.handedOver) return
+    const found = await findMailByBody(this.session, this.handedOver)
+    if (found && found.sent !== '1')
+      await this.session.postForResult('mail/delete', { id: found.id })
   }
 
   /** Whatever became of the mail, the device need not keep it any more. */
@@ -229,22 +249,15 @@ export class MailComposePage extends Page {
     if (!(await this.mayLeave())) return
     const saved = await this.saveMailFromPage({ skipApproval: false })
     if (!saved) return
-    if (saved.approver) {
-      const [before, after] = ['mail.mail_has_been_submitted', 'module.approval'].map((key) =>
-        translateKey(key),
-      )
-      showInfoToast(`${before}[${saved.approver}]${after}!`)
-      return this.finish(true)
-    }
+    if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
     const options = {
       transitCodes: this.colleagues.map(({ key }) => key),
       // Should the app end now, it must not offer to go on with it.
       onSent: () => this.drafts.end(this.draftId),
     }
-    const { sending } = this.service
     const isSent = await this.work(() =>
       runOperation(
-        (onProgress) => sending.sendMail(saved, { ...options, onProgress }),
+        (onProgress) => mailSending().sendMail(saved, { ...options, onProgress }),
         sendingTexts(),
       ),
     )
@@ -253,24 +266,27 @@ export class MailComposePage extends Page {
 
   async sendByServer() {
     if (!(await this.mayLeave())) return
-    const saved = await this.saveMailFromPage({ handleAtServer: true })
+    const saved = await this.saveMailFromPage({ skipApproval: false, handleAtServer: true })
     if (!saved) return
+    if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
     // Whoever opened a draft sees that it is none any more.
     saved.mail.group_id = boxIds.sent
     showInfoToast(`${translateKey('mail.sent_successfully')}!`)
     await this.finish(true)
   }
 
-  private mayLeave() {
-    const { to, cc, bcc, stored, service, note } = this
-    const addresses = [...to, ...cc, ...bcc].map(({ address }) => address)
-    return this.work(() =>
-      runOperation(
-        async () =>
-          !(stored && (await wasSentElsewhere({ ...stored }))) &&
-          checkRecipientsFiled(service, addresses, note),
-      ),
+  private finishSubmitted(approver: string) {
+    const [before, after] = ['mail.mail_has_been_submitted', 'module.approval'].map((key) =>
+      translateKey(key),
     )
+    showInfoToast(`${before}[${approver}]${after}!`)
+    return this.finish(true)
+  }
+
+  private mayLeave() {
+    const { to, cc, bcc, note } = this
+    const addresses = [...to, ...cc, ...bcc].map(({ address }) => address)
+    return this.work(() => runOperation(() => checkRecipientsFiled(addresses, note)))
   }
 
   private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {
@@ -293,9 +309,17 @@ export class MailComposePage extends Page {
     return this.editor.html.getEditorInnerHtml() ? undefined : 'mail.content'
   }
 
-  private async store(options: { skipApproval: boolean; handleAtServer: boolean; job: Job }) {
-    const { args, sendingAccount: account, stored, rules, colleagues, service } = this
+  private async store({ handleAtServer, ...options }: StoreOptions) {
+    const { args, sendingAccount: account, rules, colleagues } = this
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
+    const existing = await this.findExisting()
+    if (existing === 'lost') {
+      const answer = await askMeanwhile(() => showConfirmDialog(translateKey('mail.save_as_new')))
+      if (answer !== 'yes') return undefined
+      // Whoever shows the other one sees what has become of it.
+      if (this.stored) refreshMail(this.stored).catch(debugLog)
+      this.stored = this.handedOver = undefined
+    }
     const follows = rules?.auto_add_trace && addDays(new Date(), rules.trace_days ?? 0)
     const followUpDate = args.existing ? args.existing.trace_date : follows
     const composed = {
@@ -309,17 +333,37 @@ export class MailComposePage extends Page {
       files: this.files,
       note: this.note,
       innerOperator: colleagues[0]?.key ?? '',
-      handleAtServer: options.handleAtServer,
+      handleAtServer,
       ...(args.mail_id && { sourceMailId: args.mail_id }),
-      ...(stored && { existing: stored }),
+      ...(existing && existing !== 'lost' && { existing }),
       ...(followUpDate && { followUpDate }),
     }
-    const saved = await service.sending.saveComposedMail(composed, options)
+    const onStoring = (body: string) => {
+      this.handedOver = body
+      return this.keepDraft().catch(debugLog)
+    }
+    const saved = await mailSending().saveComposedMail(composed, { ...options, onStoring })
     this.keepStored(saved.mail)
     // Should the app end now, it must not come back as a mail that nobody has stored or sent.
     await this.keepDraft().catch(debugLog)
     await this.updateTransits(saved.mail)
     return { ...saved, mail: this.stored ?? saved.mail }
+  }
+
+  /**
+   * The mail that the next save changes, as the server has it now. "lost": others, or another device, have changed it, or it
+   * has left or gone, so what the user has written can only become a mail of its own.
+   */
+  private async findExisting() {
+    const { session, stored, handedOver } = this
+    if (!stored?.id && !handedOver) return undefined
+    const now = await (stored?.id
+      ? findMailById(session, stored.id)
+      : findMailByBody(session, handedOver ?? ''))
+    if (!now) return stored?.id ? 'lost' : undefined
+    const isOwn = now.file_guid === handedOver || (stored && isSameText(now, stored))
+    const hasLeft = now.sent === '1' && stored?.sent !== '1'
+    return isOwn && !hasLeft ? now : 'lost'
   }
 
   /** From now on this mail is changed, and who shows it sees that. */

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { UserSession } from '@/core/session'
+import { confineStyles } from '../html/confine-styles'
 import { bareAddresses, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
 import {
   addNewRecipients,
@@ -31,6 +32,11 @@ it.each([
     { name: 'Boss <boss@company.example>', address: 'trap@b.example' },
   ],
   ['a> <b', { name: '', address: 'a> <b' }],
+  ['王伟 wang@x.example', { name: '王伟', address: 'wang@x.example' }],
+  ['hans@b.example。', { name: '', address: 'hans@b.example' }],
+  ['mailto:hans@b.example', { name: '', address: 'hans@b.example' }],
+  ['Ann <mailto:Ann@b.example>', { name: 'Ann', address: 'Ann@b.example' }],
+  ['josé@b.example', { name: '', address: 'josé@b.example' }],
   ['\u202Ennah <a@b.example>', { name: 'nnah', address: 'a@b.example' }],
 ])('reads %j', (text, entry) => {
   expect(parseNamedMailAddress(text)).toEqual(entry)
@@ -41,6 +47,19 @@ it('answers whom a sender is, not whom his name tells of', () => {
     '"Boss <boss@company.example>, Sales" <trap@b.example>;Li, Anna <a@b.example>\nc@d.example'
   const addresses = splitEmailAddresses(sender).map(({ address }) => address)
   expect(addresses).toEqual(['trap@b.example', 'a@b.example', 'c@d.example'])
+})
+
+it('keeps the style sheet of a quoted mail to that mail', () => {
+  const css = `<!-- @import url(x.css); body, P.a:is(td, th) > b { color: red }
+    /* ; */ @media (max-width: 9px) { html body { margin: 0 } } @keyframes x { from { top: 0 } } -->`
+  const html = confineStyles(`<style type="text/css">${css}</style><p>Hi</p>`)
+  const [, frame = ''] = /^<div class="(mail-\w+)">/.exec(html) ?? []
+  const rules = html.replaceAll(frame, 'F').replace(/\s+/g, ' ')
+  expect(rules).toContain('.F, .F P.a:is(td, th) > b { color: red }')
+  expect(rules).toContain('@media (max-width: 9px) {.F { margin: 0 } }')
+  expect(rules).toContain('@keyframes x { from { top: 0 } }')
+  expect(rules).toMatch(/<\/style><p>Hi<\/p><\/div>$/)
+  expect(confineStyles('<p>plain</p>')).toBe('<p>plain</p>')
 })
 
 it('writes recipients so that they can be read again, and names nobody twice', () => {

@@ -66,7 +66,7 @@ class ComposeDrafts {
     const path = `${this.folder}/${id}`
     const text = await (await files.read('documents', `${path}/draft.json`)).text()
     const draft = parseJsonMap(text) ?? {}
-    const { existing, type, mail_id, customer_id, contact_id } = draft
+    const { existing, type, mail_id, customer_id, contact_id, handedOver } = draft
     const attachments: File[] = []
     const places = Array.isArray(draft.names) ? draft.names.map(textOf) : []
     for (const place of places) {
@@ -92,6 +92,7 @@ class ComposeDrafts {
       customer_id: Number(customer_id ?? 0),
       contact_id: Number(contact_id ?? 0),
       existing: isJsonMap(existing) ? parseMailRecord(existing) : undefined,
+      ...(handedOver ? { handedOver: textOf(handedOver) } : {}),
       draft: id,
     }
   }

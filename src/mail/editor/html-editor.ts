@@ -1,6 +1,8 @@
 import { Model } from '@/core/model'
 import { isComposingKey } from '@/ui/form-items/composing-key'
 import { showFailure } from '@/ui/overlay'
+import { theme } from '@/ui/theme'
+import { showTurnedColours } from '../html/night-colours'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { htmlToPlainText } from '../record/mail-body'
 import { leaveQuotation } from './quotation'
@@ -45,13 +47,23 @@ export class HtmlEditor extends Model {
   changes = 0
   private content = ''
   private root: HTMLElement | undefined
+  /** What whole replacements have taken away, and what undoing them has. */
+  private readonly past: string[] = []
+  private readonly future: string[] = []
 
   constructor(html = '') {
     super()
     this.setEditorContent(html)
   }
 
-  /** Replaces everything, and with it what could be undone. */
+  /** Replaces everything that was written. Undoing brings it back. */
+  replaceContent(html: string) {
+    this.past.push(this.getEditorInnerHtml())
+    this.future.length = 0
+    this.setEditorContent(html)
+  }
+
+  /** Begins anew: the browser forgets what could be undone. */
   setEditorContent(html: string) {
     // A mail that was written here brings the style along.
     this.content = sanitizeMailHtml(html).replaceAll(`<style>${mailStyle}</style>`, '')
@@ -78,9 +90,29 @@ export class HtmlEditor extends Model {
   }
 
   runEditorCommand(command: EditorCommand, value?: string) {
+    const page = this.root?.ownerDocument
     this.root?.focus()
-    this.root?.ownerDocument.execCommand(command, false, value)
+    const isStep = command === 'undo' || command === 'redo'
+    if (isStep && !page?.queryCommandEnabled(command)) this.step(command)
+    else page?.execCommand(command, false, value)
     this.followSelection()
+  }
+
+  /** Beyond what the browser remembers. */
+  private step(command: 'undo' | 'redo') {
+    const { past, future } = this
+    const [from, to] = command === 'undo' ? [past, future] : [future, past]
+    const content = from.pop()
+    if (content === undefined) return
+    to.push(this.getEditorInnerHtml())
+    this.setEditorContent(content)
+  }
+
+  /** Writes a value into the places that wait for it or hold an earlier one; what the user wrote there stays. */
+  fillPlaces(name: string, value: string, earlier: string) {
+    for (const place of this.root?.querySelectorAll(`.${name}`) ?? []) {
+      if ([earlier, ''].includes(place.textContent)) place.textContent = value
+    }
   }
 
   async insertPictures(files: Iterable<File>) {
@@ -103,9 +135,24 @@ export class HtmlEditor extends Model {
       if (event.inputType !== 'insertParagraph') return
       if (leaveQuotation(page.getSelection(), root)) event.preventDefault()
     })
-    root.addEventListener('input', () => (this.changes += 1))
+    const showColours = theme.brightness === 'dark' ? showTurnedColours(page, root) : () => {}
+    showColours()
+    root.addEventListener('input', (event) => {
+      this.changes += 1
+      showColours()
+      if (!(event as InputEvent).inputType?.startsWith('history')) this.future.length = 0
+    })
+    root.addEventListener('keydown', (event) => this.undoByKey(event))
     root.addEventListener('paste', (event) => this.paste(event))
     root.addEventListener('drop', (event) => event.preventDefault())
+  }
+
+  private undoByKey(event: KeyboardEvent) {
+    if (!event.ctrlKey && !event.metaKey) return
+    const key = event.key.toLowerCase()
+    if (key !== 'z' && key !== 'y') return
+    event.preventDefault()
+    this.runEditorCommand(key === 'z' && !event.shiftKey ? 'undo' : 'redo')
   }
 
   private breakLine(event: KeyboardEvent) {
@@ -164,8 +211,9 @@ const keptStyles = [
   'width',
 ]
 
-/** Stays out of the mail. */
-const editorStyle = '#editor { min-height: 300px; outline: 0; }'
+/** Stays out of the mail. A template's place for the recipient's name must not look as if it had been forgotten. */
+const editorStyle = `#editor { min-height: 300px; outline: 0; }
+span[class^='zarn_']:empty::before { content: '…'; }`
 
 function dataUrlOf(file: File) {
   return new Promise<string>((resolve, reject) => {

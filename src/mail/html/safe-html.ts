@@ -43,17 +43,19 @@ export function mailPage({ id, body = '', style = '', withForeignPictures }: Mai
 ${theme.brightness === 'dark' ? paper + night : paper}</style></head><body><div id="${id}">${body}</div></body></html>`
 }
 
-/** Wide tables and pictures become as narrow as the screen. No mail may cut itself off: it can't know its frame. */
+/** Wide pictures become as narrow as the screen, and tables as far as no word breaks: "500" is no "50" and "0". No mail may cut itself off: it can't know its frame. */
 const paper = `
 html { color: #1f2329; font: 16px/1.5 system-ui, sans-serif; }
 html:root { position: static !important; overflow: auto hidden !important; }
 html:root body { position: static !important; overflow: visible !important; }
 body { margin: 0; }
-body > div { padding: 8px 16px; overflow-wrap: anywhere; }
+body > div { padding: 8px 16px; overflow-wrap: break-word; }
+a { overflow-wrap: anywhere; }
 body > div * { max-width: 100%; }
 img { height: auto; }
 pre { margin: 0; font: inherit; white-space: pre-wrap; }`
 
-/** Mails bring colours that were chosen for white paper: in the dark each turns into its opposite, except in pictures. */
+/** What a mail doesn't say; the colours that it brings are turned one by one. */
 const night = `
-html, img { filter: invert(1) hue-rotate(180deg); }`
+html { color: #d6dade; }
+:where(a) { color: #8ab4f8; }`

@@ -1,10 +1,10 @@
-import { computeRelativeDateRange } from '@/core/dates/relative-ranges'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { DateRangeFilter } from '@/bills/list/list-filter'
+import { DateRangeFilter, OptionFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
@@ -17,10 +17,10 @@ import { MailBoxes } from '../boxes/mail-boxes'
 import type { MailBoxNode } from '../boxes/mail-box-node'
 import { composeDrafts } from '../compose/drafts'
 import { mailService } from '../mail-service'
+import { mailReceiving } from '../receive/mail-receiving'
+import { mailSending } from '../send/mail-sending'
 import { buildBoxQuery } from './box-query'
 import { MailRows } from './mail-rows'
-
-const MODULE = 200
 
 /** What "/mail" can be opened with. */
 export interface MailListRouteArgs {
@@ -51,14 +51,26 @@ class AccountMenu extends OptionMenu {
 export class MailListPage extends Page {
   readonly rows = new MailRows(() => this.buildMailListQuery())
   readonly boxes: MailBoxes
-  readonly dates = new DateRangeFilter(MODULE, () => true)
-  readonly kinds = new OptionMenu(
-    Object.entries(mailFilters).map(([value, name]) =>
-      createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
+  readonly dates = new DateRangeFilter(moduleIds.mail)
+  readonly kinds: OptionFilter = new OptionFilter(
+    new OptionMenu(
+      Object.entries(mailFilters).map(([value, name]) =>
+        createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
+      ),
     ),
+    { title: () => (this.kinds.value ? undefined : translateKey('mail.filter')) },
   )
-  readonly people = new OperatorFilter(MODULE, { single: true })
-  accounts = new OptionMenu([])
+  readonly people = new OperatorFilter(moduleIds.mail, {
+    single: true,
+    enabled: () => !this.owner.customer_id,
+  })
+  readonly accounts: OptionFilter = new OptionFilter(new OptionMenu([]), {
+    title: () => this.account ?? translateKey('mail.all_accounts'),
+    enabled: () =>
+      equalsIgnoringCase(this.operator, this.session.userName) &&
+      this.accounts.menu.options.length > 1,
+  })
+  readonly filters: readonly ListFilter[] = [this.dates, this.kinds, this.people, this.accounts]
   readonly service = mailService()
   private readonly session = currentSession()
   private unreadOnly: boolean
@@ -78,22 +90,6 @@ export class MailListPage extends Page {
     return box ?? translateKey(owner.customer_id ? 'mail.customer_box' : 'mail.inbox')
   }
 
-  /** The tabs below the title, in the order of the panels. */
-  get filters() {
-    const { dates, kinds, people, accounts, owner } = this
-    const kind = kinds.selected
-    const isOwn = equalsIgnoringCase(this.operator, this.session.userName)
-    return [
-      { title: dates.title },
-      { title: (kind?.value ? kind.name : '') || translateKey('mail.filter') },
-      { title: people.title, enabled: !owner.customer_id },
-      {
-        title: this.account ?? translateKey('mail.all_accounts'),
-        enabled: isOwn && accounts.options.length > 1,
-      },
-    ]
-  }
-
   private get owner() {
     const { customer_id } = this.args
     return {
@@ -103,12 +99,14 @@ export class MailListPage extends Page {
   }
 
   private get account() {
-    return textOf(this.accounts.selected?.value) || null
+    return textOf(this.accounts.value) || null
   }
 
   protected override async load() {
     const boxes = this.boxes.loadMailBoxTree()
     void this.loadAccounts().catch(debugLog)
+    // What has been sent must not be listed as a draft.
+    void mailSending().reportAll()
     const { customer_id, box_value } = this.args
     // Only who was sent to a certain box has to wait for it.
     await Promise.all([this.rows.load(), this.dates.restore(), (customer_id || box_value) && boxes])
@@ -117,7 +115,7 @@ export class MailListPage extends Page {
   }
 
   private async loadAccounts({ force = false } = {}) {
-    this.accounts = new OptionMenu([])
+    this.accounts.menu = new OptionMenu([])
     const { operator } = this
     const accounts = await this.service.loadReceiveAccounts(operator, { force })
     if (operator !== this.operator) return
@@ -125,7 +123,7 @@ export class MailListPage extends Page {
       name: translateKey('mail.all_accounts'),
       isSelected: true,
     })
-    this.accounts = new AccountMenu([
+    this.accounts.menu = new AccountMenu([
       all,
       ...accounts.map(({ display_name, email_addr }) =>
         createOptionTreeNode({
@@ -152,8 +150,8 @@ export class MailListPage extends Page {
 
   private buildMailListQuery() {
     const { unreadOnly, kinds, boxes, owner } = this
-    const range = computeRelativeDateRange(textOf(this.dates.menu.selected?.value))
-    const kind = kinds.selected?.value
+    const { range } = this.dates
+    const kind = kinds.value
     const [create_time_begin, create_time_end] = range.map((day) => day || null)
     return {
       path: 'mail/batch-get',
@@ -171,12 +169,16 @@ export class MailListPage extends Page {
     }
   }
 
+  applyFilter(filter: ListFilter) {
+    return filter === this.people ? this.switchMailPersonnel() : this.rows.list.restart()
+  }
+
   /** Shows the mails of whom the user has chosen. */
-  async switchMailPersonnel() {
+  private async switchMailPersonnel() {
     const [code = ''] = this.people.codes
     if (equalsIgnoringCase(code, this.operator)) return
     const isFree =
-      !this.service.receiving.isReceiving ||
+      !mailReceiving().isReceiving ||
       (await showConfirmDialog(translateKey('mail.switch_user'))) === 'yes'
     if (!isFree) return this.people.choose([this.operator])
     this.operator = code
@@ -192,13 +194,19 @@ export class MailListPage extends Page {
     await this.rows.list.restart()
   }
 
+  async write() {
+    await pages.push('/mail/compose')
+    // What was written lies in one of the user's own boxes.
+    if ((this.boxes.selected?.groupCode ?? 0) < 0) await this.rows.list.refresh()
+  }
+
   loadBoxCounts() {
     return this.boxes.loadBoxCounts(this.account)
   }
 
   /** Gets what has arrived at the accounts, and shows it. */
   async receive(accounts: readonly MailReceiveAccount[]) {
-    const isDone = await this.service.receiving.startMailReceiving(accounts)
+    const isDone = await mailReceiving().startMailReceiving(accounts)
     const { list } = this.rows
     if (isDone && !this.closed && !list.selection.mode) await list.refresh()
   }

@@ -3,8 +3,8 @@ import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import type { AreaQuery } from '@/bills/search/area-search-page'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { queryPage, type ListQuery } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showActionGrid } from '@/ui/menus/action-grid'
@@ -15,9 +15,10 @@ import { pages } from '@/ui/page-stack/pages'
 import type { MailControlSet } from '../accounts/control-set'
 import { pickMailLabel } from '../actions/labels'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
-import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
+import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
+import { omitDeleted } from '../record/fetch-mail'
 import { parseMailRecord, type MailRecord } from '../record/mail-record'
 
 /** The mails of a list, and what one can do with them there. */
@@ -27,7 +28,7 @@ export class MailRows extends Model {
   private readonly session = currentSession()
 
   /** `query` answers nothing as long as nothing is asked. */
-  constructor(private readonly query: () => AreaQuery | undefined) {
+  constructor(private readonly query: () => ListQuery | undefined) {
     super()
     this.list = new PagedRows<MailRecord>({
       // It never changes, so nobody need watch thousands of mails for it.
@@ -46,17 +47,10 @@ export class MailRows extends Model {
     this.rules = await mailService().getMailControlSet()
   }
 
-  private async loadMailPage({ index, size, rows, signal, pageCounts }: PageRequest<MailRecord>) {
+  private async loadMailPage(page: PageRequest<MailRecord>) {
     const query = this.query()
     if (!query) return []
-    const last_id = Math.min(...rows.map(({ id }) => id ?? 0))
-    const data = {
-      ...query.data,
-      page_size: size,
-      page_index: index,
-      ...(!query.withoutLastId && { last_id: rows.length ? last_id : 0 }),
-    }
-    const answer = await this.session.loadDataList(query.path, { data, signal, pageCounts })
+    const answer = await queryPage(this.session, query, page, ({ id }) => id)
     // Pages above change their mail in place, and its row shows it.
     return answer.map((row) =>
       shallowReactive(parseMailRecord(isJsonMap(row.mail) ? row.mail : {})),
@@ -145,8 +139,8 @@ export class MailRows extends Model {
   }
 
   private async deleteMails(mails: readonly MailRecord[]) {
-    const data = { id: mails.map(({ id }) => id) }
-    if (!(await this.session.postForResult('mail/batch-delete', data))) return false
+    const id = (await omitDeleted(mails)).map((mail) => mail.id)
+    if (id.length && !(await this.session.postForResult('mail/batch-delete', { id }))) return false
     this.removeMails(mails)
     return true
   }

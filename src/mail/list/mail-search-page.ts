@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { AreaSearchPage } from '@/bills/search/area-search-page'
 import type { QueryScheme } from '@/bills/search/query-scheme'
@@ -13,7 +14,7 @@ export class MailSearchPage extends AreaSearchPage {
   readonly rows = new MailRows(() => this.query)
 
   constructor(private readonly scheme?: QueryScheme) {
-    super({ module_id: 200, query_kind: MAILS, name: 'mail' })
+    super({ module_id: moduleIds.mail, query_kind: MAILS, name: 'mail' })
   }
 
   override get title() {

@@ -6,30 +6,44 @@ export interface MailAddress {
 
 /** A name in quotes may hold the separators; a quote within a word (5" pipe, Chris') begins none. */
 const listItem = /(?:(?<![^\s,;<])(?:"[^"]*"|'[^']*'(?=\s*<))|[^,;\n])+/g
+/** Whatever people write around it; nobody's address begins or ends with such signs. */
+const plainAddress =
+  /(?<!\p{Script=Latin})[\w.!#$%&'*+/=?^`{|}~-]+@[\p{Script=Latin}\d.-]*[\p{Script=Latin}\d]/u
 
+/** The entries of a list. What stands before a separator without an address belongs to the name that follows. */
 export function splitMailAddressList(text: string | null | undefined): string[] {
-  return (text?.match(listItem) ?? []).map((item) => item.trim()).filter(Boolean)
+  const entries: string[] = []
+  for (const item of text?.match(listItem) ?? []) {
+    const piece = item.trim()
+    const before = entries.at(-1)
+    if (!piece) continue
+    if (before === undefined || before.includes('@')) entries.push(piece)
+    else entries[entries.length - 1] = `${before}, ${piece}`
+  }
+  return entries
 }
 
-/** The address of a text with a name before it, whatever the name pretends; any other text stays whole. */
+/** The address of an entry, whatever the name before it pretends; a text without any stays whole. */
 export function extractAngleBracketAddress(text: string): string {
-  return /<([^<>]*)>[^<>]*$/.exec(text)?.[1] ?? text
+  return parseNamedMailAddress(text).address
 }
 
 export function parseNamedMailAddress(text: string, defaultName = ''): MailAddress {
-  const address = extractAngleBracketAddress(text)
-  if (address === text) return { name: defaultName, address }
+  const bracketed = /<([^<>]*)>[^<>]*$/.exec(text)
+  const place = bracketed ?? plainAddress.exec(text)
+  if (!place) return { name: defaultName, address: text }
+  const address = (place[1] ?? place[0]).trim().replace(/^mailto:/i, '')
   // Signs that turn the writing round would turn the address behind the name, too.
   const name = text
-    .slice(0, text.lastIndexOf('<'))
-    .replace(/\p{Bidi_Control}/gu, '')
+    .slice(0, place.index)
+    .replace(/\p{Bidi_Control}|\bmailto:$/giu, '')
     .trim()
-  return { name: name.replace(/^"|"$/g, '').trim() || defaultName, address: address.trim() }
+  return { name: name.replace(/^["'(]|["']$/g, '').trim() || defaultName, address }
 }
 
 /** The addresses of a list as it stands in a mail's record, without the names. */
 export function bareAddresses(text: string | null | undefined): string[] {
-  return splitMailAddressList(text).map((item) => extractAngleBracketAddress(item).trim())
+  return splitMailAddressList(text).map(extractAngleBracketAddress)
 }
 
 /** What stands for somebody where there is room for one text: a name that poses as an address would hide the real one. */

@@ -17,6 +17,8 @@ export interface OutgoingMailMessage {
   bcc: string[]
   /** Where answers go, if not to the sender. */
   replyTo?: string
+  /** What the mail that is answered calls itself. */
+  inReplyTo?: string
   subject: string
   text?: string
   html?: string
@@ -36,7 +38,7 @@ const WORD_BYTES = 42
 
 /** The mail as it travels; all of it is ASCII, in short lines. */
 export async function writeMail(message: OutgoingMailMessage): Promise<Blob> {
-  const { from, to, cc, replyTo, subject } = message
+  const { from, to, cc, replyTo, inReplyTo, subject } = message
   const domain = from.address.slice(from.address.lastIndexOf('@') + 1)
   const content = await contentPart(message)
   const headers = [
@@ -47,6 +49,7 @@ export async function writeMail(message: OutgoingMailMessage): Promise<Blob> {
     `Subject: ${writeText(subject)}`,
     `Date: ${new Date().toUTCString().replace('GMT', '+0000')}`,
     `Message-ID: <${crypto.randomUUID()}@${clean(domain)}>`,
+    ...(inReplyTo ? answerHeaders(inReplyTo) : []),
     `X-Mailer: ${MAILER}`,
     'MIME-Version: 1.0',
   ]
@@ -111,6 +114,11 @@ async function writeBase64(content: Blob): Promise<string[]> {
     pieces.push(toBase64(new Uint8Array(bytes)).replace(/.{1,76}/g, '$&\r\n'))
   }
   return pieces
+}
+
+function answerHeaders(messageId: string) {
+  const id = `<${clean(messageId).replace(/[<>\s]/g, '')}>`
+  return [`In-Reply-To: ${id}`, `References: ${id}`]
 }
 
 function addressHeader(name: string, addresses: string[]) {

@@ -1,4 +1,4 @@
-import type { UserSession } from '@/core/session'
+import { perSession, type UserSession } from '@/core/session'
 import { markRaw, shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
@@ -21,8 +21,10 @@ export class MailReceiving extends Model implements ReceiveListener {
   /** The mail that is being fetched, and how many there are; 0: not known yet. */
   current = 0
   total = 0
-  /** How the last run ended. */
-  summary = ''
+  /** How the last run ended for each account. */
+  private ends: readonly { text: string; isFine: boolean }[] = []
+  /** What went wrong first at the account that is being asked. */
+  private trouble = ''
   /** What has happened since the user last read it, oldest first. */
   lines = shallowReactive<ProgressLine[]>([])
   /** One of them tells of something that went wrong. */
@@ -33,6 +35,13 @@ export class MailReceiving extends Model implements ReceiveListener {
     super()
   }
 
+  /** Whoever has had trouble comes first: there is room for little. */
+  get summary() {
+    const { ends } = this
+    const sorted = [...ends.filter(({ isFine }) => !isFine), ...ends.filter(({ isFine }) => isFine)]
+    return sorted.map(({ text }) => text).join(' ')
+  }
+
   /** Answers whether it has run to its end, whatever became of the single mails. */
   async startMailReceiving(accounts: readonly MailReceiveAccount[]): Promise<boolean> {
     if (this.isReceiving) {
@@ -40,6 +49,7 @@ export class MailReceiving extends Model implements ReceiveListener {
       return false
     }
     this.isReceiving = true
+    this.ends = []
     try {
       if (!(await this.isServerReady())) {
         showErrorToast(`${translateKey('public.incorrect_configuration')}！`)
@@ -86,8 +96,9 @@ export class MailReceiving extends Model implements ReceiveListener {
     const end = failed
       ? translateKey('mail.receive_complete_skip', saved, failed)
       : translateKey('mail.receive_complete', saved)
-    // "Done" would hide that it broke off.
-    this.summary = `${name} ${isWhole ? end : this.lines.at(-1)?.text}`
+    // "Done" alone would hide what is missing.
+    const text = [name, this.trouble, isWhole && end].filter(Boolean).join(' ')
+    this.ends = [...this.ends, { text, isFine: !this.trouble }]
     this.add(failed ? 'warning' : 'normal', `${name} ${end}`)
   }
 
@@ -96,6 +107,7 @@ export class MailReceiving extends Model implements ReceiveListener {
     const received = this.received.get(id) ?? new ReceivedMails(this.session, id)
     this.received.set(id, received)
     this.account = account
+    this.trouble = ''
     this.show(0, 0)
     const name = receiveAccountDisplayName(account)
     this.add('normal', `${translateKey('mail.receiving')} [${name}]`)
@@ -117,10 +129,15 @@ export class MailReceiving extends Model implements ReceiveListener {
   }
 
   private add(level: ProgressLine['level'], text: string) {
-    this.lines.push({ level, text: text.replaceAll('\n', ' ') })
-    this.hasTrouble ||= level !== 'normal'
+    const line = { level, text: text.replaceAll('\n', ' ') }
+    this.lines.push(line)
+    if (level === 'normal') return
+    this.hasTrouble = true
+    this.trouble ||= line.text
   }
 }
+
+export const mailReceiving = perSession((session) => new MailReceiving(session))
 
 function allMails(total: number) {
   return translateKey('mail.common') + total + translateKey('mail.seal_up')

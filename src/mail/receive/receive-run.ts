@@ -5,11 +5,12 @@ import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
 import { newDatedGuid } from '@/core/text/dated-guid'
-import { uploadFileBytes } from '@/core/transfers'
+import { uploadFileBytes } from '@/core/transfers/uploads'
 import { translateKey } from '@/core/translations'
 import { loginOf, type MailReceiveAccount } from '../accounts/accounts'
 import { MailServerError } from '../servers/connection'
 import { openImapMailbox, type ImapFolder } from '../servers/imap'
+import { headerOf, titleOfMail } from '../mime/mail-head'
 import type { ListedMail, Mailbox } from '../servers/mailbox'
 import { openPop3Mailbox } from '../servers/pop3'
 import type { ReceivedMails } from './received-mails'
@@ -93,7 +94,7 @@ export class ReceiveRun {
         try {
           await this.receiveMail(mailbox, mail, isKnown)
         } catch (error) {
-          this.fail(mail, error)
+          await this.fail(mailbox, mail, error)
         }
       }
       await this.received.finish(mailbox)
@@ -111,7 +112,8 @@ export class ReceiveRun {
     }
     if (mail.size > SIZE_LIMIT) {
       this.failed += 1
-      return listener.onIncoming(n, total, translateKey('public.receiving_limit_size'), false)
+      const reason = translateKey('public.receiving_limit_size')
+      return listener.onIncoming(n, total, await withTitle(reason, mailbox, mail), false)
     }
     listener.onReceiving(n, total)
     await this.handOver(this.received.uidOf(mail), await mailbox.fetch(mail))
@@ -130,7 +132,7 @@ export class ReceiveRun {
   }
 
   /** Counts a mail that did not come, or throws what concerns them all. */
-  private fail(mail: ListedMail, error: unknown) {
+  private async fail(mailbox: Mailbox, mail: ListedMail, error: unknown) {
     if (this.session.ended || isServerSilent(error)) throw error
     const key = keyOf(mail)
     const isCut = error instanceof MailServerError && error.kind !== 'refused'
@@ -141,7 +143,8 @@ export class ReceiveRun {
       throw error
     }
     this.failed += 1
-    this.listener.onReceiveError(this.begun.size, this.total, reasonOf(error))
+    const reason = isCut ? reasonOf(error) : await withTitle(reasonOf(error), mailbox, mail)
+    this.listener.onReceiveError(this.begun.size, this.total, reason)
     if (isCut) throw error
   }
 
@@ -153,6 +156,12 @@ export class ReceiveRun {
     if (account.server_type !== 1 || !folder) return Promise.resolve(undefined)
     return openImapMailbox(loginOf(account), folder, { signal })
   }
+}
+
+/** Says which mail it is that did not come, as far as its server tells. */
+async function withTitle(reason: string, mailbox: Mailbox, mail: ListedMail) {
+  const title = await mailbox.head(mail).then(titleOfMail, debugLog)
+  return title ? `${title} (${reason})` : reason
 }
 
 /** The items in their order, each with what `look` finds; it has begun to look for some further ones. */
@@ -181,8 +190,10 @@ function isServerSilent(error: unknown) {
 
 /** The day that the mail itself names, or today where there is no such day. */
 function dateOf(content: Uint8Array<ArrayBuffer>) {
-  const head = new TextDecoder('latin1').decode(content.subarray(0, 65_536)).split(/\r?\n\r?\n/)[0]
-  const text = /^date:((?:.|\r?\n[ \t])*)/im.exec(head ?? '')?.[1]?.replace(/\([^()]*\)/g, '') ?? ''
-  const date = new Date(text.trim())
+  const date = new Date(
+    headerOf(content, 'date')
+      .replace(/\([^()]*\)/g, '')
+      .trim(),
+  )
   return date.getFullYear() < 10_000 ? date : new Date()
 }

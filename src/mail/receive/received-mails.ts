@@ -2,8 +2,12 @@ import type { UserSession } from '@/core/session'
 import { formatDateText } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
 import type { ListedMail, Mailbox } from '../servers/mailbox'
 import { StoredList } from '../stored-list'
+
+/** So many requests are on their way together. */
+const AT_ONCE = 8
 
 interface ReceivedMail {
   pop_id: number
@@ -22,11 +26,8 @@ export class ReceivedMails {
   private untold: ReceivedMail[] = []
   private readonly stored: StoredList
   private readonly numberings: StoredList
-  /**
-   * Uids that a mailbox has given anew were other mails' before, so a `prefix` tells them apart. The mails until
-   * `since` have come with their old ones.
-   */
-  private numbering = { name: '', prefix: '', since: 0 }
+  /** Uids that a mailbox has given anew were other mails' before: this tells them apart. */
+  private prefix = ''
 
   constructor(
     private readonly session: UserSession,
@@ -47,35 +48,43 @@ export class ReceivedMails {
     for (const mail of this.untold) await this.tell(mail)
   }
 
-  /** Looks whether the mailbox still has the uids of the last time. */
-  async recognise({ numbering: name }: Mailbox) {
+  /**
+   * Looks whether the mailbox still has the uids of the last time. The first device to see that it hasn't tells the server
+   * under which new ones it has the old mails, and then the other devices, by a uid that no mail has.
+   */
+  async recognise({ numbering: name, mails }: Mailbox) {
     if (!name) return
     const [last] = await this.numberings.load()
     const isNew = last !== undefined && last.name !== name
-    this.numbering = isNew
-      ? { name, prefix: `${name}-`, since: Number(last.latest) }
-      : { name, prefix: textOf(last?.prefix), since: Number(last?.since ?? 0) }
+    const prefix = `${name}-`
+    this.prefix = isNew ? '' : textOf(last?.prefix)
+    if (this.prefix) return
+    const isTold = await this.isStored(prefix)
+    if (isNew && !isTold) {
+      const before = mails.filter(({ arrived = 0 }) => arrived <= Number(last.latest))
+      for (let at = 0; at < before.length; at += AT_ONCE) {
+        const some = before.slice(at, at + AT_ONCE)
+        await Promise.all(some.map(({ uid, arrived = 0 }) => this.mark(prefix + uid, arrived)))
+      }
+      await this.mark(prefix, Date.now())
+    }
+    if (isNew || isTold) this.prefix = prefix
   }
 
   /** All mails of the mailbox have been looked at. */
-  async finish({ mails }: Mailbox) {
-    const { numbering } = this
-    const latest = mails.reduce((last, { arrived = 0 }) => Math.max(last, arrived), numbering.since)
-    if (numbering.name) await this.numberings.save([{ ...numbering, latest }])
+  async finish({ numbering: name, mails }: Mailbox) {
+    const latest = mails.reduce((last, { arrived = 0 }) => Math.max(last, arrived), 0)
+    if (name) await this.numberings.save([{ name, prefix: this.prefix, latest }])
   }
 
   /** The uid under which the company's server knows a mail. */
   uidOf({ uid }: ListedMail) {
-    return uid && this.numbering.prefix + uid
+    return uid && this.prefix + uid
   }
 
   async has(mail: ListedMail): Promise<boolean> {
     const uid = this.uidOf(mail)
-    if (this.known.has(uid) || (mail.arrived || Infinity) <= this.numbering.since) return true
-    const data = { pop_id: this.accountId, uid }
-    const options = { data, notFoundIsError: false }
-    const answer = await this.session.getPostData('mail/check-uid', options)
-    if (answer?.data !== true) return false
+    if (!this.known.has(uid) && !(await this.isStored(uid))) return false
     this.known.add(uid)
     return true
   }
@@ -88,6 +97,17 @@ export class ReceivedMails {
     // The next mail can come meanwhile.
     await this.told
     this.told = this.tell(mail)
+  }
+
+  private async isStored(uid: string) {
+    const options = { data: { pop_id: this.accountId, uid }, notFoundIsError: false }
+    return (await this.session.loadData('mail/check-uid', options))?.data === true
+  }
+
+  private async mark(uid: string, time: number) {
+    const mail = { pop_id: this.accountId, uid, date: formatDateText(new Date(time)) }
+    const isDone = await this.session.postForResult('mail/save-uid', mail)
+    if (!isDone) throw new Error(translateKey('common.request_exception'))
   }
 
   private async tell(mail: ReceivedMail) {

@@ -1,13 +1,15 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
-import { uploadFileBytes } from '@/core/transfers'
-import { listenForTest } from '../../../host/listen-for-test.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { uploadFileBytes } from '@/core/transfers/uploads'
+import { listenForTest } from '../../../tests/unit/listen.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
 import { lineServer } from '../../../sample-server/mail/line-server.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { Pop3Conversation } from '../../../sample-server/mail/pop3-server.ts'
+import { preferences } from '@/platform/preferences'
 import { mailService } from '../mail-service'
+import { mailReceiving } from './mail-receiving'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -21,10 +23,10 @@ const subjects = async (code: string) =>
 /** Signs in and answers the mail service with the user's own account. */
 async function signIn(code: string) {
   setCurrentSession(await login('demo123', code))
-  const mail = mailService()
-  const [account] = await mail.loadReceiveAccounts()
+  const [account] = await mailService().loadReceiveAccounts()
   if (!account) throw new Error('no account')
-  return { mail, account, levels: () => mail.receiving.lines.map(({ level }) => level) }
+  const receiving = mailReceiving()
+  return { receiving, account, levels: () => receiving.lines.map(({ level }) => level) }
 }
 
 beforeEach(() => server.disturb('mail/save-uid'))
@@ -33,8 +35,8 @@ it('brings every new mail once, however oddly it is written', async () => {
   const before = await subjects('demo')
   await mailServer.boxes.deliver('demo@example.com', Buffer.from('Subject: dots\n\n.\n..\nend\n'))
   await mailServer.boxes.deliver('demo@example.com', Buffer.from('Subject: behind the dots\n\n'))
-  const { mail, account, levels } = await signIn('demo')
-  expect(await mail.receiving.startMailReceiving([account])).toBe(true)
+  const { receiving, account, levels } = await signIn('demo')
+  expect(await receiving.startMailReceiving([account])).toBe(true)
   const after = await subjects('demo')
   expect(after).toHaveLength(before.length + 22)
   expect(new Set(levels())).toEqual(new Set(['normal']))
@@ -50,18 +52,18 @@ it('brings every new mail once, however oddly it is written', async () => {
     ]),
   )
 
-  await mail.receiving.startMailReceiving([account])
+  await receiving.startMailReceiving([account])
   expect(await subjects('demo')).toHaveLength(after.length)
 })
 
 it('brings no mail twice when the server could not be told, or its answer got lost', async () => {
   const before = await subjects('boss')
-  const { mail, account } = await signIn('boss')
+  const { receiving, account } = await signIn('boss')
   const uid = `${before.length + 1}`
   const content = new TextEncoder().encode('Subject: arrived\r\n\r\n')
   await uploadFileBytes(`${account.id}_1`, content, -200, `${uid}&&2026-01-01`)
   server.disturb('mail/save-uid', { status: 500 })
-  await mail.receiving.startMailReceiving([account])
+  await receiving.startMailReceiving([account])
   const after = await subjects('boss')
   expect(after).toHaveLength(before.length + 20)
 
@@ -71,7 +73,7 @@ it('brings no mail twice when the server could not be told, or its answer got lo
   server.disturb('mail/save-uid')
   const again = await signIn('boss')
   const upload = server.requests.length
-  await again.mail.receiving.startMailReceiving([{ ...again.account, port: 1 }])
+  await again.receiving.startMailReceiving([{ ...again.account, port: 1 }])
   expect(told).toHaveBeenCalledTimes(19)
   expect(server.requests.slice(upload).filter(({ path }) => path.includes('upload'))).toEqual([])
   vi.restoreAllMocks()
@@ -79,7 +81,7 @@ it('brings no mail twice when the server could not be told, or its answer got lo
 
 it('gets a mail at which the connection has broken once, and goes on behind one at which it always does', async () => {
   const before = await subjects('linyue')
-  const { mail, account, levels } = await signIn('linyue')
+  const { receiving, account, levels } = await signIn('linyue')
   const bad = 'RETR 150'
   const unlucky = new Set(['RETR 145'])
   class Broken extends Pop3Conversation {
@@ -90,33 +92,47 @@ it('gets a mail at which the connection has broken once, and goes on behind one 
     }
   }
   const port = await listenForTest(lineServer(() => new Broken(mailServer.boxes)))
-  await mail.receiving.startMailReceiving([{ ...account, port }])
+  await receiving.startMailReceiving([{ ...account, port }])
   expect(levels().filter((level) => level === 'error')).toHaveLength(1)
   expect(await subjects('linyue')).toHaveLength(before.length + 19)
 })
 
+it('tells first which mails did not come, and from whom', async () => {
+  const { receiving, account } = await signIn('xuhan')
+  const head =
+    'From: =?gbk?B?zfXOsA==?= <wang@x.example>\nSubject: =?utf-8?Q?Gro=C3=9Fe_Fotos?=\n\n'
+  const large = Buffer.from(head + 'x'.repeat(11 * 1024 * 1024))
+  await mailServer.boxes.deliver(`${account.email_addr}`, large)
+  const overImap = { ...account, server_type: 1, port: mailServer.ports.imap }
+  await receiving.startMailReceiving([{ ...account, port: 1 }, account, overImap])
+  expect(receiving.summary).toMatch(/request_error.*王伟: Große Fotos.*王伟: Große Fotos/s)
+  // The next test begins with an empty company.
+  const box = await mailServer.boxes.open(`${account.email_addr}`, 'demo123')
+  box?.pop()
+})
+
 it('stops when the user signs out, and tells what keeps it from starting', async () => {
-  const { mail, account, levels } = await signIn('xuhan')
-  const running = mail.receiving.startMailReceiving([account])
-  expect(await mail.receiving.startMailReceiving([account])).toBe(false)
-  await vi.waitUntil(() => mail.receiving.current > 0, { timeout: 10_000 })
+  const { receiving, account, levels } = await signIn('xuhan')
+  const running = receiving.startMailReceiving([account])
+  expect(await receiving.startMailReceiving([account])).toBe(false)
+  await vi.waitUntil(() => receiving.current > 0, { timeout: 10_000 })
   currentSession().end()
   expect(await running).toBe(false)
 
   const again = await signIn('xuhan')
-  await again.mail.receiving.startMailReceiving([{ ...again.account, password: 'wrong' }])
-  expect(again.mail.receiving.lines.map(({ text }) => text)).toContainEqual(
+  await again.receiving.startMailReceiving([{ ...again.account, password: 'wrong' }])
+  expect(again.receiving.lines.map(({ text }) => text)).toContainEqual(
     expect.stringContaining('wrong name or password'),
   )
-  expect(again.mail.receiving.summary).toContain('wrong name or password')
+  expect(again.receiving.summary).toContain('wrong name or password')
   expect(levels().at(-1)).toBe('normal')
 })
 
 it('brings the new mails of a mailbox that has given all of them new uids, and only those', async () => {
-  const { mail, account } = await signIn('boss')
+  const { receiving, account } = await signIn('boss')
   const { email_addr, password } = account
   const overImap = { ...account, server_type: 1, port: mailServer.ports.imap }
-  await mail.receiving.startMailReceiving([overImap])
+  await receiving.startMailReceiving([overImap])
   const before = await subjects('boss')
 
   const box = (await mailServer.boxes.open(`${email_addr}`, password)) ?? []
@@ -127,9 +143,22 @@ it('brings the new mails of a mailbox that has given all of them new uids, and o
   await new Promise((resolve) => setTimeout(resolve, 1000))
   for (const subject of ['first after', 'second after']) {
     await mailServer.boxes.deliver(`${email_addr}`, Buffer.from(`Subject: ${subject}\n\n`))
-    await mail.receiving.startMailReceiving([overImap])
+    await receiving.startMailReceiving([overImap])
+  }
+  // The user's other device has never seen the mailbox, or has seen it last with its old uids.
+  for (const known of [false, true]) {
+    vi.spyOn(preferences, 'get').mockImplementation(async (key) =>
+      known && key.includes('numbering')
+        ? JSON.stringify({ list: [{ name: '1', prefix: '', latest: 0 }] })
+        : undefined,
+    )
+    await mailServer.boxes.deliver(`${email_addr}`, Buffer.from(`Subject: other ${known}\n\n`))
+    const other = await signIn('boss')
+    await other.receiving.startMailReceiving([overImap])
+    vi.restoreAllMocks()
   }
   const after = await subjects('boss')
-  expect(after).toHaveLength(before.length + 2)
-  expect(after).toEqual(expect.arrayContaining(['first after', 'second after']))
+  expect(after).toHaveLength(before.length + 4)
+  const brought = ['first after', 'second after', 'other false', 'other true']
+  expect(after).toEqual(expect.arrayContaining(brought))
 })

@@ -1,9 +1,53 @@
 import { shallowReactive } from 'vue'
 import { isJsonMap } from '@/core/json'
-import type { UserSession } from '@/core/session'
-import { parseMailRecord } from './mail-record'
+import { RequestError } from '@/core/requests'
+import { currentSession, type UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { boxIds, parseMailRecord, type MailRecord } from './mail-record'
 
 export async function fetchMailById(session: UserSession, id: number) {
-  const answer = await session.getPostData('mail/get', { data: { id } })
+  const answer = await session.loadData('mail/get', { data: { id } })
   return isJsonMap(answer?.mail) ? shallowReactive(parseMailRecord(answer.mail)) : undefined
+}
+
+/** The same for a mail that may be gone: whatever the server doesn't show any more is. */
+export async function findMailById(session: UserSession, id: number) {
+  try {
+    return await fetchMailById(session, id)
+  } catch (error) {
+    if (error instanceof RequestError && !error.mayHaveArrived) return undefined
+    throw error
+  }
+}
+
+/**
+ * Those of the mails that can still be deleted. One that has gone to the deleted ones meanwhile would be destroyed for good by
+ * a second time.
+ */
+export async function omitDeleted(mails: readonly MailRecord[]) {
+  const session = currentSession()
+  const current = await Promise.all(mails.map(({ id }) => findMailById(session, id ?? 0)))
+  return mails.filter(({ group_id }, index) => {
+    const now = current[index]
+    return now && (now.group_id ?? 0) > boxIds.deleted === (group_id ?? 0) > boxIds.deleted
+  })
+}
+
+/** Each of them makes another mail of it. */
+const written = ['file_guid', 'subject', 'to_addr', 'cc_addr', 'bcc_addr', 'attached'] as const
+
+export const isSameText = (one: MailRecord, other: MailRecord) =>
+  written.every((name) => (one[name] ?? '') === (other[name] ?? ''))
+
+/**
+ * Brings a mail up to date before something final is done with it: others, or another device, may have changed or sent it.
+ * Answers whether it says what it said.
+ */
+export async function refreshMail(mail: MailRecord) {
+  const now = await findMailById(currentSession(), mail.id ?? 0)
+  if (!now) throw new Error(translateKey('mail.mail_gone'))
+  const isSame = isSameText(mail, now)
+  if (!isSame) delete mail.attachments
+  Object.assign(mail, now)
+  return isSame
 }

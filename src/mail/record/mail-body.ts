@@ -1,9 +1,11 @@
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { sanitizeMailHtml } from '../html/safe-html'
-import { fetchServerFile } from '../send/server-files'
+import { fetchServerFile } from './server-files'
 import { decodeMailText } from './charsets'
 import type { MailRecord } from './mail-record'
+
+const WIDEST_ROW = 120
 
 /** The body of a mail as HTML, harmless, its pictures with their full addresses: the server makes a page of every mail. */
 export async function loadMailBodyText(
@@ -14,7 +16,18 @@ export async function loadMailBodyText(
   if (!page) throw new Error(translateKey('mail.content_acquisition_failed'))
   const html = sanitizeMailHtml(decodeMailText(await page.arrayBuffer(), charset ?? 'utf-8'))
   const server = currentSession().resolveServerUrl('/')
-  return html.replace(/ src="\/(?!\/)/g, ` src="${server}`)
+  return alignColumns(html.replace(/ src="\/(?!\/)/g, ` src="${server}`))
+}
+
+/** Plain mails make tables of blanks, which need letters of one width and whole lines. */
+export function alignColumns(html: string) {
+  return html.replace(/<pre>([^]*?)<\/pre>/g, (whole, text: string) => {
+    const rows = text.match(/^.*\S(?: {3,}|\t+)\S.*$/gm) ?? []
+    const isProse = text.split('\n').some((line) => line.length > WIDEST_ROW)
+    if (rows.length < 2) return whole
+    const space = isProse ? 'pre-wrap' : 'pre'
+    return `<pre style="font-family: monospace; font-size: 13px; white-space: ${space}">${text}</pre>`
+  })
 }
 
 export function htmlToPlainText(html: string): string {

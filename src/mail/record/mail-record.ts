@@ -4,7 +4,10 @@ import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import type { MailAttachment } from './mail-attachment'
 
 /** The boxes that every user has, as `group_id` names them; a positive one is that of a customer. */
-export const boxIds = { inbox: 0, toBeSent: -1, sent: -2, drafts: -3 } as const
+export const boxIds = { inbox: 0, toBeSent: -1, sent: -2, drafts: -3, deleted: -4 } as const
+
+/** Where a written mail stands, as `approve_status` names it. */
+export const approval = { none: '0', waiting: '1', passed: '2', returned: '3' } as const
 
 const fields = {
   id: 'integer',
@@ -76,7 +79,7 @@ const fields = {
   note_content: 'text',
   note_color: 'integer',
   approve_level: 'integer',
-  /** "0": none needed; "1": waits for it; "2": passed; "3": returned. */
+  /** One of `approval`. */
   approve_status: 'text',
   approve_op_code: 'text',
   last_date: 'date',

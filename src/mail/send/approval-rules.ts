@@ -5,13 +5,19 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { MailApprovalRule } from '../accounts/control-set'
 import { bareAddresses } from '../mime/addresses'
-import type { OutgoingMailMessage } from '../mime/write-mail'
 import type { MailRecord } from '../record/mail-record'
+
+/** What rules look at besides a mail's record. */
+export interface MailContent {
+  text?: string
+  /** Those with a `contentId` are pictures of the body. */
+  attachments: readonly { name: string; contentId?: string }[]
+}
 
 /** What a rule looks at: several texts, of which one must match. An empty one never does. */
 type Subject = (
   mail: MailRecord,
-  message: OutgoingMailMessage,
+  content: MailContent,
   rule: MailApprovalRule,
 ) => (string | null | undefined)[] | Promise<(string | null | undefined)[]>
 
@@ -39,22 +45,24 @@ const operators: Record<number, (text: string, value: string) => boolean> = {
 export async function findMatchingApprovalRule(
   rules: readonly MailApprovalRule[],
   mail: MailRecord,
-  message: OutgoingMailMessage,
+  content: MailContent,
 ): Promise<MailApprovalRule | undefined> {
-  if (mail.in_out !== '1') return undefined
   for (const rule of rules) {
     if (!rule.send_type.includes('0')) continue
     // Whatever the user answers, no other rule counts any more.
     if (rule.condition === 1) return (await userWantsApproval()) ? rule : undefined
-    if (rule.condition === 0 || (await matches(rule, mail, message))) return rule
+    if (rule.condition === 0 || (await matches(rule, mail, content))) return rule
   }
   return undefined
 }
 
-async function matches(rule: MailApprovalRule, mail: MailRecord, message: OutgoingMailMessage) {
-  const texts = (await subjects[rule.condition]?.(mail, message, rule)) ?? []
-  const test = operators[rule.operator]
-  return texts.some((text) => text && test?.(text.trim(), rule.condition_value))
+async function matches(rule: MailApprovalRule, mail: MailRecord, content: MailContent) {
+  const { condition, operator, condition_value: value } = rule
+  const test = operators[operator ?? -1]
+  // A rule that doesn't say what it looks for would hold up every mail.
+  if (value === null || !test) return false
+  const texts = (await subjects[condition ?? -1]?.(mail, content, rule)) ?? []
+  return texts.some((text) => text && test(text.trim(), value))
 }
 
 async function userWantsApproval() {

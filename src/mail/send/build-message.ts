@@ -1,12 +1,18 @@
-import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { SmtpAccount } from '../accounts/accounts'
 import { bareAddresses } from '../mime/addresses'
 import type { OutgoingMailMessage } from '../mime/write-mail'
 import { decodeMailText } from '../record/charsets'
-import { parseMailAttachment } from '../record/mail-attachment'
+import type { MailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
-import { BODY_KIND, fetchAttachedFile, fetchServerFile } from './server-files'
+import {
+  attachmentSourceOf,
+  BODY_KIND,
+  fetchAttachedFile,
+  fetchServerFile,
+  listAttachments,
+} from '../record/server-files'
+import type { MailContent } from './approval-rules'
 
 /** A message to the recipients of a mail, still without content. */
 export function addressMessage(mail: MailRecord, account: SmtpAccount): OutgoingMailMessage {
@@ -24,30 +30,47 @@ export function addressMessage(mail: MailRecord, account: SmtpAccount): Outgoing
 
 /** The message of a mail that the server keeps. Without all that belongs to it there is none. */
 export async function buildMailMessage(
-  session: UserSession,
   mail: MailRecord,
   account: SmtpAccount,
   signal?: AbortSignal,
 ): Promise<OutgoingMailMessage> {
-  const message = addressMessage(mail, account)
-  const body = `/file/download/${BODY_KIND}/${mail.file_guid}`
-  const html = mail.content_type === '0' ? await fetchText(body, mail, signal) : ''
-  if (html) message.html = html
-  else message.text = await fetchText(`${body}?subId=1`, mail, signal)
-
-  const mail_id = mail.origin_id && mail.origin_id > 0 ? mail.origin_id : mail.id
-  const data = { mail_id, include_image: true }
-  const rows = await session.loadDataList('mail/get-attachments', { data, signal })
-  for (const attachment of rows.map(parseMailAttachment)) {
-    const { is_image, content_id } = attachment
+  const message = { ...addressMessage(mail, account), ...(await fetchBody(mail, signal)) }
+  for (const attachment of await listStoredFiles(mail, signal)) {
     const content = await fetchAttachedFile(attachment, signal)
-    const inline = is_image && content_id && { contentId: content_id }
-    message.attachments.push({ name: content.name, content, ...inline })
+    message.attachments.push({ name: content.name, content, ...pictureOf(attachment) })
   }
   return message
 }
 
+/** What the approval rules look at in such a mail, without its files. */
+export async function describeStoredMail(
+  mail: MailRecord,
+  signal?: AbortSignal,
+): Promise<MailContent> {
+  const attachments = await listStoredFiles(mail, signal)
+  return {
+    ...(mail.content_type !== '0' && (await fetchBody(mail, signal))),
+    attachments: attachments.map((file) => ({ name: file.name ?? '', ...pictureOf(file) })),
+  }
+}
+
+const listStoredFiles = (mail: MailRecord, signal?: AbortSignal) =>
+  listAttachments(attachmentSourceOf(mail), { include_image: true, signal })
+
+const pictureOf = ({ is_image, content_id }: MailAttachment) =>
+  is_image && content_id ? { contentId: content_id } : {}
+
+/** One that doesn't come would leave as an empty mail. */
+async function fetchBody(mail: MailRecord, signal?: AbortSignal) {
+  const address = `/file/download/${BODY_KIND}/${mail.file_guid}`
+  const html = mail.content_type === '0' && (await fetchText(address, mail, signal))
+  if (html) return { html }
+  const text = await fetchText(`${address}?subId=1`, mail, signal)
+  if (text === undefined) throw new Error(translateKey('common.file_download_error'))
+  return { text }
+}
+
 async function fetchText(address: string, { charset }: MailRecord, signal?: AbortSignal) {
   const content = await fetchServerFile(address, signal)
-  return content ? decodeMailText(await content.arrayBuffer(), charset) : ''
+  return content && decodeMailText(await content.arrayBuffer(), charset)
 }

@@ -1,10 +1,12 @@
+import { textOf } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
-import { isForcedCopyAddress } from '../accounts/control-set'
-import { openCustomerEditPage, pickCustomerId } from '../customer-filing'
-import type { MailService } from '../mail-service'
+import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
+import { openCustomerEditPage, pickCustomerId } from '../filing/customer-filing'
+import { mailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 
@@ -13,11 +15,10 @@ import type { MailRecord } from '../record/mail-record'
  * put there at once, and then send again.
  */
 export async function checkRecipientsFiled(
-  mail: MailService,
   recipients: readonly string[],
   subjectNote: string | null | undefined,
 ): Promise<boolean> {
-  const rules = await mail.getMailControlSet()
+  const rules = await mailService().getMailControlSet()
   if (rules?.send_need_sub_note && !subjectNote) {
     showWarningToast(`${translateKey('mail.please_set_label')}！`)
     return false
@@ -28,7 +29,7 @@ export async function checkRecipientsFiled(
     .filter((address) => !isForcedCopyAddress(rules, address))
   if (!asked.length) return true
 
-  const found = await prepareOperation(() => mail.runMailSendCheck(rules, asked))
+  const found = await prepareOperation(() => runMailSendCheck(rules, asked))
   if (!found) return false
   const emailsOf = (type: number) =>
     found.filter(({ check_type }) => check_type === type).map(({ email }) => email)
@@ -40,6 +41,25 @@ export async function checkRecipientsFiled(
   const isFree = rules.send_exists_cust === '2'
   if (!unfiled.length || (rules.send_exists_cust !== '1' && !isFree)) return true
   return (await offerFiling(unfiled, { showContinue: isFree })) && isFree
+}
+
+/** What the server has against the recipients. */
+async function runMailSendCheck(rules: MailControlSet, addresses: readonly string[]) {
+  const { send_limit, cust_type_range, send_exists_cust, exists_cust_check_type } = rules
+  const rows = await currentSession().loadDataList('mail/send-check', {
+    data: {
+      email: addresses.join(','),
+      send_limit,
+      cust_type_range,
+      send_exists_cust,
+      exists_cust_check_type,
+    },
+  })
+  return rows.map(({ email, check_type }) => ({
+    email: textOf(email),
+    /** 1: on nobody's file; 2: on that of somebody else's customer. */
+    check_type: Number(check_type),
+  }))
 }
 
 /** All to whom a stored mail goes. */

@@ -1,7 +1,8 @@
 import { logMessage } from '@/core/log'
 import { translateKey } from '@/core/translations'
+import { fileTypeOf } from '@/platform/file-types'
 import type { OutgoingFile } from '../mime/write-mail'
-import { fetchServerFile, isOnServer } from './server-files'
+import { fetchServerFile, isOnServer } from '../record/server-files'
 
 type InlinePicture = OutgoingFile & { contentId: string }
 
@@ -49,7 +50,7 @@ async function fetchPicture(address: string, number: number): Promise<InlinePict
     const content = isFromDevice(url) ? await (await fetch(url)).blob() : await fetchServerFile(url)
     // A quoted mail may name a page of the server as its picture, to get it with the answer.
     if (content && !/^text\/|json/.test(content.type))
-      return { content, name: nameOf(url, content, number), contentId: newContentId() }
+      return { content, name: await nameOf(url, content, number), contentId: newContentId() }
   } catch (error) {
     reason = `${error}`
   }
@@ -57,10 +58,27 @@ async function fetchPicture(address: string, number: number): Promise<InlinePict
   return undefined
 }
 
-function nameOf(url: string, { type }: Blob, number: number) {
-  if (isFromDevice(url)) return `${number}.${/^image\/(\w+)/.exec(type)?.[1] ?? 'png'}`
-  const name = url.slice(url.lastIndexOf('/') + 1)
-  return name.slice(name.indexOf('=') + 1)
+/** Many addresses of the server tell no kind, without which mail programs show a nameless file instead of the picture. */
+async function nameOf(url: string, content: Blob, number: number) {
+  const address = url.slice(url.lastIndexOf('/') + 1)
+  const name = isFromDevice(url) ? `${number}` : address.slice(address.indexOf('=') + 1)
+  return fileTypeOf(name) ? name : `${name}.${await kindOf(content)}`
+}
+
+const beginnings = {
+  png: '\u0089PNG',
+  jpg: '\u00FF\u00D8',
+  gif: 'GIF8',
+  webp: 'RIFF',
+  bmp: 'BM',
+  svg: '<',
+}
+
+async function kindOf(content: Blob) {
+  const named = /^image\/(\w+)/.exec(content.type)?.[1]
+  if (named) return named
+  const head = String.fromCharCode(...new Uint8Array(await content.slice(0, 4).arrayBuffer()))
+  return Object.entries(beginnings).find(([, start]) => head.startsWith(start))?.[0] ?? 'png'
 }
 
 function newContentId() {

@@ -1,23 +1,29 @@
-import type { UserSession } from '@/core/session'
+import { perSession, type UserSession } from '@/core/session'
 import { debugLog } from '@/core/log'
+import { once } from '@/core/once'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
-import type { Job } from '@/ui/overlay/job'
 import { askMeanwhile, type ShowProgress } from '@/ui/overlay/run-operation'
-import { loginOf, type SmtpAccount } from '../accounts/accounts'
-import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
-import { parseMailMergeRule } from '../actions/rules'
+import { loginOf } from '../accounts/accounts'
+import { isForcedCopyAddress } from '../accounts/control-set'
+import { findMergeRule } from '../filing/rules'
+import { mailService } from '../mail-service'
 import { writeMail, type OutgoingMailMessage } from '../mime/write-mail'
+import { fetchMailById } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { MailServerError } from '../servers/connection'
 import { sendOverSmtp } from '../servers/smtp'
-import { findMatchingApprovalRule } from './approval-rules'
-import { saveComposedMail, type ComposedMail, type SavedMail } from './save-mail'
+import { findMatchingApprovalRule, type MailContent } from './approval-rules'
+import {
+  saveComposedMail,
+  type ComposedMail,
+  type FindApprover,
+  type SavedMail,
+  type SaveOptions,
+} from './save-mail'
 import { SentMails, type SendReport } from './sent-mails'
 
-interface Rules {
-  getMailControlSet(): Promise<MailControlSet | undefined>
-}
+type ReadyMail = Omit<SavedMail, 'approver'>
 
 interface SendOptions {
   transitCodes?: readonly string[]
@@ -30,30 +36,32 @@ interface SendOptions {
 export class MailSending {
   private readonly sentMails: SentMails
 
-  constructor(
-    private readonly session: UserSession,
-    private readonly rules: Rules,
-  ) {
+  constructor(private readonly session: UserSession) {
     this.sentMails = new SentMails(session)
-    this.sentMails.reportAll().catch(debugLog)
   }
 
+  /** Tells the server of what has left without its hearing of it. */
+  readonly reportAll = once(() => this.sentMails.reportAll().then(() => true, debugLog))
+
   /** The rule by which a mail must be approved first, if there is one. */
-  async findMatchingApprovalRule(mail: MailRecord, message: OutgoingMailMessage) {
-    const rules = await this.rules.getMailControlSet()
-    return findMatchingApprovalRule(rules?.approval_rules ?? [], mail, message)
+  async findMatchingApprovalRule(mail: MailRecord, content: MailContent) {
+    if (mail.in_out !== '1') return undefined
+    const rules = await this.loadRules()
+    // Nobody knows then whether it may leave.
+    if (!rules) throw new Error(translateKey('mail.rules_missing'))
+    return findMatchingApprovalRule(rules.approval_rules, mail, content)
   }
 
   /** Stores a written mail on the server. Drafts need no approval. */
   saveComposedMail(
     composed: ComposedMail,
-    { skipApproval = false, job }: { skipApproval?: boolean; job?: Job } = {},
+    { skipApproval = false, ...options }: SaveOptions & { skipApproval?: boolean } = {},
   ): Promise<SavedMail> {
-    const findApprover = (mail: MailRecord, message: OutgoingMailMessage) =>
+    const findApprover: FindApprover = (mail, message) =>
       this.findMatchingApprovalRule(mail, message)
     return saveComposedMail(this.session, composed, {
+      ...options,
       findApprover: skipApproval ? undefined : findApprover,
-      job,
     })
   }
 
@@ -62,7 +70,7 @@ export class MailSending {
    * else to send it to, that is all. Answers false when it may have gone out before and the user leaves it at that.
    */
   async sendMail(
-    { mail, message, account }: Omit<SavedMail, 'approver'>,
+    { mail, message, account }: ReadyMail,
     { transitCodes, onProgress, onSent }: SendOptions = {},
   ): Promise<boolean> {
     const report = this.reportOf(mail, transitCodes)
@@ -72,7 +80,7 @@ export class MailSending {
       return false
     }
     if (await this.leavesCompany(message)) {
-      await this.sendMailBySmtp(message, account, report, onProgress)
+      await this.sendMailBySmtp({ mail, message, account }, report, onProgress)
     }
     await this.sentMails.put({ report, isSent: true })
     // From here on nothing may look as if the mail had stayed.
@@ -90,18 +98,18 @@ export class MailSending {
   /** The copies that the company gets of every mail are no reason to send one that only colleagues get. */
   private async leavesCompany({ to, cc, bcc }: OutgoingMailMessage) {
     if (to.length) return true
-    const rules = await this.rules.getMailControlSet()
+    const rules = await this.loadRules()
     return [...cc, ...bcc].some((address) => !rules || !isForcedCopyAddress(rules, address))
   }
 
   private async sendMailBySmtp(
-    message: OutgoingMailMessage,
-    account: SmtpAccount,
+    { mail, message, account }: ReadyMail,
     report: SendReport,
     onProgress?: ShowProgress,
   ) {
     const { from, to, cc, bcc } = message
-    const content = await writeMail(message)
+    const inReplyTo = await this.findAnsweredMessage(mail).catch(debugLog)
+    const content = await writeMail({ ...message, ...(inReplyTo && { inReplyTo }) })
     await this.sentMails.put({ report, isSent: false })
     try {
       const envelope = { from: from.address, to: [...new Set([...to, ...cc, ...bcc])] }
@@ -111,6 +119,16 @@ export class MailSending {
       if (!isOpen) await this.sentMails.remove(report.mail_id)
       throw error
     }
+  }
+
+  /** What the mail that is answered is called, by which mail programs show both together. */
+  private async findAnsweredMessage({ re_origin_id }: MailRecord) {
+    if (!re_origin_id || re_origin_id < 1) return undefined
+    return (await fetchMailById(this.session, re_origin_id))?.message_id
+  }
+
+  private loadRules() {
+    return mailService(this.session).getMailControlSet()
   }
 
   private reportOf(mail: MailRecord, transitCodes?: readonly string[]): SendReport {
@@ -135,7 +153,7 @@ export class MailSending {
     { to, cc }: OutgoingMailMessage,
     { transit_opcode }: SendReport,
   ) {
-    const rules = await this.rules.getMailControlSet()
+    const rules = await this.loadRules()
     const colleagues = typeof transit_opcode === 'string' ? transit_opcode.split(',') : undefined
     const forced = rules?.force_inner
     const transit = colleagues && {
@@ -143,9 +161,8 @@ export class MailSending {
     }
     if (!rules?.auto_sended_merger) return { ...transit, grouping: rules?.auto_sended_merger }
 
-    const data = { email: [...to, ...cc].join(','), merge_to_child: true }
-    const answer = data.email && (await this.session.getPostData('mail/get-merge-rule', { data }))
-    const rule = answer ? parseMailMergeRule(answer) : undefined
+    const addresses = [...to, ...cc].join(',')
+    const rule = addresses ? await findMergeRule(this.session, addresses, true) : undefined
     if (rule) {
       mail.cust_id = rule.cust_id
       mail.contact_id = rule.link_id
@@ -165,6 +182,8 @@ export class MailSending {
     Object.assign(mail, { group_id: boxIds.sent, sent: '1', read: true })
   }
 }
+
+export const mailSending = perSession((session) => new MailSending(session))
 
 export async function wantsToSendAgain() {
   const question = translateKey('mail.send_again')

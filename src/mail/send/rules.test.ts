@@ -2,10 +2,9 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { mailRules } from '../../../sample-server/data/mail-rules.ts'
 import { parseMailControlSet } from '../accounts/control-set'
-import { mailService } from '../mail-service'
 import type { OutgoingMailMessage } from '../mime/write-mail'
 import { newMailRecord } from '../record/mail-record'
 import { findMatchingApprovalRule } from './approval-rules'
@@ -41,20 +40,19 @@ it.each([
   [{ condition: 0 }, true],
   [{ condition: 0, send_type: '1' }, false],
   [{ condition: 2, operator: 1, condition_value: 'DEMO@example.com' }, true],
-  [{ condition: 3, condition_value: 'y.example' }, true],
+  [{ condition: 3, operator: 0, condition_value: 'y.example' }, true],
+  [{ condition: 3, operator: 0 }, false],
   [{ condition: 3, operator: 1, condition_value: 'B@y.example' }, true],
   [{ condition: 3, operator: 1, condition_value: 'y.example' }, false],
-  [{ condition: 10, condition_value: 'offer' }, false],
-  [{ condition: 11, condition_value: '' }, false],
-  [{ condition: 20, condition_value: 'nobody' }, false],
-  [{ condition: 30, condition_value: 'Price' }, true],
-  [{ condition: 40, condition_value: '' }, false],
+  [{ condition: 10, operator: 0, condition_value: 'offer' }, false],
+  [{ condition: 11, operator: 0, condition_value: '' }, false],
+  [{ condition: 20, operator: 0, condition_value: 'nobody' }, false],
+  [{ condition: 30, operator: 0, condition_value: 'Price' }, true],
+  [{ condition: 40, operator: 0, condition_value: '' }, false],
   [{ condition: 99 }, false],
 ])('the rule %j asks for approval: %s', async (rule, applies) => {
   const { approval_rules } = parseMailControlSet({ approval_rules: [{ send_type: '0', ...rule }] })
   expect(Boolean(await findMatchingApprovalRule(approval_rules, mail, message))).toBe(applies)
-  const received = { ...mail, in_out: '0' }
-  expect(await findMatchingApprovalRule(approval_rules, received, message)).toBeUndefined()
 })
 
 it('where the user decides about approval, no later rule does', async () => {
@@ -80,7 +78,7 @@ it.each([
   server.disturb('mail/get-control-set', { body: JSON.stringify({ err_code: 0, result: rules }) })
   setCurrentSession(await login('demo123', 'demo'))
   const question = answer(chosen)
-  const asked = await checkRecipientsFiled(mailService(), recipients.split(';'), '')
+  const asked = await checkRecipientsFiled(recipients.split(';'), '')
   expect(asked).toBe(mayGo)
   expect(question).toHaveBeenCalledTimes(chosen ? 1 : 0)
   overlay.hide()

@@ -1,15 +1,24 @@
 import type { UserSession } from '@/core/session'
+import { logMessage } from '@/core/log'
 import { translateKey } from '@/core/translations'
-import { getFileExtension } from '@/core/transfers/files'
-import { uploadFile } from '@/core/transfers'
+import { getFileExtension } from '@/core/transfers/file-names'
+import { uploadFile } from '@/core/transfers/uploads'
+import { showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
 import type { SmtpAccount } from '../accounts/accounts'
 import type { OutgoingFile, OutgoingMailMessage } from '../mime/write-mail'
 import { mailAttachmentToMap, type MailAttachment } from '../record/mail-attachment'
-import { boxIds, mailRecordToMap, newMailRecord, type MailRecord } from '../record/mail-record'
+import {
+  approval,
+  boxIds,
+  mailRecordToMap,
+  newMailRecord,
+  type MailRecord,
+} from '../record/mail-record'
 import { addressMessage } from './build-message'
+import { findMailByBody } from './find-mail'
 import { collectInlinePictures } from './inline-pictures'
-import { ATTACHMENT_KIND, BODY_KIND } from './server-files'
+import { ATTACHMENT_KIND, BODY_KIND } from '../record/server-files'
 
 /** In the order of their numbers on the wire. */
 export const composeTypes = ['ctNew', 'ctReply', 'ctTransit', 'ctEdit'] as const
@@ -41,27 +50,29 @@ export interface SavedMail {
   mail: MailRecord
   message: OutgoingMailMessage
   account: SmtpAccount
-  /** Who must approve the mail before it may leave; empty: nobody. */
-  approver: string
+  /** Who must approve the mail before it may leave; undefined: nobody. */
+  approver: string | undefined
 }
 
 /** Who must approve a mail. */
-type FindApprover = (
+export type FindApprover = (
   mail: MailRecord,
   message: OutgoingMailMessage,
 ) => Promise<{ reviewer: string; reviewer_name: string } | undefined>
 
-interface SaveOptions {
+export interface SaveOptions {
   findApprover?: FindApprover | undefined
   /** Is told how far the files are, and may end before the mail is stored. */
   job?: Job | undefined
+  /** From now on the server may have stored it, whether or not it answers. */
+  onStoring?: ((body: string) => Promise<unknown>) | undefined
 }
 
 /** Stores a mail on the server, ready to be sent. A failure leaves an existing mail as it was. */
 export async function saveComposedMail(
   session: UserSession,
   composed: ComposedMail,
-  { findApprover, job }: SaveOptions = {},
+  { findApprover, job, onStoring }: SaveOptions = {},
 ): Promise<SavedMail> {
   const { account, existing, files } = composed
   const mail = fillRecord(composed)
@@ -72,11 +83,14 @@ export async function saveComposedMail(
 
   const rule = await findApprover?.(mail, message)
   if (rule) {
-    mail.approve_status = '1'
+    mail.approve_status = approval.waiting
     mail.approve_op_code = rule.reviewer
+    // The server would send it at once.
+    mail.handle_at_server = false
     if (mail.group_id === boxIds.drafts) mail.group_id = boxIds.toBeSent
-  } else if (findApprover || !existing) {
-    mail.approve_status = '0'
+  } else if (findApprover || !existing || existing.approve_status === approval.passed) {
+    // Nobody has approved what it says now.
+    mail.approve_status = approval.none
   }
 
   const attachments = await uploadAttachments(message.attachments, job)
@@ -84,12 +98,14 @@ export async function saveComposedMail(
   job?.signal.throwIfAborted()
   mail.file_guid = body.guid
   mail.file_size = body.size
+  await onStoring?.(body.guid)
   const answer = await session.getPostData(existing ? 'mail/edit' : 'mail/add', {
     data: { mail: mailRecordToMap(mail), attachments: attachments.map(mailAttachmentToMap) },
   })
-  if (!answer) throw new Error(translateKey('common.request_exception'))
-  mail.id = Number(answer.id) || mail.id
-  return { mail, message, account, approver: rule?.reviewer_name ?? '' }
+  mail.id =
+    Number(answer?.id) || mail.id || ((await findMailByBody(session, body.guid))?.id ?? null)
+  if (!mail.id) throw new Error(translateKey('common.request_exception'))
+  return { mail, message, account, approver: rule?.reviewer_name }
 }
 
 function fillRecord(composed: ComposedMail): MailRecord {
@@ -137,19 +153,26 @@ const originField = {
 } as const
 
 /** All at once; what each has sent counts for all of them. */
-function uploadAttachments(files: readonly OutgoingFile[], job?: Job): Promise<MailAttachment[]> {
+async function uploadAttachments(
+  files: readonly OutgoingFile[],
+  job?: Job,
+): Promise<MailAttachment[]> {
   const size = files.reduce((sum, { content }) => sum + content.size, 0)
   const sent = new Map<OutgoingFile, number>()
-  return Promise.all(
+  const attachments = await Promise.all(
     files.map(async (file) => {
       const { name, content, contentId } = file
-      const uploaded = await upload(new File([content], name), ATTACHMENT_KIND, {
+      const uploading = upload(new File([content], name), ATTACHMENT_KIND, {
         signal: job?.signal,
         onProgress(part, total) {
           sent.set(file, (part / total) * content.size)
           job?.showProgress([...sent.values()].reduce((sum, value) => sum + value, 0) / size)
         },
       })
+      const uploaded = await (contentId
+        ? uploading.catch((error: unknown) => leaveOut(error, job))
+        : uploading)
+      if (!uploaded) return []
       return {
         id: null,
         mail_id: null,
@@ -164,6 +187,15 @@ function uploadAttachments(files: readonly OutgoingFile[], job?: Job): Promise<M
       }
     }),
   )
+  return attachments.flat()
+}
+
+/** A picture of the body that the server doesn't take is no reason to keep back the mail. */
+async function leaveOut(error: unknown, job?: Job) {
+  job?.signal.throwIfAborted()
+  const text = translateKey('public.image_upload_failed')
+  await logMessage(text, `${error}`)
+  showWarningToast(text)
 }
 
 async function upload(file: File, kind: number, options?: Parameters<typeof uploadFile>[2]) {

@@ -5,16 +5,18 @@ import { preferences } from '@/platform/preferences'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
-import { listenForTest } from '../../../host/listen-for-test.ts'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { listenForTest } from '../../../tests/unit/listen.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { users, type User } from '../../../sample-server/data/users.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { readMail } from '../../../sample-server/mail/read-mail.ts'
 import type { SmtpAccount } from '../accounts/accounts'
 import { mailService } from '../mail-service'
 import { buildMailMessage } from './build-message'
 import type { MailRecord } from '../record/mail-record'
+import { mailSending } from './mail-sending'
 import type { ComposedMail } from './save-mail'
-import { sendStoredMail } from './stored-mail'
+import { sendStoredMail, sendStoredMailByServer } from './stored-mail'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -29,10 +31,9 @@ afterEach(() => vi.restoreAllMocks())
 
 async function signIn() {
   setCurrentSession(await login('demo123', 'demo'))
-  const mail = mailService()
-  const [account] = (await mail.ensureSmtpAccounts()) ?? []
+  const [account] = (await mailService().ensureSmtpAccounts()) ?? []
   if (!account) throw new Error('no account')
-  return { mail, account }
+  return { account }
 }
 
 const compose = (account: SmtpAccount, more: Partial<ComposedMail> = {}): ComposedMail => ({
@@ -55,10 +56,10 @@ async function lastMailOf(address: string) {
 const storedOf = ({ id }: MailRecord) => server.store.mail.findAny(id ?? 0)
 
 it('saves a mail, sends it to the colleagues and marks it as sent', async () => {
-  const { mail, account } = await signIn()
-  const saved = await mail.sending.saveComposedMail(compose(account))
-  expect(saved).toMatchObject({ approver: '', mail: { group_id: -3, attached: '1' } })
-  expect(await mail.sending.sendMail(saved)).toBe(true)
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose(account))
+  expect(saved).toMatchObject({ approver: undefined, mail: { group_id: -3, attached: '1' } })
+  expect(await mailSending().sendMail(saved)).toBe(true)
 
   const received = await lastMailOf('buyer@example.com')
   expect(received).toMatchObject({
@@ -76,17 +77,17 @@ it('saves a mail, sends it to the colleagues and marks it as sent', async () => 
   expect(storedOf(saved.mail)).toMatchObject({ group_id: -2, sent: '1' })
 
   // The same again from what the server keeps of it.
-  const built = await buildMailMessage(currentSession(), saved.mail, account)
+  const built = await buildMailMessage(saved.mail, account)
   expect(built).toMatchObject({ to: saved.message.to, html: saved.message.html })
   expect(built.attachments.map(({ name }) => name)).toEqual(['价格表 2026.csv', '1.png'])
 })
 
 it('sends a mail that has only copies, but none that only the company gets', async () => {
   const send = async (subject: string) => {
-    const { mail, account } = await signIn()
+    const { account } = await signIn()
     const composed = compose(account, { to: '', cc: '', bcc: 'buyer@example.com', subject })
-    const saved = await mail.sending.saveComposedMail(composed)
-    expect(await mail.sending.sendMail(saved, { transitCodes: ['boss'] })).toBe(true)
+    const saved = await mailSending().saveComposedMail(composed)
+    expect(await mailSending().sendMail(saved, { transitCodes: ['boss'] })).toBe(true)
     return (await lastMailOf('buyer@example.com')).subject
   }
   expect(await send('only a copy')).toBe('only a copy')
@@ -96,40 +97,51 @@ it('sends a mail that has only copies, but none that only the company gets', asy
   server.disturb('mail/get-control-set')
 })
 
-it('gives nobody a page of the server that a quoted mail names as its picture', async () => {
-  const { mail, account } = await signIn()
+it('carries the pictures of a quoted mail along, but no page that it names as its picture', async () => {
+  const { account } = await signIn()
   const address = currentSession().resolveServerUrl('/email/view/1')
-  const body = `<img src="${address}"><img src="${picture}">`
-  const { message } = await mail.sending.saveComposedMail(compose(account, { body, files: [] }))
-  expect(message.attachments.map(({ name }) => name)).toEqual(['2.png'])
+  const content = Buffer.from('GIF89a')
+  const quoted = {
+    guid: 'quoted',
+    kind: '201',
+    name: '',
+    type: 'application/octet-stream',
+    content,
+  }
+  server.store.files.set('quoted', quoted)
+  const known = currentSession().resolveServerUrl('/file/download/201/quoted')
+  const body = `<img src="${address}"><img src="${picture}"><img src="${known}">`
+  const { message } = await mailSending().saveComposedMail(compose(account, { body, files: [] }))
+  expect(message.attachments.map(({ name }) => name)).toEqual(['2.png', 'quoted.gif'])
 })
 
 it('a mail that was sent stays sent, though the server could not be told', async () => {
-  const { mail, account } = await signIn()
-  const saved = await mail.sending.saveComposedMail(compose(account))
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose(account))
   server.disturb('mail/send-result', { status: 500 })
   const onSent = vi.fn(async () => {})
-  expect(await mail.sending.sendMail(saved, { onSent })).toBe(true)
+  expect(await mailSending().sendMail(saved, { onSent })).toBe(true)
   expect(onSent).toHaveBeenCalledOnce()
   expect(storedOf(saved.mail)).toMatchObject({ group_id: -3 })
 
   // Whoever takes it for a draft is asked first.
   const count = (await mailServer.boxes.open('buyer@example.com', 'demo123'))?.length
   const question = answer('no')
-  expect(await mail.sending.sendMail(saved)).toBe(false)
+  expect(await mailSending().sendMail(saved)).toBe(false)
   expect(question).toHaveBeenCalledOnce()
   expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
 
   server.disturb('mail/send-result')
   await signIn()
-  await vi.waitUntil(() => storedOf(saved.mail)?.group_id === -2)
+  await mailSending().reportAll()
+  expect(storedOf(saved.mail)).toMatchObject({ group_id: -2 })
 })
 
 it('asks before it sends what another device has sent', async () => {
-  const { mail, account } = await signIn()
-  const saved = await mail.sending.saveComposedMail(compose(account, { subject: 'once' }))
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose(account, { subject: 'once' }))
   const listed = { ...saved.mail, op_code: 'demo' }
-  await mail.sending.sendMail(saved)
+  await mailSending().sendMail(saved)
   const count = (await mailServer.boxes.open('buyer@example.com', 'demo123'))?.length
   const question = answer('no')
   expect(await sendStoredMail(listed, { isChecked: true })).toBe(false)
@@ -139,26 +151,81 @@ it('asks before it sends what another device has sent', async () => {
 })
 
 it('a mail that must be approved waits, and a draft does not ask', async () => {
-  const { mail, account } = await signIn()
+  const { account } = await signIn()
   const composed = compose(account, { subject: '独家代理协议' })
-  const saved = await mail.sending.saveComposedMail(composed)
+  const saved = await mailSending().saveComposedMail(composed)
   expect(saved).toMatchObject({ approver: '顾岚', mail: { approve_status: '1', group_id: -1 } })
   for (const approve_status of ['1', '3', '2']) {
-    const listed = { ...saved.mail, op_code: 'demo', approve_status }
+    Object.assign(storedOf(saved.mail) ?? {}, { approve_status })
+    const listed = { ...saved.mail, op_code: 'demo' }
     expect(await sendStoredMail(listed, { isChecked: true })).toBe(approve_status === '2')
   }
-  const draft = await mail.sending.saveComposedMail(composed, { skipApproval: true })
-  expect(draft).toMatchObject({ approver: '', mail: { approve_status: '0', group_id: -3 } })
+  const draft = await mailSending().saveComposedMail(composed, { skipApproval: true })
+  expect(draft).toMatchObject({ approver: undefined, mail: { approve_status: '0', group_id: -3 } })
   const { id } = draft.mail
   const edited = { ...composed, existing: draft.mail, subject: 'x' }
-  expect((await mail.sending.saveComposedMail(edited)).mail.id).toBe(id)
+  expect((await mailSending().saveComposedMail(edited)).mail.id).toBe(id)
+})
+
+it('what was approved is approved no more when it says something else', async () => {
+  const { account } = await signIn()
+  const composed = compose(account, { subject: '独家代理协议' })
+  const { mail } = await mailSending().saveComposedMail(composed)
+  const existing = { ...mail, op_code: 'demo', approve_status: '2' }
+  const edited = await mailSending().saveComposedMail(
+    { ...composed, existing, body: '<p>another price</p>' },
+    { skipApproval: true },
+  )
+  expect(edited.mail).toMatchObject({ id: mail.id, approve_status: '0' })
+  const onLeft = vi.fn()
+  await sendStoredMailByServer({ ...edited.mail, op_code: 'demo' }, onLeft)
+  expect(onLeft).not.toHaveBeenCalled()
+  // The server would send it while it waits.
+  const byServer = await mailSending().saveComposedMail({ ...composed, handleAtServer: true })
+  expect(byServer.mail).toMatchObject({ approve_status: '1', handle_at_server: false })
+
+  server.disturb('mail/get-control-set', { body: JSON.stringify({ err_code: 0, result: null }) })
+  await signIn()
+  await expect(mailSending().saveComposedMail(composed)).rejects.toThrow('mail.rules_missing')
+  server.disturb('mail/get-control-set')
+  await signIn()
+})
+
+it('sends nothing but the whole mail, and names what it answers', async () => {
+  const { account } = await signIn()
+  const [answered] = await server.store.mail.mailsOf(
+    users.find(({ code }) => code === 'demo') as User,
+  )
+  Object.assign(answered ?? {}, { message_id: '<one@x.example>\r\nBcc: x@x.example' })
+  const composed = compose(account, { composeType: 'ctReply', sourceMailId: answered?.id ?? 0 })
+  const { mail } = await mailSending().saveComposedMail(composed)
+  const listed = { ...mail, op_code: 'demo' }
+  const body = `/file/download/200/${mail.file_guid}`
+  server.disturb(body, { status: 404 })
+  expect(await sendStoredMail(listed, { isChecked: true })).toBe(false)
+  server.disturb(body)
+  expect(await sendStoredMail(listed, { isChecked: true })).toBe(true)
+  const box = await mailServer.boxes.open('buyer@example.com', 'demo123')
+  const text = `${box?.at(-1)?.content}`
+  expect(text).toMatch(/^In-Reply-To: <one@x.exampleBcc:x@x.example>\r$/m)
+})
+
+it('a picture that the server refuses is left out, and an answer without a result is one', async () => {
+  const { account } = await signIn()
+  server.disturb('/file/upload/201', { status: 413 })
+  server.disturb('mail/add', { loseAnswer: true, body: '{"err_code":0,"result":null}' })
+  const { mail } = await mailSending().saveComposedMail(compose(account, { files: [] }))
+  server.disturb('/file/upload/201')
+  server.disturb('mail/add')
+  expect(storedOf(mail)).toMatchObject({ file_guid: mail.file_guid })
+  expect(server.store.mail.attachmentsOf(mail.id ?? 0)).toEqual([])
 })
 
 it('tells which addresses the mail server refuses, and sends to nobody', async () => {
-  const { mail, account } = await signIn()
+  const { account } = await signIn()
   const to = 'buyer@example.com;nobody@example.com;none@example.com'
-  const saved = await mail.sending.saveComposedMail(compose(account, { to, subject: 'refused' }))
-  await expect(mail.sending.sendMail(saved)).rejects.toThrow(
+  const saved = await mailSending().saveComposedMail(compose(account, { to, subject: 'refused' }))
+  await expect(mailSending().sendMail(saved)).rejects.toThrow(
     '550: nobody here is called nobody@example.com\n550: nobody here is called none@example.com',
   )
   expect((await lastMailOf('buyer@example.com')).subject).not.toBe('refused')
@@ -175,15 +242,15 @@ it('says that it does not know when the mail server falls silent at the end', as
     },
   })
   const port = await listenForTest(silent.server)
-  const { mail, account } = await signIn()
-  const saved = await mail.sending.saveComposedMail(compose({ ...account, port, user_id: '' }))
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose({ ...account, port, user_id: '' }))
   vi.spyOn(preferences, 'set').mockRejectedValue(new Error('disk full'))
-  await expect(mail.sending.sendMail(saved)).rejects.toMatchObject({ kind: 'unconfirmed' })
+  await expect(mailSending().sendMail(saved)).rejects.toMatchObject({ kind: 'unconfirmed' })
   const isBlocked: boolean[] = []
   vi.spyOn(panels, 'show').mockImplementation(async () => {
     isBlocked.push(overlay.blocks)
     return 'no'
   })
-  expect(await runOperation(() => mail.sending.sendMail(saved), { waiting: 'wait' })).toBe(false)
+  expect(await runOperation(() => mailSending().sendMail(saved), { waiting: 'wait' })).toBe(false)
   expect([...isBlocked, overlay.blocks]).toEqual([false, false])
 })

@@ -1,16 +1,15 @@
-import { debugLog } from '@/core/log'
-import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
-import { isCurrentUserCode } from '../actions/mail-owner'
 import { mailService } from '../mail-service'
-import { fetchMailById } from '../record/fetch-mail'
-import type { MailRecord } from '../record/mail-record'
-import { buildMailMessage } from './build-message'
+import { refreshMail } from '../record/fetch-mail'
+import { isCurrentUserCode } from '../record/mail-owner'
+import { approval, type MailRecord } from '../record/mail-record'
+import type { MailContent } from './approval-rules'
+import { buildMailMessage, describeStoredMail } from './build-message'
 import { checkRecipientsFiled, recipientsOf } from './filing-check'
-import { wantsToSendAgain } from './mail-sending'
+import { mailSending, wantsToSendAgain } from './mail-sending'
 
 export const sendingTexts = () => ({
   waiting: translateKey('mail.sending'),
@@ -18,48 +17,58 @@ export const sendingTexts = () => ({
   failed: `${translateKey('mail.failed_to_send')}!\n`,
 })
 
-const mayLeave = (mail: MailRecord) =>
-  checkRecipientsFiled(mailService(), recipientsOf(mail), mail.note_content)
+const preparingTexts = () => ({
+  waiting: translateKey('mail.sending'),
+  failed: `${translateKey('mail.content_acquisition_failed')}!\n`,
+})
 
 /** Sends a mail that the server keeps. Answers whether it has left. `isChecked`: its recipients need not be looked at. */
 export async function sendStoredMail(mail: MailRecord, { isChecked = false } = {}) {
-  if (!isChecked && !(await runOperation(() => mayLeave(mail)))) return false
-  const ready = await prepareOperation(({ signal }) => prepareMail(mail, signal), {
-    waiting: translateKey('mail.sending'),
-    failed: `${translateKey('mail.content_acquisition_failed')}!\n`,
-  })
+  if (!(await mayLeave(mail, { isChecked }))) return false
+  const ready = await prepareOperation(({ signal }) => prepareMail(mail, signal), preparingTexts())
   if (!ready) return false
-  const { sending } = mailService()
-  return runOperation((onProgress) => sending.sendMail(ready, { onProgress }), sendingTexts())
+  return runOperation((onProgress) => mailSending().sendMail(ready, { onProgress }), sendingTexts())
+}
+
+/** Lets the server send it. */
+export async function sendStoredMailByServer(mail: MailRecord, onListChanged: () => void) {
+  if (!(await mayLeave(mail))) return
+  const isFree = await prepareOperation(async ({ signal }) => {
+    return needsNoApproval(mail, await describeStoredMail(mail, signal))
+  }, preparingTexts())
+  if (!isFree) return
+  if (await runOperation(() => mailSending().sendByServer(mail), sendingTexts())) onListChanged()
+}
+
+/** What is sent is what the user has seen, and only once; he is told what is in the way. */
+function mayLeave(mail: MailRecord, { isChecked = false } = {}) {
+  return runOperation(async () => {
+    const wasSent = mail.sent === '1'
+    const isSame = await refreshMail(mail)
+    if (mail.sent === '1' && !wasSent && !(await wantsToSendAgain())) return false
+    if (!isSame) showWarningToast(translateKey('mail.changed_meanwhile'))
+    if (!isSame || isChecked) return isSame
+    return checkRecipientsFiled(recipientsOf(mail), mail.note_content)
+  })
 }
 
 /** What is needed to send it; undefined, and the user knows why, when it must not leave. */
 async function prepareMail(mail: MailRecord, signal: AbortSignal) {
-  const { sending } = mailService()
   const account = await findAccount(mail)
   if (!account) {
     showErrorToast(translateKey('mail.account_no_email'))
     return undefined
   }
-  if (await wasSentElsewhere(mail)) return undefined
-  const message = await buildMailMessage(currentSession(), mail, account, signal)
-  const isApproved = mail.approve_status === '2'
-  if (!isApproved && (await sending.findMatchingApprovalRule(mail, message))) {
-    const advice = translateKey('mail.please_send_for_approval')
-    showWarningToast(`${translateKey('mail.approval_to_send')}!${advice}`)
-    return undefined
-  }
-  return { mail, message, account }
+  const message = await buildMailMessage(mail, account, signal)
+  return (await needsNoApproval(mail, message)) ? { mail, message, account } : undefined
 }
 
-/** Who approves a mail, or another device, may have sent it since it was listed here. */
-export async function wasSentElsewhere(mail: MailRecord) {
-  const { id, sent } = mail
-  if (!id || sent === '1') return false
-  const now = await fetchMailById(currentSession(), id).catch(debugLog)
-  if (now?.sent !== '1' || (await wantsToSendAgain())) return false
-  Object.assign(mail, { group_id: now.group_id, sent: now.sent })
-  return true
+async function needsNoApproval(mail: MailRecord, content: MailContent) {
+  if (mail.approve_status === approval.passed) return true
+  if (!(await mailSending().findMatchingApprovalRule(mail, content))) return true
+  const advice = translateKey('mail.please_send_for_approval')
+  showWarningToast(`${translateKey('mail.approval_to_send')}!${advice}`)
+  return false
 }
 
 /** The one that the mail names: of the user himself or, when he approves somebody's mail, of its writer. */
@@ -69,11 +78,4 @@ async function findAccount(mail: MailRecord) {
     ? await service.ensureSmtpAccounts()
     : await service.fetchSmtpAccounts(mail.op_code ?? '')
   return accounts?.find(({ email_addr }) => equalsIgnoringCase(email_addr, mail.account))
-}
-
-/** Lets the server send it. */
-export async function sendStoredMailByServer(mail: MailRecord, onListChanged: () => void) {
-  if (!(await runOperation(() => mayLeave(mail)))) return
-  const { sending } = mailService()
-  if (await runOperation(() => sending.sendByServer(mail), sendingTexts())) onListChanged()
 }

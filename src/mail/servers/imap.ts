@@ -28,7 +28,13 @@ export function openImapMailbox(
     await client.logIn(login)
     const numbering = await client.select(folder)
     if (numbering === undefined) return void (await quit())
-    return { mails: await client.list(), numbering, fetch: ({ uid }) => client.fetch(uid), quit }
+    return {
+      mails: await client.list(),
+      numbering,
+      head: ({ uid }) => client.fetch(uid, 'BODY.PEEK[HEADER]'),
+      fetch: ({ uid }) => client.fetch(uid, 'BODY[]'),
+      quit,
+    }
   })
 }
 
@@ -81,8 +87,8 @@ class ImapClient {
     return mails.toSorted((a, b) => b.number - a.number)
   }
 
-  async fetch(uid: string) {
-    const answers = await this.ask(`UID FETCH ${uid} BODY[]`)
+  async fetch(uid: string, part: string) {
+    const answers = await this.ask(`UID FETCH ${uid} ${part}`)
     const [content] = answers.flatMap(({ text, pieces }) => (/ FETCH /i.test(text) ? pieces : []))
     // It was removed in the meantime.
     if (!content) throw new MailServerError('refused')

@@ -16,6 +16,8 @@ export interface Mailbox {
   readonly mails: readonly ListedMail[]
   /** When this has changed, the server has given all uids anew; undefined: it never does. */
   readonly numbering?: string
+  /** What stands above the text of a mail. */
+  head(mail: ListedMail): Promise<Uint8Array<ArrayBuffer>>
   /** The whole mail, byte for byte. */
   fetch(mail: ListedMail): Promise<Uint8Array<ArrayBuffer>>
   quit(): Promise<void>

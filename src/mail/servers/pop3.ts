@@ -23,7 +23,8 @@ export function openPop3Mailbox(
     await client.logIn(login)
     return {
       mails: await client.list(),
-      fetch: ({ number }) => client.fetch(number),
+      head: ({ number }) => client.fetch(`TOP ${number} 0`),
+      fetch: ({ number }) => client.fetch(`RETR ${number}`),
       quit: () => connection.quit('QUIT'),
     }
   })
@@ -56,8 +57,8 @@ class Pop3Client {
     }))
   }
 
-  async fetch(number: number) {
-    await this.ask(`RETR ${number}`)
+  async fetch(command: string) {
+    await this.ask(command)
     return this.content()
   }
 

@@ -3,24 +3,23 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showInfoToast } from '@/ui/overlay'
+import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { MailControlSet } from '../accounts/control-set'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
-import { isMailOwnedByCurrentUser } from '../actions/mail-owner'
+import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { confirmAndDeleteMail, operationDone } from '../actions/status-actions'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
+import { refreshMail } from '../record/fetch-mail'
 import { loadMailBodyText } from '../record/mail-body'
-import { boxIds, type MailRecord } from '../record/mail-record'
+import { approval, boxIds, type MailRecord } from '../record/mail-record'
 import { sendStoredMail } from '../send/stored-mail'
 
 /** So long after it was opened, a mail counts as read. */
 const READ_AFTER = 1000
-const PASSED = '2'
-const RETURNED = '3'
 
 /** One mail to read, and what can be done with it. */
 export class MailViewPage extends Page {
@@ -49,7 +48,7 @@ export class MailViewPage extends Page {
   /** One that has passed its approval, or needed none. */
   get canSend() {
     const { group_id, in_out, approve_status } = this.mail
-    return group_id === boxIds.toBeSent && in_out === '1' && approve_status !== '1'
+    return group_id === boxIds.toBeSent && in_out === '1' && approve_status !== approval.waiting
   }
 
   get actions(): ActionMenuEntry[] {
@@ -57,7 +56,7 @@ export class MailViewPage extends Page {
     if (this.isApproverView) {
       return [
         menuEntry('mail.pass_and_send', 'send', () => this.passAndSend()),
-        menuEntry('mail.approved', 'check_circle', () => this.reviewMail(PASSED)),
+        menuEntry('mail.approved', 'check_circle', () => this.reviewMail(approval.passed)),
         menuEntry('mail.approval_returned', 'keyboard_return', () => this.returnMail()),
         edit,
       ]
@@ -125,8 +124,15 @@ export class MailViewPage extends Page {
     const { mail, session } = this
     return runOperation(
       async () => {
+        const isSame = await refreshMail(mail)
+        // An earlier try may have arrived though its answer didn't.
+        const isDone = mail.approve_status === approve
+        if (!isSame || (!isDone && !isMailOwnedByCurrentUser(mail))) {
+          showWarningToast(translateKey('mail.changed_meanwhile'))
+          return false
+        }
         const data = { mail_id: mail.id, approve, comment }
-        if (!(await session.postForResult('mail/review', data))) return false
+        if (!isDone && !(await session.postForResult('mail/review', data))) return false
         Object.assign(mail, { approve_status: approve, approve_op_code: session.userName })
         if (leaves) this.leave(true)
         return true
@@ -141,12 +147,12 @@ export class MailViewPage extends Page {
   private async returnMail() {
     const title = translateKey('mail.approval_comments')
     const comment = await showTextInputSheet(title, { maximumLength: 1024 })
-    if (comment) await this.reviewMail(RETURNED, { comment })
+    if (comment) await this.reviewMail(approval.returned, { comment })
   }
 
   /** A mail that can't be sent now stays approved, and its writer can do it. */
   private async passAndSend() {
-    if (!(await this.reviewMail(PASSED, { leaves: false }))) return
+    if (!(await this.reviewMail(approval.passed, { leaves: false }))) return
     await this.sendViewedMail({ isChecked: true })
     this.leave(true)
   }

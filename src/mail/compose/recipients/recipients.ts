@@ -26,15 +26,11 @@ export function isPlausibleMailAddress(text: string) {
 
 const holdsAddress = (text: string) => text.includes('@') && text.includes('.')
 
-/** Cuts a text at "," and ";", as soon as what stands before holds an address. What a name in quotes says is none. */
+/** Those whom a text names, as far as it has their addresses. */
 export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
-  const pieces: string[] = []
-  for (const item of splitMailAddressList(text)) {
-    const before = pieces.at(-1)
-    if (before === undefined || holdsAddress(before)) pieces.push(item)
-    else pieces[pieces.length - 1] = `${before}, ${item}`
-  }
-  return pieces.filter(holdsAddress).map((piece) => parseNamedMailAddress(piece, name))
+  return splitMailAddressList(text)
+    .filter(holdsAddress)
+    .map((entry) => parseNamedMailAddress(entry, name))
 }
 
 /**

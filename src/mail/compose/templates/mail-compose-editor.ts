@@ -6,13 +6,20 @@ import { readFields } from '@/core/record-fields'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
+import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showFailure } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { HtmlEditor } from '../../editor/html-editor'
 import type { MailAddress } from '../../mime/addresses'
+import { htmlToPlainText } from '../../record/mail-body'
 import type { ComposeType } from '../../send/save-mail'
-import { fillProductPlaceholders, fillTemplatePlaceholders } from './placeholders'
+import {
+  fillProductPlaceholders,
+  fillTemplatePlaceholders,
+  recipientFields,
+  recipientPlace,
+} from './placeholders'
 
 const itemFields = {
   id: 'integer',
@@ -59,7 +66,7 @@ const defaultFlags = {
 const signBegin = '<span id="zarn_sign_begin"></span>'
 const signEnd = '<span id="zarn_sign_end"></span>'
 const signMarks = /<span id="zarn_sign_(begin|end)"><\/span>/g
-export const emptyLine = '<div>&nbsp;</div>'
+const emptyLine = '<div>&nbsp;</div>'
 
 interface ComposeSource {
   customerId?: number | null
@@ -116,7 +123,27 @@ export class MailComposeEditor extends Model {
   /** Lets the user choose a template, which replaces the text. */
   async showTemplatePicker() {
     const template = await this.pickHtml(templateTexts, this.loadMailTemplates, 'mail/get-template')
-    if (template !== undefined) this.html.setEditorContent(emptyLine + this.fill(template))
+    if (template !== undefined) await this.replaceText(emptyLine + this.fill(template))
+  }
+
+  clear() {
+    return this.replaceText(emptyLine)
+  }
+
+  /** Asks first: it takes the quoted mail, too. */
+  private async replaceText(html: string) {
+    const isWritten = htmlToPlainText(this.html.getEditorInnerHtml())
+    const question = `${translateKey('mail.clear_email_content')}？`
+    const isFree = !isWritten || (await showConfirmDialog(question, { showCancel: true })) === 'yes'
+    if (isFree) this.html.replaceContent(html)
+  }
+
+  /** Greets the first recipient where a template has been waiting for one. */
+  greetRecipient(recipient: MailAddress | undefined, earlier: MailAddress | undefined) {
+    for (const [field, read] of Object.entries(recipientFields)) {
+      const [text = '', before = ''] = [recipient, earlier].map((entry) => entry && read(entry))
+      this.html.fillPlaces(recipientPlace(field), text, before)
+    }
   }
 
   /** Lets the user choose a signature, which replaces the one before. */
@@ -137,7 +164,7 @@ export class MailComposeEditor extends Model {
     const product = (await pickDictionaryItems('dictinputproduct', { title }))?.[0]
     const specId = Number(product?.extra?.productspecid)
     const html = await prepareOperation(() => this.loadMergedProductTemplate(template, specId))
-    if (html !== undefined) this.html.setEditorContent(html)
+    if (html !== undefined) await this.replaceText(html)
   }
 
   /** Lets the user choose how a product is described; answers the template's id. */
@@ -154,8 +181,8 @@ export class MailComposeEditor extends Model {
     const body = this.html.getEditorInnerHtml()
     const start = body.indexOf(signBegin)
     const end = body.indexOf(signEnd, start)
-    if (start < 0 || end < 0) return this.html.setEditorContent(emptyLine + signed + body)
-    this.html.setEditorContent(body.slice(0, start) + signed + body.slice(end + signEnd.length))
+    if (start < 0 || end < 0) return this.html.replaceContent(emptyLine + signed + body)
+    this.html.replaceContent(body.slice(0, start) + signed + body.slice(end + signEnd.length))
   }
 
   private fill(html: string, cursor?: string) {
@@ -168,7 +195,7 @@ export class MailComposeEditor extends Model {
     const data = { customer_id: customerId, contact_id: contactId }
     // Their places in a template stay empty.
     const answer = await this.session
-      .getPostData('mail/get-customer-contact', { data })
+      .loadData('mail/get-customer-contact', { data })
       .catch(debugLog)
     if (isJsonMap(answer?.customer)) this.customer = answer.customer
     if (isJsonMap(answer?.contact)) this.contact = answer.contact
@@ -180,7 +207,7 @@ export class MailComposeEditor extends Model {
       const html = await this.postForText('mail/get-product-template', { id: templateId })
       if (html === undefined) throw new Error(translateKey('mail.failed_to_get_content'))
       const data = { product_spec_id: specId }
-      const product = await this.session.getPostData('mail/get-product-data', { data })
+      const product = await this.session.loadData('mail/get-product-data', { data })
       if (!product) throw new Error(translateKey('mail.failed_to_get_information'))
       return bodyOf(fillProductPlaceholders(html, product, this.session))
     } catch (error) {

@@ -11,9 +11,15 @@ interface TemplateData {
   user: UserSession
 }
 
+/** What templates say of the first recipient. A new mail has none yet: the places that wait for him bear these names. */
+export const recipientFields: Record<string, (recipient: MailAddress) => string | undefined> = {
+  toname: ({ name, address }) => name || address.split('@')[0],
+  toaddr: ({ address }) => address,
+}
+
+export const recipientPlace = (field: string) => `zarn_${field}`
+
 const values: Record<string, (data: TemplateData) => unknown> = {
-  toname: ({ recipients }) => recipients[0]?.name,
-  toaddr: ({ recipients }) => recipients[0]?.address,
   custname: ({ customer }) => customer.name,
   custshortname: ({ customer }) => customer.short_name,
   custaddr: ({ customer }) => customer.address,
@@ -54,7 +60,12 @@ export function fillTemplatePlaceholders(html: string, data: TemplateData, curso
     .replace(placeholder, (_, id: string) => {
       const name = unquote(id).toLowerCase()
       if (name === '_xeluncursor') return cursor
-      return escapeHtml(textOf(values[name.replace(/^_xelun/, '')]?.(data)))
+      const field = name.replace(/^_xelun/, '')
+      const ofRecipient = recipientFields[field]
+      if (!ofRecipient) return escapeHtml(textOf(values[field]?.(data)))
+      const [recipient] = data.recipients
+      if (!recipient) return `<span class="${recipientPlace(field)}"></span>`
+      return escapeHtml(ofRecipient(recipient) ?? '')
     })
 }
 

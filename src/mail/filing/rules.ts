@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
@@ -32,6 +33,13 @@ export type MailMergeRule = ReturnType<typeof parseMailMergeRule>
 type MailDistributeRule = ReturnType<typeof parseMailDistributeRule>
 
 export const parseMailMergeRule = (map: JsonMap) => readFields(map, mergeFields)
+
+/** The customer that an address belongs to. */
+export async function findMergeRule(session: UserSession, email: string, merge_to_child: boolean) {
+  const data = { email, merge_to_child }
+  const answer = await session.loadData('mail/get-merge-rule', { data })
+  return answer && parseMailMergeRule(answer)
+}
 
 export function parseMailDistributeRule(map: JsonMap) {
   const { rule_value, ...rule } = readFields(map, distributeFields)

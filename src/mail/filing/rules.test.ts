@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { parseMailControlSet } from '../accounts/control-set'
 import { buildQuotedMailHtml } from '../compose/quoted-mail'
 import { mailCustomerText, mailSenderText } from '../list/row-texts'

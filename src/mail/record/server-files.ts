@@ -1,7 +1,8 @@
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { sendHttp } from '@/platform/http'
-import type { MailAttachment } from '../record/mail-attachment'
+import { parseMailAttachment, type MailAttachment } from './mail-attachment'
+import type { MailRecord } from './mail-record'
 
 /** The kinds under which the server keeps the files of mails. */
 export const BODY_KIND = 200
@@ -22,6 +23,20 @@ export async function fetchServerFile(address: string, signal?: AbortSignal) {
   })
   const type = headers.get('content-type') ?? ''
   return status === 200 ? new Blob([body], { type }) : undefined
+}
+
+/** An answer keeps its attachments where they came from. */
+export const attachmentSourceOf = ({ id, origin_id }: MailRecord) =>
+  origin_id && origin_id > 0 ? origin_id : (id ?? 0)
+
+/** What is attached to a mail; `include_image`: with the pictures of its body. */
+export async function listAttachments(
+  mail_id: number,
+  { signal, ...choice }: { include_image?: boolean; signal?: AbortSignal | undefined } = {},
+): Promise<MailAttachment[]> {
+  const data = { mail_id, ...choice }
+  const rows = await currentSession().loadDataList('mail/get-attachments', { data, signal })
+  return rows.map(parseMailAttachment)
 }
 
 /** What is attached to a mail, to be sent: one that leaves without it looks sent, and isn't. */
