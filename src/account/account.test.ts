@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { deviceBindings } from '../../sample-server/data/devices.ts'
 import { cropPicture } from './avatar/crop-picture'
 import { BindRequest } from './device-binding/bind-request'
@@ -63,9 +63,9 @@ test('administrators pass, unbind and delete what was applied for', async () => 
   const titles = [0, 1, 2].map((status) => actionsOf(status).map(({ title }) => title.slice(7)))
   expect(titles).toEqual([['delete', 'rejected', 'passed'], ['bind_cancel'], ['delete', 'passed']])
 
-  await actionsOf(0)[2]?.action?.(async () => {})
+  await actionsOf(0)[2]?.action?.()
   expect(rowOf(0)).toMatchObject({ status: 1 })
-  await actionsOf(2)[0]?.action?.(async () => {})
+  await actionsOf(2)[0]?.action?.()
   expect(rowOf(2)).toBeUndefined()
 })
 

@@ -3,7 +3,7 @@ import { formatDateText } from '@/core/dates'
 import { login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { AgendaEntries } from './agenda-entries'
 import {
   agendaRecordToMap,
@@ -208,7 +208,9 @@ describe('the calendar', () => {
 
   it.each([
     ['2024-01-01', 1],
-    ['2023-01-01', 1],
+    ['2023-01-01', 52],
+    ['2027-01-01', 53],
+    ['2027-01-04', 1],
     ['2026-12-31', 53],
     ['2024-04-01', 14],
   ])('%s is in week %i', (day, week) => {

@@ -1,8 +1,7 @@
-import { ModuleEntryHandler, registerModuleHandler } from '@/modules/registry/module-handlers'
+import { moduleIds } from '@/core/module-ids'
+import { ModuleEntryHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
 import { newAgendaRecord } from './agenda-record'
-
-const AGENDA = 12
 
 /** Everybody has an agenda; from elsewhere one only adds to it. */
 class AgendaModuleHandler extends ModuleEntryHandler {
@@ -15,4 +14,4 @@ class AgendaModuleHandler extends ModuleEntryHandler {
   }
 }
 
-registerModuleHandler(AGENDA, new AgendaModuleHandler())
+registerModuleHandler(moduleIds.agenda, new AgendaModuleHandler())

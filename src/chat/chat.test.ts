@@ -1,8 +1,8 @@
 import { pause } from '@/core/pause'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { currentSession, login, startSignedInSession } from '@/core/session'
+import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { frameKinds } from '../../sample-server/chat/chat.ts'
 import { Conversation } from './conversation/conversation'
 import { chatDirectory } from './directory/directory'
@@ -170,7 +170,6 @@ it('keeps what could not be sent at the end, also when the history comes later',
   server.disturb('chat/pull', { status: 503, body: '' })
   await open('xuhan')
   chat.silent = true
-  await send('lost')
   await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Failed'))
   chat.conversationWith('xuhan', { user_code: 'demo' }).messages.pop()
   server.disturb('chat/pull')
@@ -239,7 +238,7 @@ it('lists the conversations with what is unread in them', async () => {
   const hidden = recent.list.rows.find(({ contact }) => contact.name === '施璇')
   if (!hidden) throw new Error('no such conversation')
   const hide = recent.list.options.rowActions?.(hidden)[1]
-  await hide?.action?.(async () => {})
+  await hide?.action?.()
   say('new', 'linyue')
   await vi.waitFor(() => expect(recent.totalUnreadCount).toBe(unread + 1))
   expect(recent.list.rows[0]).toMatchObject({ contact: { code: 'linyue' }, preview: 'new' })
@@ -253,4 +252,13 @@ it('lists the conversations with what is unread in them', async () => {
   await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBeGreaterThan(0))
   await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBe(0))
   server.disturb('message/read-status')
+})
+
+it('lets nobody sign out while a message is on its way, and tells when it has not arrived', async () => {
+  chat.silent = true
+  await send('into the silence')
+  conversation.close()
+  await signOut(currentSession())
+  chat.silent = false
+  expect(overlay.content?.text).toBe('周启明: mail.failed_to_send!')
 })

@@ -1,6 +1,6 @@
 import { fireAppEvent } from '@/core/events'
 import { currentSession } from '@/core/session'
-import { ModuleEntryHandler, registerModuleHandler } from '@/modules/registry/module-handlers'
+import { ModuleEntryHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 import { onAppStateChange } from '@/platform/app-state'
 import { recentConversations } from './recent/recent-conversations'
 import { messageSocket, MissedMessagesEvent } from './socket/message-socket'

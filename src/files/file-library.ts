@@ -1,14 +1,16 @@
-import { refusal } from '@/core/requests'
+import { addDays, formatDateText } from '@/core/dates'
+import { refusal, RequestError } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import { uploadFile } from '@/core/transfers'
-import { getFileExtension } from '@/core/transfers/files'
+import { uploadFile, type UploadOptions } from '@/core/transfers/uploads'
+import { getFileExtension } from '@/core/transfers/file-names'
 import { translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
+import { sendFiles } from '@/ui/attachments/send-files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { showErrorToast, showFailure, showSuccessToast, showWarningToast } from '@/ui/overlay'
-import { runJob, type Job } from '@/ui/overlay/job'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { boxes } from './boxes'
 import { pickTargetDirectory } from './directories'
 import {
   editOf,
@@ -19,6 +21,7 @@ import {
   libraryFileToMap,
   newLibraryFile,
   parseLibraryFile,
+  parseLibraryRow,
   type LibraryFile,
 } from './library-file'
 
@@ -28,26 +31,30 @@ import {
  */
 class FileLibraryService {
   private acceptedUploadTypes: readonly string[] | undefined
+  /** New entries of which the server has not said whether it has them. */
+  private readonly unanswered = new Set<LibraryFile>()
 
   constructor(private readonly session: UserSession) {}
 
-  /** Sends files into a directory, one after the other, up to the first that fails. Answers whether all are there. */
+  /** Sends files into a directory, as far as the server takes such files. Answers whether it has them all. */
   async uploadFiles(
     parent_id: number,
     files: readonly File[],
     onAdded: (file: LibraryFile) => void = () => {},
   ) {
-    if (parent_id <= 0) return false
-    return runOperation(() =>
-      runJob(translateKey('common.uploading_wait'), async (job) => {
-        if (!(await this.loadAcceptedUploadTypes())) return false
-        for (const [index, file] of files.entries()) {
-          const text = translateKey('common.upload_progress', index + 1, files.length)
-          onAdded(await this.uploadLibraryFile(parent_id, file, job, text))
-        }
-        return true
-      }),
-    )
+    if (parent_id <= 0 || !files.length) return false
+    const types = await prepareOperation(() => this.loadAcceptedUploadTypes())
+    if (!types) return false
+    const isAccepted = ({ name }: File) =>
+      types.some((type) => equalsIgnoringCase(type, getFileExtension(name)))
+    const sent = await sendFiles(files.filter(isAccepted), async (file, options) => {
+      const added = await this.uploadLibraryFile(parent_id, file, options)
+      onAdded(added)
+      return added
+    })
+    const refused = files.filter((file) => !isAccepted(file)).map(({ name }) => name)
+    if (refused.length) showErrorToast(withCaption('file.not_upload_type', refused.join(', ')))
+    return sent.length === files.length
   }
 
   async createDirectory(values: Partial<LibraryFile>) {
@@ -105,8 +112,9 @@ class FileLibraryService {
       minimumLines: 3,
       maximumLines: 99,
       maximumLength: 1024,
+      allowEmpty: true,
     })
-    if (!note) return undefined
+    if (note === undefined) return undefined
     const edit = editOf(this.session)
     const changed = { ...file, edited_by: edit.edited_by, note }
     const isDone = await this.request('file/update-note', { file: libraryFileToMap(changed) })
@@ -156,39 +164,74 @@ class FileLibraryService {
     return undefined
   }
 
-  /** Which files the server takes; false: none, or it has not told. */
+  /** Which files the server takes; undefined: none, or it has not told. */
   private async loadAcceptedUploadTypes() {
     const answer =
       this.acceptedUploadTypes ?? (await this.session.getPostDataList('file/accept-ext'))
     this.acceptedUploadTypes = answer?.map(String)
-    if (this.acceptedUploadTypes?.length) return true
+    if (this.acceptedUploadTypes?.length) return this.acceptedUploadTypes
     showWarningToast(translateKey('file.set_upload_type'))
-    return false
+    return undefined
   }
 
-  private async uploadLibraryFile(parent_id: number, file: File, job: Job, text: string) {
-    const { signal, showProgress } = job
-    const extension = getFileExtension(file.name)
-    if (!this.acceptedUploadTypes?.some((type) => equalsIgnoringCase(type, extension))) {
-      throw refusal(withCaption('file.not_upload_type', file.name))
-    }
-    const onProgress = (sent: number, total: number) => showProgress(sent / total, text)
-    const uploaded = await uploadFile(file, LIBRARY, { signal, onProgress })
+  private async uploadLibraryFile(parent_id: number, file: File, options: UploadOptions) {
+    const place = { parent_id, kind: fileKinds.file }
+    const sent = this.findUnanswered({ ...place, name: file.name, size: file.size })
+    if (sent) return this.add(sent)
+    const uploaded = await uploadFile(file, LIBRARY, options)
     if (!uploaded) throw refusal('')
     // What was cancelled at the last moment is nowhere to be seen.
-    signal.throwIfAborted()
+    options.signal?.throwIfAborted()
     const { name, size, suffix, guid } = uploaded
-    const content = { name, size, extension: suffix, guid, note: '', md5: '' }
-    return this.add({ ...content, parent_id, kind: fileKinds.file })
+    return this.add({ ...place, name, size, extension: suffix, guid, note: '', md5: '' })
   }
 
   private async add(values: Partial<LibraryFile>) {
-    const file = newLibraryFile(this.session, { status: '0', ...values })
-    const answer = await this.session.getPostData('file/add', {
-      data: { file: libraryFileToMap(file) },
-    })
+    const sent = this.findUnanswered(values)
+    const found = sent && (await this.findAdded(sent))
+    const file = sent ?? newLibraryFile(this.session, { status: '0', ...values })
+    this.unanswered.add(file)
+    try {
+      const answer = found ?? (await this.postNew(file))
+      this.unanswered.delete(file)
+      return answer
+    } catch (error) {
+      if (!(error instanceof RequestError && error.mayHaveArrived)) this.unanswered.delete(file)
+      throw error
+    }
+  }
+
+  private async postNew(file: LibraryFile) {
+    const data = { file: libraryFileToMap(file) }
+    const answer = await this.session.getPostData('file/add', { data })
     if (!answer) throw refusal('')
     return parseLibraryFile(answer)
+  }
+
+  private findUnanswered(wanted: Partial<LibraryFile>) {
+    const told = ['parent_id', 'kind', 'name', 'size'] as const
+    return [...this.unanswered].find((file) =>
+      told.every((field) => (file[field] ?? 0) === (wanted[field] ?? 0)),
+    )
+  }
+
+  /** An entry whose answer got lost, if the server has it all the same. */
+  private async findAdded({ parent_id, kind, name, guid }: LibraryFile) {
+    const box = kind === fileKinds.companyDirectory ? boxes.company : boxes.own
+    const now = new Date()
+    const data = {
+      kind: box.value,
+      parent_id: parent_id ?? 0,
+      op_code: this.session.userName,
+      // The clocks of phone and server may differ.
+      date_range: [addDays(now, -1), addDays(now, 2)].map(formatDateText),
+      page_size: 1000,
+      page_index: 1,
+    }
+    const rows = await this.session.loadDataList('file/batch-get', { data })
+    return rows
+      .map(parseLibraryRow)
+      .find((file) => file.kind === kind && file.name === name && (!guid || file.guid === guid))
   }
 
   /** For what answers the changed entry. */

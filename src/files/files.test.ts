@@ -1,14 +1,20 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { boxes } from './boxes'
 import { FileActions } from './file-actions'
 import { fileLibrary } from './file-library'
 import { FileLibraryPage, type FileLibraryRouteArgs } from './library/library-page'
 import { fileKinds, libraryFileToMap, newLibraryFile, parseLibraryFile } from './library-file'
+
+vi.mock('@/ui/dialogs', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  showConfirmDialog: vi.fn(),
+}))
 
 const server = await connectSampleServer()
 
@@ -26,8 +32,8 @@ const sentTo = (path: string) =>
 async function openLibrary(box: { value: number }, args: FileLibraryRouteArgs = {}) {
   const page = new FileLibraryPage(args, () => {})
   await page.start()
-  const option = page.boxes.options.find(({ value }) => value === box.value)
-  if (option) await page.boxes.choose(option)
+  const option = page.boxes.menu.options.find(({ value }) => value === box.value)
+  if (option) await page.boxes.menu.choose(option)
   await page.applyFilter()
   return page
 }
@@ -115,16 +121,24 @@ test('what can be done with an entry depends on its owner and the rights', async
   ])
 })
 
-test('files go up in order, until one of them is refused', async () => {
+test('files go up as far as the server takes them, each once, also when an answer gets lost', async () => {
   const page = await openLibrary(boxes.own)
   const { id } = await openDirectory(page, '工作记录')
   const files = ['一.TXT', '二.exe', '三.txt'].map((name) => new File(['text'], name))
   const added: (string | null)[] = []
-  const isDone = await fileLibrary().uploadFiles(id ?? 0, files, ({ name }) => added.push(name))
-  expect([isDone, added]).toEqual([false, ['一.TXT']])
+  server.disturb('file/add', { loseAnswer: true })
+  vi.mocked(showConfirmDialog).mockImplementationOnce(async (question) => {
+    expect(question).toContain('upload_failed_again')
+    server.disturb('file/add')
+    return 'yes'
+  })
+  await fileLibrary().uploadFiles(id ?? 0, files, ({ name }) => added.push(name))
+  expect(added.toSorted()).toEqual(['一.TXT', '三.txt'])
   expect(overlay.content?.text).toMatch(/^file.not_upload_type.*二.exe$/)
-  expect(sentTo('file/add')).toHaveLength(1)
-  expect(await fileLibrary().uploadFiles(0, files)).toBe(false)
+  expect(sentTo('file/add')).toHaveLength(2)
+  await page.list.refresh()
+  const names = page.list.rows.map(({ name }) => name)
+  expect(names.filter((name) => name === '一.TXT')).toHaveLength(1)
 })
 
 test('a refused deletion leaves the entry where it is', async () => {
@@ -154,8 +168,8 @@ test('what is done late does not show where the user has gone meanwhile', async 
   expect(shownIds()).not.toContain(file.id)
 
   const creating = vi.spyOn(fileLibrary(), 'createDirectory').mockImplementationOnce(async () => {
-    const company = page.boxes.options.find(({ value }) => value === boxes.company.value)
-    if (company) await page.boxes.choose(company)
+    const company = page.boxes.menu.options.find(({ value }) => value === boxes.company.value)
+    if (company) await page.boxes.menu.choose(company)
     await page.applyFilter()
     return { ...directory, id: 99_999, can_add: true, can_update: true, can_delete: true }
   })

@@ -1,4 +1,4 @@
-import { ModuleEntryHandler, registerModuleHandler } from '@/modules/registry/module-handlers'
+import { ModuleEntryHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
 import { FILES } from './boxes'
 

@@ -1,6 +1,6 @@
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import type { AreaQuery } from '@/bills/search/area-search-page'
+import { queryPage, type ListQuery } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showInfoToast } from '@/ui/overlay'
@@ -30,20 +30,13 @@ export class MessageRows {
   private readonly session = currentSession()
 
   /** `query` answers nothing as long as nothing is asked. */
-  constructor(private readonly query: () => AreaQuery | undefined) {}
+  constructor(private readonly query: () => ListQuery | undefined) {}
 
   /** Each page begins below the oldest message that is there. */
-  private async loadSystemMessages({ index, size, rows, ...options }: PageRequest<SystemMessage>) {
+  private async loadSystemMessages(page: PageRequest<SystemMessage>) {
     const query = this.query()
     if (!query) return []
-    const last_id = Math.min(...rows.map(({ message_id }) => message_id ?? 0))
-    const data = {
-      ...query.data,
-      page_size: size,
-      page_index: index,
-      ...(!query.withoutLastId && { last_id: rows.length ? last_id : 0 }),
-    }
-    const answer = await this.session.loadDataList(query.path, { data, ...options })
+    const answer = await queryPage(this.session, query, page, ({ message_id }) => message_id)
     return answer.map(parseSystemMessage)
   }
 
@@ -59,7 +52,7 @@ export class MessageRows {
         title: translateKey('public.delete'),
         dangerous: true,
         confirmText: translateKey('public.confirm_deletion'),
-        action: (removeSwipeRow) => this.deleteSystemMessage(message, removeSwipeRow),
+        action: () => this.deleteSystemMessage(message),
       },
       {
         title: translateKey(is_read ? 'message.mark_unread' : 'message.mark_read'),
@@ -68,10 +61,9 @@ export class MessageRows {
     ]
   }
 
-  private async deleteSystemMessage(message: SystemMessage, removeSwipeRow: () => Promise<void>) {
+  private async deleteSystemMessage(message: SystemMessage) {
     const data = { messages: [toMessageKey(message)] }
     if (!(await runOperation(() => this.session.postForResult('message/delete', data)))) return
-    await removeSwipeRow()
     this.list.removeRows([this.list.rowKey(message)])
   }
 

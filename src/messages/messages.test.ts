@@ -3,7 +3,7 @@ import { currentSession, login, signOut, startSignedInSession } from '@/core/ses
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import type { OpenedNotification } from '@/platform/push'
-import { connectSampleServer } from '../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { MessagePage } from './centre/message-page'
 import { openMessageLink } from './details/open-message-link'
 import { openPushExtras } from './push/push-payload'

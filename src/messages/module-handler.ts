@@ -3,7 +3,7 @@ import {
   ModuleEntryHandler,
   registerModuleHandler,
   type PushPayload,
-} from '@/modules/registry/module-handlers'
+} from '@/bills/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
 
 export const MESSAGES = 900

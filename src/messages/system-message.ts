@@ -60,6 +60,6 @@ export function markMessages(
 }
 
 export async function loadSystemMessage(session: UserSession, id: number) {
-  const answer = await session.getPostData('message/get', { data: { id } })
+  const answer = await session.loadData('message/get', { data: { id } })
   return isJsonMap(answer?.message) ? parseSystemMessage(answer.message) : undefined
 }

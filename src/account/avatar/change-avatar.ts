@@ -1,6 +1,6 @@
 import { refusal } from '@/core/requests'
 import { currentSession } from '@/core/session'
-import { uploadFile } from '@/core/transfers'
+import { uploadFile } from '@/core/transfers/uploads'
 import { translateKey } from '@/core/translations'
 import { avatarVersion } from '@/ui/controls/avatar-version'
 import { showFailure, showSuccessToast } from '@/ui/overlay'

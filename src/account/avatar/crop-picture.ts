@@ -1,5 +1,5 @@
 import { debugLog } from '@/core/log'
-import { formatFileSize } from '@/core/transfers/files'
+import { formatFileSize } from '@/core/transfers/file-names'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showErrorToast } from '@/ui/overlay'

@@ -44,8 +44,7 @@ export class DeviceBindings {
       title: translateKey('common.delete'),
       dangerous: true,
       confirmText: translateKey('common.delete_confirm'),
-      action: (removeSwipeRow: () => Promise<void>) =>
-        this.deleteDeviceBinding(binding, removeSwipeRow),
+      action: () => this.deleteDeviceBinding(binding),
     }
     const pass = check('common.passed', bound)
     if (binding.status === applied) return [remove, check('common.rejected', unbound), pass]
@@ -60,13 +59,8 @@ export class DeviceBindings {
     }
   }
 
-  private async deleteDeviceBinding(
-    { id, device_id }: DeviceBinding,
-    removeSwipeRow: () => Promise<void>,
-  ) {
-    if (!(await this.post('bind/delete', { id, device_id }))) return
-    await removeSwipeRow()
-    this.list.removeRows([id ?? 0])
+  private async deleteDeviceBinding({ id, device_id }: DeviceBinding) {
+    if (await this.post('bind/delete', { id, device_id })) this.list.removeRows([id ?? 0])
   }
 
   /** A refusal may come inside the result. */

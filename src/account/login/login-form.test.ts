@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { signInHolder } from '../sign-in'
 import { currentLoginForm } from './login-form'
 
@@ -16,7 +16,7 @@ async function logIn(userName: string, password: string) {
 
 test('a form with an empty field is not sent', async () => {
   const failure = { state: 'LoginFailed', message: 'common.login_check_required' }
-  expect(await logIn('demo', ' ')).toMatchObject(failure)
+  expect(await logIn('demo', '')).toMatchObject(failure)
   expect(await logIn('', 'demo123')).toMatchObject(failure)
   expect(logins()).toHaveLength(0)
 })
@@ -43,7 +43,7 @@ test('after every failure the form still holds what was typed', async () => {
 test('one attempt runs at a time, and the next form knows only who signed in', async () => {
   const before = logins().length
   const form = currentLoginForm()
-  const attempts = [logIn(' demo ', ' demo123 '), form.submitLogin()]
+  const attempts = [logIn(' demo ', 'demo123'), form.submitLogin()]
   expect(form.state).toBe('LoginInProgress')
   await Promise.all(attempts)
   expect(logins().slice(before)).toMatchObject([{ body: { user_name: 'demo' } }])

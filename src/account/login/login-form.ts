@@ -16,7 +16,8 @@ class LoginForm extends Model {
   async submitLogin() {
     if (this.state === 'LoginInProgress') return
     const userName = this.userName.trim()
-    const password = this.password.trim()
+    // Blanks belong to a password.
+    const { password } = this
     if (!userName || !password) return this.fail(translateKey('common.login_check_required'))
     this.state = 'LoginInProgress'
     let session: UserSession

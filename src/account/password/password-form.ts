@@ -1,22 +1,21 @@
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { validateRequired } from '@/forms/validators'
 import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
 import { dismissLoading, showFailure, showLoading, showSuccessToast } from '@/ui/overlay'
-
-const required = (key: string) => (text: string) => (text ? undefined : translateKey(key))
 
 /** Three passwords as they are typed; blanks count. */
 export class PasswordForm extends Model {
   readonly old = new TextFormItem({
-    label: translateKey('common.input_hint_text') + translateKey('common.old_password'),
-    checks: [required('common.old_password_required')],
+    label: translateKey('common.old_password'),
+    checks: [validateRequired],
     secret: true,
   })
   readonly new = new TextFormItem({
-    label: translateKey('common.input_hint_text') + translateKey('common.new_password'),
+    label: translateKey('common.new_password'),
     checks: [
-      required('common.new_password_required'),
+      validateRequired,
       (text) => (text === this.old.text ? translateKey('common.password_different') : undefined),
     ],
     secret: true,
@@ -24,8 +23,8 @@ export class PasswordForm extends Model {
   readonly confirmation = new TextFormItem({
     label: translateKey('common.new_password_confirm'),
     checks: [
-      (text) =>
-        text && text === this.new.text ? undefined : translateKey('common.new_password_check'),
+      validateRequired,
+      (text) => (text === this.new.text ? undefined : translateKey('common.new_password_check')),
     ],
     secret: true,
   })

@@ -33,7 +33,7 @@ export class SettingsModel extends Model {
 
 async function loadServerSystemVersion() {
   try {
-    const answer = await currentSession().getPostData('system/version')
+    const answer = await currentSession().loadData('system/version')
     return [answer?.version, answer?.fix_version].map(textOf).filter(Boolean).join('.')
   } catch (error) {
     debugLog('system version: ', error)

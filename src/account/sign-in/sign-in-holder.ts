@@ -1,10 +1,8 @@
 import { Model } from '@/core/model'
 import {
-  checkLogin,
   currentSession,
-  loadSignedInData,
   restoreSession,
-  saveAppSettings,
+  resumeSession,
   signOut,
   startSignedInSession,
   type UserSession,
@@ -21,10 +19,8 @@ class SignInHolder extends Model {
     return this.settle(async () => {
       const session = await restoreSession()
       if (!session) return 'SignedOut'
-      void saveAppSettings()
-      await checkLogin(session)
       await loadPacksForEnglish()
-      await loadSignedInData(session)
+      await resumeSession(session)
       return 'SignedIn'
     })
   }

@@ -1,5 +1,6 @@
+import { addDays } from '@/core/dates'
 import { translateKey } from '@/core/translations'
-import type { CalendarFormat } from '@/ui/calendar/calendar-pages'
+import { isSameDay, type CalendarFormat } from '@/ui/calendar/calendar-pages'
 import { pickDateValue } from '@/ui/dialogs'
 import { Page } from '@/ui/page'
 import { AgendaEntries } from '../agenda-entries'
@@ -28,6 +29,11 @@ export class AgendaPage extends Page {
     await this.goTo(new Date())
   }
 
+  /** Who looked at today still does on the next morning. */
+  async followDay(before: Date) {
+    if (isSameDay(this.entries.selectedDay, before)) await this.goToday()
+  }
+
   async pickDay() {
     const day = await pickDateValue(this.focusedDay)
     if (!day) return
@@ -52,8 +58,10 @@ function monthsAway(day: Date, months: number) {
   return new Date(day.getFullYear(), day.getMonth() + months, day.getDate())
 }
 
+/** A week belongs to the year in which its Thursday lies. */
 export function weekNumberOf(day: Date) {
-  const [year, month, date] = [day.getFullYear(), day.getMonth(), day.getDate()]
+  const thursday = addDays(day, 4 - (day.getDay() || 7))
+  const [year, month, date] = [thursday.getFullYear(), thursday.getMonth(), thursday.getDate()]
   const days = (Date.UTC(year, month, date) - Date.UTC(year, 0, 1)) / 86_400_000
-  return Math.trunc((days - (day.getDay() || 7) + 4) / 7) + 1
+  return Math.trunc(days / 7) + 1
 }

@@ -1,6 +1,6 @@
 import { beforeAll, expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { chatDirectory } from '../directory/directory'
 import { avatarLetters } from '../profiles/avatar'
 import { AddressBook } from './address-book'
@@ -12,9 +12,7 @@ beforeAll(async () => {
 })
 
 const linesOf = (book: AddressBook) =>
-  book.rows.map(
-    (row) => '  '.repeat(row.depth) + ('node' in row ? row.node.organize_name : row.user.name),
-  )
+  book.rows.map((row) => '  '.repeat(row.depth) + ('node' in row ? row.node.name : row.member.name))
 
 it('opens a company with all its departments, and shows all that a search finds', () => {
   const book = new AddressBook(chatDirectory())

@@ -1,12 +1,8 @@
 import { Model } from '@/core/model'
-import { contactName, type ChatOrganizationNode, type ChatUser } from '../directory/contacts'
+import type { OrganizationUnit } from '@/dict/users/organization'
+import { buildOrganizationTree, listOrganizationRows } from '@/dict/users/organization-tree'
+import { contactName, type ChatUser } from '../directory/contacts'
 import type { ChatDirectory } from '../directory/directory'
-
-/** A line of the tree: a company, a department or somebody in it. */
-export type AddressBookRow = { depth: number } & (
-  | { node: ChatOrganizationNode; isOpen: boolean }
-  | { user: ChatUser }
-)
 
 /** The company's structure with the users, as far as one has opened it or searches in it. */
 export class AddressBook extends Model {
@@ -27,36 +23,22 @@ export class AddressBook extends Model {
     this.toggled.clear()
   }
 
-  get rows(): AddressBookRow[] {
+  get rows() {
     const { organizations, users } = this.directory
     const found = users.filter((user) => this.isFound(user))
-    /** What nobody is in does not show. */
-    const rowsOf = (node: ChatOrganizationNode, depth: number): AddressBookRow[] => {
-      const isDepartment = node.organize_type === 'department'
-      const below = [
-        ...organizations
-          .filter((child) => child.organize_type === 'department' && child.parent_id === node.id)
-          .flatMap((child) => rowsOf(child, depth + 1)),
-        // Who belongs to no department is no colleague to write to.
-        ...found
-          .filter(({ organize_id }) => isDepartment && organize_id === node.id)
-          .map((user) => ({ user, depth: depth + 1 })),
-      ]
-      if (!below.length) return []
-      const isOpen = this.isOpen(node)
-      return [{ node, depth, isOpen }, ...(isOpen ? below : [])]
-    }
-    return organizations
-      .filter(({ organize_type }) => organize_type === 'company')
-      .flatMap((company) => rowsOf(company, 0))
+    const tree = buildOrganizationTree(organizations, found, ({ organize_id }) => organize_id)
+    return listOrganizationRows(tree, {
+      isOpen: (node) => this.isOpen(node),
+      departmentsFirst: true,
+    })
   }
 
-  toggle({ id }: ChatOrganizationNode) {
+  toggle({ id }: OrganizationUnit) {
     if (!this.toggled.delete(id)) this.toggled.add(id)
   }
 
-  private isOpen({ id, organize_type }: ChatOrganizationNode) {
-    const startsOpen = organize_type === 'department' || !!this.text.trim()
+  private isOpen({ id, kind }: OrganizationUnit) {
+    const startsOpen = kind === 'department' || !!this.text.trim()
     return startsOpen !== this.toggled.has(id)
   }
 

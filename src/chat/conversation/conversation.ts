@@ -4,11 +4,12 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import { uploadFile } from '@/core/transfers'
-import { compressImageForUpload } from '@/core/transfers/files'
+import { uploadFile } from '@/core/transfers/uploads'
+import { compressImageForUpload } from '@/core/transfers/pictures'
 import { translateKey, withCaption } from '@/core/translations'
 import { pickFiles } from '@/platform/pickers'
-import { handOver, pickPictures, type AttachmentSourceOptions } from '@/ui/attachments'
+import { pickPictures } from '@/ui/attachments'
+import { sendFiles } from '@/ui/attachments/send-files'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { encodeEmojis } from '@/ui/mark-up/emoji'
 import { showErrorToast, showFailure } from '@/ui/overlay'
@@ -73,34 +74,20 @@ export class Conversation extends Page {
     if (!sent) this.text ||= text
   }
 
-  /** Several pictures are sent one after the other. */
-  pickAndSendPictures() {
-    return handOver(
-      () => pickPictures(true),
-      (...part) => this.sendChatImage(...part),
-    )
+  async pickAndSendPictures() {
+    await this.sendPictures(await pickPictures(true))
   }
 
-  shootAndSendPicture() {
-    return handOver(
-      () => pickFiles({ camera: true }),
-      async (photo, ...part) => this.sendChatImage(await compressImageForUpload(photo), ...part),
-    )
+  async shootAndSendPicture() {
+    const photos = await pickFiles({ camera: true })
+    await this.sendPictures(await Promise.all(photos.map(compressImageForUpload)))
   }
 
-  private readonly sendChatImage: AttachmentSourceOptions['onEachFile'] = async (
-    file,
-    total,
-    index,
-    { signal, showProgress },
-  ) => {
-    const uploaded = await uploadFile(file, 0, {
-      signal,
-      onProgress: (sent, size) => showProgress((index + sent / size) / total),
-    })
-    if (uploaded && this.outbox.canSend) {
-      await this.sendChatContent(`[image]${uploaded.guid}|${uploaded.name}[/image]`)
-    } else showErrorToast(`${translateKey('mail.failed_to_send')}: ${file.name}`)
+  private async sendPictures(pictures: readonly File[]) {
+    const uploads = await sendFiles(pictures, (file, options) => uploadFile(file, 0, options))
+    for (const { guid, name } of uploads) {
+      await this.sendChatContent(`[image]${guid}|${name}[/image]`)
+    }
   }
 
   /** Shows a message at once and answers whether it has left this device. */

@@ -26,6 +26,13 @@ class Outbox {
       this.find(payload.request_id)?.confirm(payload.id, payload.sent_at)
     })
     session.signal.addEventListener('abort', stop)
+    session.signOutListeners.add(() => this.finish())
+  }
+
+  /** Before the user signs out, what is on its way has arrived, or he is told that it has not. */
+  private async finish() {
+    const isSending = ({ sendStatus }: SentMessage) => sendStatus === 'Sending'
+    while ([...this.messages.values()].some(isSending)) await pause(50)
   }
 
   get canSend() {

@@ -1,5 +1,6 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { locale } from '@/core/translations'
+import type { OrganizationUnit } from '@/dict/users/organization'
 
 export interface ChatUser {
   type: 'user'
@@ -27,13 +28,6 @@ export type ChatContact = ChatUser | ChatGroup
 
 export interface ChatGroupMember extends Pick<ChatUser, 'code' | 'name' | 'avatar'> {
   department: string
-}
-
-export interface ChatOrganizationNode {
-  id: number
-  parent_id: number
-  organize_type: 'company' | 'department' | 'none'
-  organize_name: string
 }
 
 export function contactKey(contact: ChatContact) {
@@ -72,13 +66,18 @@ export function parseGroupMember(map: JsonMap): ChatGroupMember {
   return { code, name, avatar, department: textOf(map.department) }
 }
 
-export function parseOrganizationNode(map: JsonMap): ChatOrganizationNode {
-  return {
-    id: Number(map.id ?? 0),
-    parent_id: Number(map.parent_id ?? 0),
-    organize_type: (['company', 'department'] as const)[Number(map.organize_type ?? -1)] ?? 'none',
-    organize_name: textOf(map.organize_name),
-  }
+/** Nothing for what is neither a company nor a department. */
+export function parseOrganizationNode(map: JsonMap): OrganizationUnit[] {
+  const kind = (['company', 'department'] as const)[Number(map.organize_type ?? -1)]
+  if (!kind) return []
+  return [
+    {
+      id: Number(map.id ?? 0),
+      parentId: Number(map.parent_id ?? 0),
+      kind,
+      name: textOf(map.organize_name),
+    },
+  ]
 }
 
 /** The objects of a list that an answer holds under a name. */

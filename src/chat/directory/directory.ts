@@ -3,6 +3,7 @@ import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'
+import type { OrganizationUnit } from '@/dict/users/organization'
 import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { persist } from '../times'
@@ -14,13 +15,12 @@ import {
   parseOrganizationNode,
   type ChatContact,
   type ChatGroup,
-  type ChatOrganizationNode,
   type ChatUser,
 } from './contacts'
 
 /** Everybody and every group that the user can write to, and who is there. */
 export class ChatDirectory extends Model {
-  organizations: readonly ChatOrganizationNode[] = []
+  organizations: readonly OrganizationUnit[] = []
   users: readonly ChatUser[] = []
   groups: readonly ChatGroup[] = []
   /** The codes of those who are online, in lower case. */
@@ -52,7 +52,7 @@ export class ChatDirectory extends Model {
 
   async loadGroupProfile({ id }: ChatGroup) {
     const data = { group_id: id }
-    const answer = await this.session.getPostData('chat/group-profile', { data })
+    const answer = await this.session.loadData('chat/group-profile', { data })
     const members = listIn(answer, 'members')
     for (const member of members) this.notePresence(member)
     return members.map(parseGroupMember)
@@ -86,20 +86,20 @@ export class ChatDirectory extends Model {
     const nodes = new Map(this.organizations.map((node) => [node.id, node]))
     let node = nodes.get(nodeId)
     // Each node once: a wrong parent must not lead in a circle.
-    while (node && node.organize_type !== 'none') {
-      path.unshift(node.organize_name)
+    while (node) {
+      path.unshift(node.name)
       nodes.delete(node.id)
-      node = nodes.get(node.parent_id)
+      node = nodes.get(node.parentId)
     }
     return path.join('\\')
   }
 
   private async load() {
     const ask = (contact_type: number) =>
-      this.session.getPostData('chat/contacts', { data: { contact_type } })
+      this.session.loadData('chat/contacts', { data: { contact_type } })
     const [people, talks] = await Promise.all([ask(0), ask(1)])
     const contacts = listIn(people, 'contacts')
-    this.organizations = markRaw(listIn(people, 'organizes').map(parseOrganizationNode))
+    this.organizations = markRaw(listIn(people, 'organizes').flatMap(parseOrganizationNode))
     this.users = markRaw(contacts.map(parseChatUser))
     this.groups = markRaw(listIn(talks, 'groups').map(parseChatGroup))
     this.online.clear()

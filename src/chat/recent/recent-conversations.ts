@@ -81,7 +81,7 @@ class RecentConversations {
 
   private async loadRecentChatContacts() {
     await this.directory.loadChatDirectory()
-    const answer = await this.session.getPostData('chat/recently')
+    const answer = await this.session.loadData('chat/recently')
     return listIn(answer, 'contacts').flatMap((entry) => this.parseChatConversation(entry))
   }
 
@@ -128,14 +128,13 @@ class RecentConversations {
         title: translateKey('public.delete'),
         dangerous: true,
         confirmText: translateKey('public.confirm_deletion'),
-        action: (removeSwipeRow) => this.deleteRecentConversation(conversation, removeSwipeRow),
+        action: () => this.deleteRecentConversation(conversation),
       },
       {
         title: translateKey('chat.do_not_show'),
         hides: true,
         confirmText: translateKey('chat.dont_show_this_chat'),
-        action: async (removeSwipeRow) => {
-          await removeSwipeRow()
+        action: () => {
           this.marks.set(markKey(conversation), 'hidden')
           this.remove(conversation)
         },
@@ -150,20 +149,15 @@ class RecentConversations {
     ]
   }
 
-  private async deleteRecentConversation(
-    conversation: ChatConversation,
-    removeSwipeRow: () => Promise<void>,
-  ) {
+  private async deleteRecentConversation(conversation: ChatConversation) {
     const { contact } = conversation
     const data = contact.type === 'group' ? { group_id: contact.id } : { code: contact.code }
     try {
       await this.session.getPostData('chat/recently-delete', { data })
+      this.remove(conversation)
     } catch (error) {
       showFailure(error)
-      return
     }
-    await removeSwipeRow()
-    this.remove(conversation)
   }
 
   private remove({ contact }: ChatConversation) {

@@ -41,7 +41,7 @@ export class ChatSearchPage extends Page {
     await this.directory.loadChatDirectory()
     const last_id = rows.at(-1)?.id ?? 0
     const data = { filter: this.searchText, count: size, user_code: null, last_id }
-    const answer = await this.session.getPostData('chat/search', { data, signal })
+    const answer = await this.session.loadData('chat/search', { data, signal })
     return listIn(answer, 'messages').map((record) => this.parseChatSearchItem(record))
   }
 

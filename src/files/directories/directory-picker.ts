@@ -3,8 +3,10 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import { hasUserRight } from '@/bills/rights'
+import { OptionFilter } from '@/ui/filter-bar/list-filter'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { boxes, FILES, rights } from '../boxes'
 import {
@@ -27,51 +29,42 @@ export class DirectoryPicker extends Model {
     open: (directory) => this.directories.enter(directory),
   })
   readonly directories: DirectoryBrowser = new DirectoryBrowser(this.list)
-  readonly trees = new OptionMenu(
-    [boxes.company, boxes.own, boxes.shared].map(({ value, name }) =>
-      createOptionTreeNode({
-        name: translateKey(name),
-        value,
-        isSelected: value === boxes.company.value,
-      }),
+  readonly trees = new OptionFilter(
+    new OptionMenu(
+      [boxes.company, boxes.own, boxes.shared].map(({ value, name }) =>
+        createOptionTreeNode({
+          name: translateKey(name),
+          value,
+          isSelected: value === boxes.company.value,
+        }),
+      ),
     ),
+    { toQuery: (kind) => ({ kind }) },
   )
-  readonly people = new OperatorFilter(FILES, { single: true })
+  readonly filters = [this.trees, new OperatorFilter(FILES, { single: true })]
   private readonly session = currentSession()
 
   constructor(private readonly forDirectory: boolean) {
     super()
   }
 
-  get filters() {
-    return [{ title: this.trees.selected?.name ?? '' }, { title: this.people.title }]
-  }
-
   /** The open directory, or the top of a tree; undefined where nothing can be put. */
   get target(): LibraryFile | undefined {
     const { current } = this.directories
     if (current || !this.forDirectory) return current
-    const tree = this.trees.selected?.value
+    const tree = this.trees.value
     if (tree === boxes.company.value) return topOf(fileKinds.companyDirectory, rights.addToCompany)
     if (tree === boxes.own.value) return topOf(fileKinds.ownDirectory, rights.addDirectory)
     return undefined
   }
 
-  private async loadPickerDirectories({
-    index,
-    size,
-    signal,
-    pageCounts,
-  }: PageRequest<LibraryFile>) {
+  private async loadPickerDirectories(page: PageRequest<LibraryFile>) {
     const data = {
-      kind: this.trees.selected?.value,
+      ...Object.assign({}, ...this.filters.map((filter) => filter.toQuery())),
       parent_id: this.directories.currentId,
-      op_code: this.people.codes[0],
-      page_size: size,
-      page_index: index,
       dir_only: true,
     }
-    const rows = await this.session.loadDataList('file/batch-get', { data, signal, pageCounts })
+    const rows = await queryPage(this.session, { path: 'file/batch-get', data }, page)
     return rows.map(parseLibraryRow).filter(isDirectory)
   }
 }

@@ -1,19 +1,20 @@
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { DateRangeFilter } from '@/bills/list/list-filter'
+import { DateRangeFilter, OptionFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import { hasUserRight } from '@/bills/rights'
 import { readNamedFile } from '@/platform/open-file'
-import { showAttachmentSourceSheet } from '@/ui/attachments'
+import { chooseFiles } from '@/ui/attachments'
 import { getAttachmentCopy } from '@/ui/attachments/downloads'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import { showInfoToast, showSuccessToast } from '@/ui/overlay'
+import { showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import { boxes, FILES, rights } from '../boxes'
@@ -50,9 +51,9 @@ interface Place {
 export class FileLibraryPage extends Page {
   readonly list: PagedRows<LibraryFile>
   readonly directories: DirectoryBrowser
-  readonly dates = new DateRangeFilter(FILES, () => true)
+  readonly dates = new DateRangeFilter(FILES)
   readonly people = new OperatorFilter(FILES, { single: true })
-  readonly boxes: OptionMenu
+  readonly boxes: OptionFilter
   /** What is searched for. */
   criteria: FileSearchCriteria | undefined
   /** What the user has chosen, in that order, in whatever directory. */
@@ -79,11 +80,13 @@ export class FileLibraryPage extends Page {
     const offered = Object.values(boxes).filter(
       ({ value }) => value !== boxes.recycleBin.value || hasUserRight(rights.recycle),
     )
-    this.boxes = new OptionMenu(
-      offered.map(({ value, name }) =>
-        createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
+    this.boxes = new OptionFilter(
+      new OptionMenu(
+        offered.map(({ value, name }) =>
+          createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
+        ),
+        this.session.preferenceKey(FILES, 'box_select'),
       ),
-      this.session.preferenceKey(FILES, 'box_select'),
     )
   }
 
@@ -102,12 +105,10 @@ export class FileLibraryPage extends Page {
     )
   }
 
-  /** The tabs below the title, in the order of the panels. */
-  get filters() {
+  get filters(): readonly ListFilter[] {
     const { args, criteria, dates, boxes, people } = this
     if (criteria) return []
-    const own = [{ title: boxes.selected?.name ?? '' }, { title: people.title }]
-    return [{ title: dates.title }, ...(args.customer_id ? [] : own)]
+    return args.customer_id ? [dates] : [dates, boxes, people]
   }
 
   /** Directories of others are told apart by their owners. */
@@ -130,7 +131,8 @@ export class FileLibraryPage extends Page {
   }
 
   protected override async load() {
-    await Promise.all([this.dates.restore(), this.boxes.restoreDefault()])
+    // What a search has found is shown whole, however old it is.
+    if (!this.criteria) await Promise.all([this.dates.restore(), this.boxes.restore()])
   }
 
   /** Another box, person or time begins at the top. */
@@ -166,7 +168,7 @@ export class FileLibraryPage extends Page {
   }
 
   private get box() {
-    return this.args.customer_id ? boxes.own.value : Number(this.boxes.selected?.value ?? 0)
+    return this.args.customer_id ? boxes.own.value : Number(this.boxes.value ?? 0)
   }
 
   private get mayUpload() {
@@ -198,14 +200,9 @@ export class FileLibraryPage extends Page {
     return [{ title, dangerous: true, action: () => void this.deleteSelectedFiles() }]
   }
 
-  private async loadFilePage({ index, size, rows, ...options }: PageRequest<LibraryFile>) {
-    const data = {
-      ...this.buildQuery(),
-      page_size: size,
-      page_index: index,
-      last_id: rows.length ? Math.min(...rows.map(({ id }) => id ?? 0)) : 0,
-    }
-    const answer = await this.session.loadDataList(this.queryPath, { data, ...options })
+  private async loadFilePage(page: PageRequest<LibraryFile>) {
+    const query = { path: this.queryPath, data: this.buildQuery() }
+    const answer = await queryPage(this.session, query, page, ({ id }) => id)
     return answer.map(parseLibraryRow)
   }
 
@@ -217,13 +214,12 @@ export class FileLibraryPage extends Page {
     const { args, box, criteria, dates, directories, people } = this
     const { customer_id = 0 } = args
     if (criteria && !directories.current) return criteria.request
-    const { date_range } = dates.toQuery()
-    const [from, to] = date_range
+    const [from, to] = dates.range
     return {
       kind: criteria ? criteria.kind || directories.current?.kind : box,
       parent_id: directories.currentId,
-      op_code: people.codes[0],
-      date_range,
+      ...people.toQuery(),
+      ...dates.toQuery(),
       customer_id,
       create_time_begin: from || null,
       create_time_end: to || null,
@@ -244,12 +240,12 @@ export class FileLibraryPage extends Page {
       title: translateKey('public.delete'),
       dangerous: true,
       confirmText: translateKey('public.confirm_deletion'),
-      action: (removeSwipeRow: () => Promise<void>) => this.deleteFileRow(file, removeSwipeRow),
+      action: () => this.deleteFileRow(file),
     }
     const restore = {
       title: translateKey('file.reduction'),
       confirmText: translateKey('file.confirm_restore'),
-      action: (removeSwipeRow: () => Promise<void>) => this.restoreFileRow(file, removeSwipeRow),
+      action: () => this.restoreFileRow(file),
     }
     const operate = {
       title: translateKey('public.operate'),
@@ -269,15 +265,8 @@ export class FileLibraryPage extends Page {
 
   private async addFilesToDirectory() {
     const { place } = this
-    const files: File[] = []
-    await showAttachmentSourceSheet({
-      allowMultiple: true,
-      onEachFile: (file, total) => {
-        files.push(file)
-        if (files.length < total) return
-        void this.library.uploadFiles(place.directory, files, (added) => this.addRow(place, added))
-      },
-    })
+    const files = await chooseFiles({ multiple: true })
+    await this.library.uploadFiles(place.directory, files, (added) => this.addRow(place, added))
   }
 
   private async createDirectory() {
@@ -305,22 +294,24 @@ export class FileLibraryPage extends Page {
     if (this.list.findRow(this.list.rowKey(file))) this.list.putRow(file)
   }
 
-  private async deleteFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {
+  private async deleteFileRow(file: LibraryFile) {
     if (!(await this.library.requestFileDelete(file))) return
-    await removeSwipeRow()
     this.removeRows([file])
     showSuccessToast(translateKey('customer.successfully_deleted'))
   }
 
-  private async restoreFileRow(file: LibraryFile, removeSwipeRow: () => Promise<void>) {
+  private async restoreFileRow(file: LibraryFile) {
     if (!(await this.library.restoreLibraryFile(file))) return
-    await removeSwipeRow()
     this.removeRows([file])
     showSuccessToast(translateKey('file.restoration_succeeded'))
   }
 
   private async deleteSelectedFiles() {
-    const files = this.list.selectedRows.filter(({ can_delete }) => can_delete)
+    const { selectedRows } = this.list
+    const files = selectedRows.filter(({ can_delete }) => can_delete)
+    if (selectedRows.length && !files.length) {
+      return showWarningToast(translateKey('file.cannot_delete_selected'))
+    }
     if (!files.length || !(await this.library.confirmFileDelete())) return
     if (!(await this.library.deleteFiles(files))) return
     this.list.selection.exitMultiSelectMode()

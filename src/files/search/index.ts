@@ -44,9 +44,17 @@ export async function askForFileSearch(
   return undefined
 }
 
+class FileSearchForm extends QueryScheme {
+  /** One looks into a tree of directories, and most often into one's own. */
+  override reset() {
+    super.reset()
+    this.row.findFormField('kind')?.setFieldValue(boxes.own.value)
+  }
+}
+
 function buildFileSearchFields() {
   const users = { input_mode: 1, is_multi_select: '1' }
-  const form = new QueryScheme({
+  const form = new FileSearchForm({
     fields: [
       condition('kind', 'ftInt', 'directory_type'),
       condition('name', 'ftString', 'file_name'),
@@ -65,7 +73,7 @@ function buildFileSearchFields() {
   if (kind) {
     kind.options = trees.map(({ value, name }) => ({ key: `${value}`, text: translateKey(name) }))
   }
-  kind?.setFieldValue(boxes.own.value)
+  form.reset()
   return form
 }
 

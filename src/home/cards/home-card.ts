@@ -12,12 +12,17 @@ export abstract class HomeCard extends Model {
   /** There is an answer to show, be it that there is nothing. */
   isFilled = false
   error = ''
-  /** Nobody has seen it yet, so there is nothing to load anew either. */
-  isNew = true
+  /** How often it was asked for. */
+  loads = 0
   protected readonly session = currentSession()
 
+  /** Nobody has seen it yet, so there is nothing to load anew either. */
+  get isNew() {
+    return !this.loads
+  }
+
   readonly reload = inTurn(async () => {
-    this.isNew = false
+    this.loads += 1
     try {
       await this.load()
       this.isFilled = true

@@ -1,11 +1,11 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
-import { currentSession } from '@/core/session'
+import { currentSession, type UserSession } from '@/core/session'
 import {
   getPermittedModuleHandler,
   hasModuleRight,
   showNotYetOpen,
   type ModuleEntryHandler,
-} from '@/modules/registry/module-handlers'
+} from '@/bills/registry/module-handlers'
 import { preferences } from '@/platform/preferences'
 
 /** Records of a module that the home page counts: something to do, or to be warned of. */
@@ -26,7 +26,7 @@ export function parseHomeItem({ id, module_id, label, count }: JsonMap): HomeIte
 }
 
 /** Those whose modules the user may use. */
-export function permittedRows(rows: readonly JsonMap[]) {
+export function permittedRows<Row extends { module_id?: unknown }>(rows: readonly Row[]) {
   const session = currentSession()
   return rows.filter(({ module_id }) => hasModuleRight(session, Number(module_id ?? 0)))
 }
@@ -40,16 +40,18 @@ export async function openHomeItem(
   else showNotYetOpen()
 }
 
-/** What was kept on the device, for all of its users. */
-export async function readStoredRows(key: string): Promise<JsonMap[]> {
+/** What the device keeps for the user of this session alone. */
+export async function readStoredRows(session: UserSession, setting: string): Promise<JsonMap[]> {
+  const text = await preferences.get(session.preferenceKey(setting))
   try {
-    return permittedRows(listMaps(JSON.parse((await preferences.get(key)) ?? '[]')))
+    return permittedRows(listMaps(JSON.parse(text ?? '[]')))
   } catch {
     return []
   }
 }
 
-export async function storeRows(key: string, rows: readonly JsonMap[]) {
+export async function storeRows(session: UserSession, setting: string, rows: readonly JsonMap[]) {
+  const key = session.preferenceKey(setting)
   if (rows.length) await preferences.set(key, JSON.stringify(rows))
   else await preferences.remove(key)
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { chartTypes, parseChartDefinition } from './chart-definition'
 import { ChartList } from './chart-list'
 import { chartOptions } from './chart-options'

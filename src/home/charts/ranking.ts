@@ -1,4 +1,5 @@
-import { formatDateText } from '@/core/dates'
+import { addMonths, formatDateText } from '@/core/dates'
+import { today } from '@/core/dates/today'
 import { HomeCard } from '../cards/home-card'
 import { permittedRows } from '../cards/home-items'
 import { parseChartDefinition, type ChartDefinition } from './chart-definition'
@@ -27,8 +28,7 @@ interface RankingOptions {
 
 /** Compares people over some time. */
 export class Ranking extends HomeCard {
-  end = new Date()
-  begin = new Date(this.end.getFullYear(), this.end.getMonth() - 1, this.end.getDate())
+  private chosen: { begin: Date; end: Date } | undefined
   measures: readonly Measure[] = []
   people: readonly RankedPerson[] = []
 
@@ -36,12 +36,18 @@ export class Ranking extends HomeCard {
     super()
   }
 
+  /** The last month until the user chooses. */
+  get range() {
+    return this.chosen ?? { begin: addMonths(today.value, -1), end: today.value }
+  }
+
   protected async load() {
     const { chartId, sortType, items } = this.options
+    const { begin, end } = this.range
     const data = {
       id: chartId,
-      begin_date: formatDateText(this.begin),
-      end_date: formatDateText(this.end),
+      begin_date: formatDateText(begin),
+      end_date: formatDateText(end),
       ...(items && { items }),
     }
     const rows = await this.session.loadDataList('workspace/get-chart-item', { data })
@@ -59,8 +65,7 @@ export class Ranking extends HomeCard {
   }
 
   async changeRange(begin: Date, end: Date) {
-    this.begin = begin
-    this.end = end
+    this.chosen = { begin, end }
     await this.reload()
   }
 }

@@ -1,14 +1,15 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { startBusinessCardScan } from '@/crm/business-cards/business-cards'
-import { findModuleEntry, type ModuleMenuEntry } from '@/modules/registry/catalogue'
+import { findModuleEntry, type ModuleMenuEntry } from '@/bills/registry/catalogue'
 import {
   getPermittedModuleHandler,
   hasModuleRight,
   openModulePage,
-} from '@/modules/registry/module-handlers'
+} from '@/bills/registry/module-handlers'
 import { files } from '@/platform/files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -30,7 +31,6 @@ import {
 const FOLLOW_UPS = 3900
 const BUSINESS_CARD = -1
 const AGENDA_TILE = -4
-const AGENDA = 12
 /** Whoever arranges the modules finds it among them, also without the right to it. */
 const EXPRESS = 400
 
@@ -125,7 +125,9 @@ export class ModuleGridPage extends Page {
   /** What a long press on a module offers. */
   menuOf({ module_id }: ModuleMenuEntry): ActionMenuEntry[] {
     if (this.editing) return []
-    const handler = getPermittedModuleHandler(module_id === AGENDA_TILE ? AGENDA : module_id)
+    const handler = getPermittedModuleHandler(
+      module_id === AGENDA_TILE ? moduleIds.agenda : module_id,
+    )
     if (!handler) return []
     const search = menuEntry('tracking.search', 'search', () => handler.openQuickSearch())
     const add = menuEntry('tracking.new', 'add', () => handler.add())

@@ -1,7 +1,7 @@
 import { parseJsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { findModuleEntry, type ModuleMenuEntry } from '@/modules/registry/catalogue'
-import { hasModuleRight } from '@/modules/registry/module-handlers'
+import { findModuleEntry, type ModuleMenuEntry } from '@/bills/registry/catalogue'
+import { hasModuleRight } from '@/bills/registry/module-handlers'
 import { preferences } from '@/platform/preferences'
 
 /** A module that can stand at hand on the home page. */

@@ -1,13 +1,18 @@
 import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import { onAppEvent } from '@/core/events'
-import { HomeTabBar, TabBarNavDoubleTap, TabSwitchEvent } from './home-tabs'
+import { HomeTabBar, TabBarNavDoubleTap } from './home-tabs'
 
 test('a tap switches the tab once; the second of two quick ones is told as such', async () => {
   vi.useFakeTimers()
   const told: string[] = []
-  onAppEvent(TabSwitchEvent, ({ from, to }) => told.push(`${from} to ${to}`))
   onAppEvent(TabBarNavDoubleTap, ({ tab }) => told.push(`${tab} twice`))
   const bar = new HomeTabBar()
+  watch(
+    () => bar.current,
+    (to, from) => told.push(`${from} to ${to}`),
+    { flush: 'sync' },
+  )
   bar.tap('modules')
   vi.advanceTimersByTime(299)
   bar.tap('modules')
@@ -15,6 +20,6 @@ test('a tap switches the tab once; the second of two quick ones is told as such'
   bar.tap('modules')
   bar.tap('person')
   await Promise.resolve()
-  expect(told).toEqual(['workspace to modules', 'modules twice', 'modules to person'])
+  expect(told).toEqual(['workspace to modules', 'modules to person', 'modules twice'])
   vi.useRealTimers()
 })

@@ -1,16 +1,9 @@
 import { fireAppEvent } from '@/core/events'
 import { Model } from '@/core/model'
+import { pages } from '@/ui/page-stack/pages'
 import { DoubleTap } from '@/ui/tabs/double-tap'
 
 export type TabBarNav = 'workspace' | 'modules' | 'message' | 'person'
-
-/** The home page shows another tab. */
-export class TabSwitchEvent {
-  constructor(
-    readonly from: TabBarNav,
-    readonly to: TabBarNav,
-  ) {}
-}
 
 /** The shown tab was tapped twice in a row: its page may scroll to the top or reload. */
 export class TabBarNavDoubleTap {
@@ -53,7 +46,7 @@ export class HomeTabBar extends Model {
   tap(tab: TabBarNav) {
     if (this.taps.isSecond(tab)) fireAppEvent(new TabBarNavDoubleTap(tab))
     if (tab === this.current) return
-    fireAppEvent(new TabSwitchEvent(this.current, tab))
+    pages.dropRequests()
     this.current = tab
   }
 }

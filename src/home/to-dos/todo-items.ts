@@ -1,3 +1,4 @@
+import { inTurn } from '@/core/in-turn'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { HomeCard } from '../cards/home-card'
@@ -31,42 +32,53 @@ function parseTodoItem(row: JsonMap): TodoItemRow {
 }
 
 /** The items as the user has put them, and as they were last called. */
-export const loadTodoItemSettings = async () => (await readStoredRows(SETTING)).map(parseTodoItem)
-
-export function saveTodoItemSetting(items: readonly TodoItemRow[]) {
-  const kept = items.map((item) => ({ ...item, code_point: null, count: undefined }))
-  return storeRows(SETTING, kept)
+export async function loadTodoItemSettings(session: UserSession) {
+  return (await readStoredRows(session, SETTING)).map(parseTodoItem)
 }
 
-/** What the server has for the user, in his order; what is new comes last. */
-export async function loadTodoItemNames(session: UserSession, order: readonly HomeItem[]) {
-  const rows = await session.loadDataList('workspace/get-todo-items-name')
+export function saveTodoItemSetting(session: UserSession, items: readonly TodoItemRow[]) {
+  const kept = items.map((item) => ({ ...item, code_point: null, count: undefined }))
+  return storeRows(session, SETTING, kept)
+}
+
+/** What the server has for the user. */
+export async function loadTodoItemNames(session: UserSession) {
+  return permittedRows(await session.loadDataList('workspace/get-todo-items-name')).map(
+    parseTodoItem,
+  )
+}
+
+/** As the user has put them; what is new comes last. */
+export function putInOrder(items: readonly TodoItemRow[], order: readonly HomeItem[]) {
   const places = new Map(order.map(({ id }, index) => [id, index]))
   const placeOf = ({ id }: HomeItem) => places.get(id) ?? order.length
-  return permittedRows(rows)
-    .map(parseTodoItem)
-    .toSorted((a, b) => placeOf(a) - placeOf(b))
+  return items.toSorted((a, b) => placeOf(a) - placeOf(b))
 }
 
 export class TodoCard extends HomeCard {
   items: readonly TodoItemRow[] = []
 
   protected async load() {
-    const order = await loadTodoItemSettings()
+    const order = await loadTodoItemSettings(this.session)
     if (!this.isFilled && order.length) this.show(order)
-    const items = await loadTodoItemNames(this.session, order)
-    if (!order.length) await saveTodoItemSetting(items)
+    const items = putInOrder(await loadTodoItemNames(this.session), order)
+    if (!order.length) await saveTodoItemSetting(this.session, items)
     const before = new Map(this.items.map(({ id, count }) => [id, count]))
     this.show(items.map((item) => ({ ...item, count: before.get(item.id) })))
+    await this.recount()
+  }
+
+  /** Asks how much there is to do now. */
+  readonly recount = inTurn(async () => {
     const rows = await this.session.loadDataList('workspace/get-todo-items')
     const counted = new Map(rows.map((row) => [Number(row.id), row]))
     this.show(
-      items.map((item) => {
+      this.items.map((item) => {
         const { icon_name } = item
-        return parseTodoItem({ ...item, ...counted.get(item.id), icon_name })
+        return parseTodoItem({ ...item, count: undefined, ...counted.get(item.id), icon_name })
       }),
     )
-  }
+  })
 
   private show(items: readonly TodoItemRow[]) {
     this.items = items

@@ -1,8 +1,10 @@
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { ArrangementPage } from '../arrangement/arrangement-page'
 import {
   loadTodoItemNames,
   loadTodoItemSettings,
+  putInOrder,
   saveTodoItemSetting,
   type TodoItemRow,
 } from './todo-items'
@@ -10,11 +12,21 @@ import {
 export class TodoSettingsPage extends ArrangementPage<TodoItemRow> {
   protected readonly savedEvent = 'agencySetting'
 
+  private readonly session = currentSession()
+
+  /** What the device has kept can be put in order while the server still tells what is new. */
   protected override async load() {
-    this.items = await loadTodoItemNames(currentSession(), await loadTodoItemSettings())
+    this.items = await loadTodoItemSettings(this.session)
+    const update = this.update()
+    if (this.items.length) update.catch(debugLog)
+    else await update
+  }
+
+  private async update() {
+    this.items = putInOrder(await loadTodoItemNames(this.session), this.items)
   }
 
   protected store() {
-    return saveTodoItemSetting(this.items)
+    return saveTodoItemSetting(this.session, this.items)
   }
 }

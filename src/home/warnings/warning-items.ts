@@ -1,7 +1,6 @@
 import { reactive } from 'vue'
 import { inTurn } from '@/core/in-turn'
 import { debugLog } from '@/core/log'
-import type { PageCounts } from '@/core/requests'
 import { currentSession, type UserSession } from '@/core/session'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { HomeCard } from '../cards/home-card'
@@ -19,28 +18,28 @@ const SHOWN_WARNINGS = 2
 
 /** The user's warnings, page by page. */
 class WarningPages {
+  hasMore = true
   private page = 1
-  private readonly pageCounts: PageCounts = { row_count: 0, page_count: 0 }
   private readonly seen = new Set<number>()
 
   constructor(private readonly session: UserSession) {}
 
-  get hasMore() {
-    return this.page === 1 || this.page <= this.pageCounts.page_count
-  }
-
   /** Each page is asked for once the one before has come, however slow the network is. */
   readonly loadNext = inTurn(async () => {
     if (!this.hasMore) return []
-    const { page, pageCounts } = this
-    const data = { page_size: SHOWN_WARNINGS, page_index: page }
+    const pageCounts = { row_count: 0, page_count: 0 }
+    const data = { page_size: SHOWN_WARNINGS, page_index: this.page }
     const options = { data, pageCounts }
     const rows = await this.session.loadDataList('workspace/get-warning-items', options)
-    this.page = page + 1
     // Between two answers a warning may have moved on to the next page.
-    return permittedRows(rows)
-      .map(parseHomeItem)
-      .filter(({ id }) => !this.seen.has(id) && this.seen.add(id))
+    const items = rows.map(parseHomeItem).filter(({ id }) => !this.seen.has(id))
+    for (const { id } of items) this.seen.add(id)
+    const { page_count, row_count } = pageCounts
+    const pages = page_count || Math.ceil(row_count / SHOWN_WARNINGS)
+    // Not each server counts them.
+    this.hasMore = pages ? this.page < pages : items.length === SHOWN_WARNINGS
+    this.page += 1
+    return permittedRows(items)
   })
 }
 
@@ -74,6 +73,7 @@ export class WarningCard extends HomeCard {
   /** Leaves on the device what was last shown. The next user doesn't see it. */
   saveWarningItemSetting() {
     return storeRows(
+      this.session,
       SETTING,
       this.items.map(({ id, module_id, label }) => ({ id, module_id, label })),
     )
@@ -84,7 +84,7 @@ export class WarningCard extends HomeCard {
 export async function loadWarningItemCount(item: HomeItem) {
   try {
     const data = { id: item.id }
-    const answer = await currentSession().getPostData('workspace/get-warning-item', { data })
+    const answer = await currentSession().loadData('workspace/get-warning-item', { data })
     item.count = Math.trunc(Number(answer?.count)) || 0
   } catch (error) {
     debugLog(error)

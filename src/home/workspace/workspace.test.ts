@@ -1,16 +1,13 @@
-import { afterEach, expect, it, vi } from 'vitest'
-import { fireAppEvent } from '@/core/events'
+import { expect, it, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
-import { connectSampleServer } from '../../../host/sample-server-for-test.ts'
-import { TabBarNavDoubleTap, TabSwitchEvent } from '../tabs/home-tabs'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { TodoSettingsPage } from '../to-dos/todo-settings-page'
 import { splitCaption } from '../warnings/warning-items'
 import { Workspace } from './workspace'
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
-afterEach(() => vi.useRealTimers())
 
 const namesPath = 'workspace/get-todo-items-name'
 const labels = ({ todos }: Workspace) => todos.items.map(({ label }) => label)
@@ -71,7 +68,7 @@ it('to-dos keep the order of the user, show before the server answers and hide f
   await last.todos.reload()
   server.disturb(namesPath)
   expect(labels(last)).toEqual([])
-  await preferences.remove('todo_item_setting')
+  await preferences.remove(currentSession().preferenceKey('todo_item_setting'))
 })
 
 it('warnings come two by two, each once', async () => {
@@ -93,32 +90,29 @@ it('warnings come two by two, each once', async () => {
 })
 
 it.each([
+  [{ row_count: 5 }, 3],
+  [{ row_count: 2 }, 1],
+  [{}, 2],
+])('warnings that the server counts by %o are asked for %i times', async (counts, times) => {
+  const { warnings } = new Workspace(async () => {})
+  const path = 'workspace/get-warning-items'
+  const answer = (...ids: number[]) => {
+    const result = ids.map((id) => ({ id, module_id: 17 }))
+    server.disturb(path, { body: JSON.stringify({ err_code: 0, result, ...counts }) })
+  }
+  server.requests.splice(0)
+  answer(1, 2)
+  await warnings.reload()
+  answer(3)
+  for (let turn = 0; turn < 4; turn += 1) await warnings.loadMore()
+  server.disturb(path)
+  expect(asked()).toHaveLength(times)
+})
+
+it.each([
   ['[合同]七天内交货', '[合同]', '七天内交货'],
   ['Due [Contracts] soon', '[Contracts]', 'Due  soon'],
   ['a] b [c', '', 'a] b [c'],
 ])('the caption %j begins with where it belongs', (caption, scope, text) => {
   expect(splitCaption(caption)).toEqual({ scope, text })
-})
-
-it('reloads for who comes back after five minutes, or taps twice', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  const workspace = new Workspace(async () => {})
-  const reload = vi.spyOn(workspace, 'reloadWorkspaceCards').mockResolvedValue()
-  const end = workspace.followVisits()
-  const visitAfter = async (minutes: number) => {
-    fireAppEvent(new TabSwitchEvent('workspace', 'modules'))
-    await Promise.resolve()
-    vi.setSystemTime(Date.now() + minutes * 60_000)
-    fireAppEvent('appLifecycleStateResumed')
-    fireAppEvent(new TabSwitchEvent('modules', 'workspace'))
-    await Promise.resolve()
-    return reload.mock.calls.length
-  }
-  expect(await visitAfter(4)).toBe(0)
-  expect(await visitAfter(6)).toBe(1)
-  fireAppEvent(new TabBarNavDoubleTap('workspace'))
-  fireAppEvent('appLifecycleStateResumed')
-  await Promise.resolve()
-  expect(reload).toHaveBeenCalledTimes(3)
-  end()
 })

@@ -1,13 +1,8 @@
-import { onAppEvent } from '@/core/events'
 import { Model } from '@/core/model'
 import { ChartList } from '../charts/chart-list'
 import { Ranking } from '../charts/ranking'
-import { TabBarNavDoubleTap, TabSwitchEvent } from '../tabs/home-tabs'
 import { TodoCard } from '../to-dos/todo-items'
 import { WarningCard } from '../warnings/warning-items'
-
-/** Who comes back to the workspace after a longer time finds it loaded anew. */
-const LONG_ABSENCE = 300_000
 
 /** The cards of the user's working day. */
 export class Workspace extends Model {
@@ -24,8 +19,6 @@ export class Workspace extends Model {
     { title: 'home.monthly_sales_target', card: new ChartList(1_700_002) },
   ]
   refreshing = false
-  private isShown = true
-  private leftAt = 0
 
   constructor(private readonly refreshAgenda: () => Promise<void>) {
     super()
@@ -40,24 +33,5 @@ export class Workspace extends Model {
     await this.refreshAgenda()
     for (const { card } of this.statistics) if (!card.isNew) await card.reload()
     this.refreshing = false
-  }
-
-  /** Reloads when the user comes back or asks for it by a double tap. The answer ends it. */
-  followVisits() {
-    const ends = [
-      onAppEvent(TabSwitchEvent, ({ to }) => {
-        const comesBack = to === 'workspace'
-        if (comesBack && Date.now() - this.leftAt > LONG_ABSENCE) void this.reloadWorkspaceCards()
-        if (this.isShown && !comesBack) this.leftAt = Date.now()
-        this.isShown = comesBack
-      }),
-      onAppEvent(TabBarNavDoubleTap, ({ tab }) => {
-        if (tab === 'workspace') void this.reloadWorkspaceCards()
-      }),
-      onAppEvent('appLifecycleStateResumed', () => {
-        if (this.isShown) void this.reloadWorkspaceCards()
-      }),
-    ]
-    return () => ends.forEach((end) => end())
   }
 }

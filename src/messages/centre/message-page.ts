@@ -1,12 +1,10 @@
-import { computeRelativeDateRange } from '@/core/dates/relative-ranges'
-import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { findModuleEntry } from '@/modules/registry/catalogue'
-import { createDateRangeMenu } from '@/ui/filter-bar/date-range-menu'
+import { findModuleEntry } from '@/bills/registry/catalogue'
+import { DateRangeFilter, OptionFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { Page } from '@/ui/page'
@@ -33,17 +31,22 @@ export interface MessageRouteArgs {
 /** The message centre. */
 export class MessagePage extends Page {
   readonly rows = new MessageRows(() => this.buildQuery())
-  readonly dates = createDateRangeMenu(currentSession().preferenceKey(MESSAGES, 'date_range'))
-  readonly kinds = new OptionMenu(
-    Object.entries(kindNames).map(([code, name]) =>
-      createOptionTreeNode({
-        name: translateKey(name),
-        value: Number(code),
-        isSelected: code === '0',
-      }),
+  readonly filters: readonly ListFilter[] = [
+    new DateRangeFilter(MESSAGES),
+    new OptionFilter(
+      new OptionMenu(
+        Object.entries(kindNames).map(([code, name]) =>
+          createOptionTreeNode({
+            name: translateKey(name),
+            value: Number(code),
+            isSelected: code === '0',
+          }),
+        ),
+      ),
+      { toQuery: (message_type) => ({ message_type }) },
     ),
-  )
-  readonly people = new OperatorFilter(SCOPE, { single: true })
+    new OperatorFilter(SCOPE, { single: true }),
+  ]
   /** 0 for all of them. */
   private module_id = 0
   private readonly session = currentSession()
@@ -77,21 +80,10 @@ export class MessagePage extends Page {
     return this.modules.findIndex(({ id }) => id === this.module_id)
   }
 
-  /** The tabs above the list, in the order of their panels. */
-  get filters() {
-    const { dates, kinds, people } = this
-    const range = dates.selected
-    return [
-      { title: (range?.value ? range.name : '') || translateKey('message.show_all') },
-      { title: kinds.selected?.name ?? translateKey('message.all_types') },
-      { title: people.title },
-    ]
-  }
-
   protected override async load() {
     // It names the modules that the app itself doesn't know; nobody waits for those.
     void dictionaryCache(this.session).loadDictionary('DictModules').catch(debugLog)
-    await this.dates.restoreDefault()
+    await this.filters[0]?.restore()
   }
 
   async chooseModule(place: number) {
@@ -105,17 +97,18 @@ export class MessagePage extends Page {
     return this.rows.list.restart()
   }
 
+  /** Whoever is choosing among the rows goes on with those that he sees. */
+  async renew() {
+    const { list } = this.rows
+    if (!list.selection.mode) await list.refresh()
+  }
+
   private buildQuery() {
-    const { dates, kinds, people, module_id, unread } = this
+    const { filters, module_id, unread } = this
+    const filtered = filters.map((filter) => filter.toQuery())
     return {
       path: 'message/recently',
-      data: {
-        message_type: Number(kinds.selected?.value ?? 0),
-        module_id,
-        date_range: computeRelativeDateRange(textOf(dates.selected?.value)),
-        op_code: people.codes[0],
-        un_read: unread,
-      },
+      data: Object.assign({ module_id, un_read: unread }, ...filtered),
     }
   }
 }

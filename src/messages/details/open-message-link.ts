@@ -1,7 +1,7 @@
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { getPermittedModuleHandler, hasModuleRight } from '@/modules/registry/module-handlers'
+import { getPermittedModuleHandler, hasModuleRight } from '@/bills/registry/module-handlers'
 import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
 import { showInfoToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'

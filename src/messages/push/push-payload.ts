@@ -1,5 +1,5 @@
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
-import { getPermittedModuleHandler } from '@/modules/registry/module-handlers'
+import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { runOperation } from '@/ui/overlay/run-operation'
 
 /** Where the push client of an Android phone puts what the server has sent, as JSON. */

@@ -3,7 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
-import type { UploadedFile } from '@/core/transfers'
+import type { UploadedFile } from '@/core/transfers/uploads'
 
 export type AttachmentKind = 'file' | 'picture'
 

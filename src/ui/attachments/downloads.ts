@@ -4,7 +4,7 @@ import {
   findDownloadedFile,
   openFileWithSystem,
   type FileOpenResult,
-} from '@/core/transfers/files'
+} from '@/core/transfers/downloads'
 import { translateKey, withCaption } from '@/core/translations'
 import { shareFile } from '@/platform/share'
 import { files, type Folder } from '@/platform/files'

@@ -1,11 +1,9 @@
 import { defineAsyncComponent } from 'vue'
-import { RequestError } from '@/core/requests'
-import type { ShownPicture } from '@/core/transfers/files'
+import type { ShownPicture } from '@/core/transfers/pictures'
 import { translateKey } from '@/core/translations'
 import { pickFiles } from '@/platform/pickers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import { showErrorToast, showWarningToast } from '@/ui/overlay'
-import { runJob, type Job } from '@/ui/overlay/job'
+import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { showOptionSheet } from '@/ui/sheets'
 import type { AttachmentFile } from './attachment-file'
@@ -15,38 +13,30 @@ const mostPictures = 9
 
 const AttachmentPreviewSheet = defineAsyncComponent(() => import('./AttachmentPreviewSheet.vue'))
 
-/** A place that files can come from besides the device. */
-export interface AttachmentSourceOption {
-  title: string
-  chooseFiles(): Promise<File[] | undefined>
-}
-
-export interface AttachmentSourceOptions {
-  /** Gets one file after the other, as parts of one job. */
-  onEachFile(file: File, total: number, index: number, job: Job): unknown
-  allowMultiple?: boolean
+interface FileSourceOptions {
+  multiple?: boolean
   imagesOnly?: boolean
-  extraOption?: AttachmentSourceOption
+  /** A place that files can come from besides the device. */
+  extraSource?: { title: string; choose(): Promise<File[] | undefined> }
 }
 
-/** Offers to take a photo and to choose pictures or files. */
-export function showAttachmentSourceSheet(options: AttachmentSourceOptions) {
-  const { allowMultiple: multiple, imagesOnly, extraOption, onEachFile } = options
-  const source = (title: string, chooseFiles: AttachmentSourceOption['chooseFiles']) => ({
-    text: title,
-    action: () => handOver(chooseFiles, onEachFile),
+/** Lets the user take a photo or choose pictures or files; none when he doesn't. */
+export async function chooseFiles({ multiple, imagesOnly, extraSource }: FileSourceOptions = {}) {
+  let chosen: Promise<File[] | undefined> | undefined
+  const source = (text: string, choose: () => Promise<File[] | undefined>) => ({
+    text,
+    action: () => void (chosen = choose()),
   })
-  const deviceSource = (key: string, picker: Parameters<typeof pickFiles>[0]) =>
-    source(translateKey(key), () => pickFiles(picker))
-  return showOptionSheet(
+  await showOptionSheet(
     translateKey(imagesOnly ? 'common.attachment_image' : 'common.attachment_file'),
     [
-      deviceSource('common.camera', { camera: true }),
+      source(translateKey('common.camera'), () => pickFiles({ camera: true })),
       source(translateKey('common.photo'), () => pickPictures(multiple)),
-      ...(imagesOnly ? [] : [deviceSource('common.file', { multiple })]),
-      ...(extraOption ? [source(extraOption.title, extraOption.chooseFiles)] : []),
+      ...(imagesOnly ? [] : [source(translateKey('common.file'), () => pickFiles({ multiple }))]),
+      ...(extraSource ? [source(extraSource.title, () => extraSource.choose())] : []),
     ],
   )
+  return (await chosen) ?? []
 }
 
 export async function pickPictures(multiple = false) {
@@ -54,25 +44,6 @@ export async function pickPictures(multiple = false) {
   if (pictures.length <= mostPictures) return pictures
   showWarningToast(translateKey('common.too_many_pictures', mostPictures))
   return []
-}
-
-/** Gives what the user has chosen to its place, as a job that tells how far it is. */
-export async function handOver(
-  chooseFiles: AttachmentSourceOption['chooseFiles'],
-  onEachFile: AttachmentSourceOptions['onEachFile'],
-) {
-  try {
-    const files = (await chooseFiles()) ?? []
-    if (!files.length) return
-    await runJob(translateKey('common.uploading_wait'), async (job) => {
-      for (const [index, file] of files.entries()) {
-        if (!job.signal.aborted) await onEachFile(file, files.length, index, job)
-      }
-    })
-  } catch (error) {
-    if (!(error instanceof RequestError)) throw error
-    showErrorToast(error.message)
-  }
 }
 
 /** Tells about a file, opens it and shares it. A swipe leads to the others of its list. */

@@ -1,4 +1,5 @@
 import { addDays } from '@/core/dates'
+import { today } from '@/core/dates/today'
 import { locale } from '@/core/translations'
 
 /** `current`: the one week of today. */
@@ -14,7 +15,7 @@ const weeks = { twoWeeks: 2, week: 1, current: 1 }
 
 const weekdays = {
   zh: ['日', '一', '二', '三', '四', '五', '六'],
-  en: ['Sun', 'Mon', 'Tue', 'Wed', 'Thur', 'Fri', 'Sat'],
+  en: ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'],
 }
 
 /** The short name of a day's weekday, as it stands over a column of days. */
@@ -28,7 +29,7 @@ export function isSameDay(a: Date | undefined, b: Date | undefined) {
 
 /** The weeks of the page that holds a day, each from Sunday to Saturday. */
 export function getVisibleWeeks(format: CalendarFormat, focusedDay: Date): Date[][] {
-  const day = format === 'current' ? new Date() : focusedDay
+  const day = format === 'current' ? today.value : focusedDay
   const [year, month] = [day.getFullYear(), day.getMonth()]
   const first = new Date(year, month, format === 'month' ? 1 : day.getDate())
   const start = addDays(first, -first.getDay())

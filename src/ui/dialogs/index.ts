@@ -34,6 +34,8 @@ export function showSidePanel<Result = unknown>(component: Component, props: obj
 }
 
 export interface ConfirmOptions {
+  /** What the question is about, one thing a line. */
+  details?: readonly string[]
   yesText?: string
   noText?: string
   continueText?: string
@@ -62,11 +64,12 @@ export interface TextInputOptions {
   minimumLines?: number
   maximumLines?: number
   maximumLength?: number
+  allowEmpty?: boolean
   /** Answers what remains of the typed text. */
   filter?: (text: string) => string
 }
 
-/** Asks for one text; never answers an empty one. */
+/** Asks for one text. */
 export function showTextInputSheet(title: string, options: TextInputOptions = {}) {
   return showBottomSheetPanel<string>(TextInputSheet, { title, ...options })
 }

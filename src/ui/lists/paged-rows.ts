@@ -33,6 +33,8 @@ export interface PagedRowsOptions<Row> {
   rowActions?: (row: Row) => readonly SwipeAction[]
   /** What can be done with several rows at once; a long press on a row begins to choose them. */
   batchActions?: () => readonly ActionMenuEntry[]
+  /** In a table rows are chosen by boxes, which are always there; a tap goes on opening a row. */
+  hasBoxes?: boolean
 }
 
 const noCounts: PageCounts = { row_count: 0, page_count: 0 }

@@ -3,6 +3,8 @@ import { RowHeights } from './row-heights'
 
 /** Enough for the first screen; how many fit shows when they are drawn. */
 const firstRows = 20
+/** So many rows come and go at once: each change costs something, however small it is. */
+const groupSize = 4
 /** A list that has not moved for so long doesn't roll any more. */
 const restTime = 150
 
@@ -54,9 +56,11 @@ export function useRowWindow(
     const screen = findScreen()
     if (!screen) return
     let first = heights.rowAt(screen.top - screen.height)
+    first -= first % groupSize
     // Rows for which there is no room yet come when the list rests.
     while (first < heights.count && heights.topOf(first) < shift) first += 1
-    const end = Math.min(heights.rowAt(screen.top + 2 * screen.height) + 1, heights.count)
+    const last = heights.rowAt(screen.top + 2 * screen.height)
+    const end = Math.min(last + groupSize - (last % groupSize), heights.count)
     const before = heights.topOf(first) - shift
     const behind = heights.topOf(heights.count) - heights.topOf(end)
     const now = drawn.value

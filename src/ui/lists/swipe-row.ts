@@ -9,8 +9,8 @@ export interface SwipeAction {
   hides?: boolean
   /** The first tap shows this question in the button, the second one runs the action. */
   confirmText?: string
-  /** Runs when the row closes. `removeSwipeRow` lets it shrink away instead, for a row that leaves its list. */
-  action?: (removeSwipeRow: () => Promise<void>) => unknown
+  /** Runs when the row closes. */
+  action?: () => unknown
 }
 
 /** The one row whose buttons are shown. */

@@ -27,6 +27,11 @@ interface OverlayContent {
 
 const toastDuration = 2000
 const snackBarDuration = 4000
+/**
+ * What came later than that nobody has read yet: the second tap of a double tap doesn't take it away, nor the page that
+ * closes because of it.
+ */
+const readingTime = 300
 /** A `warning` stands on orange. */
 type SnackBarKind = 'error' | 'warning'
 
@@ -38,6 +43,8 @@ export class Overlay extends Model {
   count = 0
   snackBar = ''
   snackBarKind: SnackBarKind = 'error'
+  private shownAt = 0
+  private snackBarShownAt = 0
   private closing: ReturnType<typeof setTimeout> | undefined
   private snackBarClosing: ReturnType<typeof setTimeout> | undefined
 
@@ -46,17 +53,33 @@ export class Overlay extends Model {
     return this.content?.look === 'loading' || this.content?.look === 'progress'
   }
 
+  /** A message that waits to be read. */
+  get closable() {
+    return !this.blocks && Boolean(this.content?.closeOnTap)
+  }
+
   show(kind: DialogType, content: OverlayContent, duration?: number) {
     clearTimeout(this.closing)
     this.kind = kind
     this.content = content
     this.count += 1
+    this.shownAt = Date.now()
     if (duration) this.closing = setTimeout(() => this.hide(), duration)
   }
 
   hide() {
     clearTimeout(this.closing)
     this.content = undefined
+  }
+
+  /** The user goes on, and so has read what waited for it. */
+  passOver() {
+    if (this.closable && Date.now() - this.shownAt >= readingTime) this.hide()
+  }
+
+  /** He is elsewhere, or mends what the bar speaks of. */
+  passOverSnackBar() {
+    if (Date.now() - this.snackBarShownAt >= readingTime) this.hideSnackBar()
   }
 
   hideSnackBar() {
@@ -68,6 +91,7 @@ export class Overlay extends Model {
     this.hideSnackBar()
     this.snackBar = text
     this.snackBarKind = kind
+    this.snackBarShownAt = Date.now()
     this.snackBarClosing = setTimeout(() => this.hideSnackBar(), snackBarDuration)
   }
 }
@@ -76,7 +100,7 @@ export const overlay = new Overlay()
 
 type MaybeText = string | null | undefined
 
-/** Stays until it is tapped or replaced. */
+/** Stays until the user goes on. */
 export function showErrorToast(text: MaybeText) {
   if (text) overlay.show('error', { look: 'error', text, closeOnTap: true })
 }
@@ -88,7 +112,7 @@ export function showFailure(error: unknown, title = '') {
   if (message) showErrorToast(title + message)
 }
 
-/** Stays until it is tapped or replaced. */
+/** Stays until the user goes on. */
 export function showWarningToast(text: MaybeText) {
   if (text) overlay.show('warning', { look: 'warning', text, closeOnTap: true })
 }
@@ -135,7 +159,7 @@ export function dismissLoading({ kind }: { kind?: DialogType } = {}) {
   overlay.hide()
 }
 
-/** A message at the lower edge for 4 seconds, for a mistake in what the user entered. */
+/** A message at the lower edge for 4 seconds, or until the user mends the mistake that it speaks of. */
 export function showErrorSnackBar(text: MaybeText, kind: SnackBarKind = 'error') {
   if (text) overlay.showSnackBar(text, kind)
 }

@@ -42,13 +42,23 @@ test('a message replaces a job, fades by itself, and does not take a later one w
   expect(overlay.kind).toBe('info')
 })
 
-test('an error stays; an empty text shows nothing and changes nothing', () => {
+test('an error stays until the user goes on; an empty text shows nothing and changes nothing', () => {
   showErrorToast('refused')
+  // A double tap.
+  vi.advanceTimersByTime(200)
+  overlay.passOver()
   showErrorToast('')
   showInfoToast(undefined)
   vi.advanceTimersByTime(60_000)
   expect(overlay.kind).toBe('error')
   expect(overlay.content?.text).toBe('refused')
+  overlay.passOver()
+  expect(overlay.content).toBeUndefined()
+
+  showLoading()
+  vi.advanceTimersByTime(1000)
+  overlay.passOver()
+  expect(overlay.blocks).toBe(true)
 })
 
 describe('a job', () => {

@@ -16,6 +16,8 @@ class BackStack {
   private layers: BackLayer[] = []
   private height = 0
   private syncing = false
+  /** Since the history was last in step there was a web page within a page. */
+  private framed = false
 
   start() {
     history.replaceState({ height: 0 }, '')
@@ -53,20 +55,27 @@ class BackStack {
 
   /** Closing one layer and opening the next in the same moment leaves the history alone. */
   private async syncHistory() {
+    // The page that closes takes its frame along, but not the steps that were made in there.
+    this.framed ||= document.querySelector('iframe') !== null
     if (this.syncing) return
     this.syncing = true
     await Promise.resolve()
+    let missed = 0
     while (this.height !== this.layers.length + 1) {
       const target = this.layers.length + 1
       if (this.height < target) {
         this.height += 1
         history.pushState({ height: this.height }, '')
       } else {
-        await moveHistory(target - this.height)
+        await moveHistory(target - this.height, this.framed ? 300 : 5000)
         this.height = historyHeight()
+        // The user has gone back at the same time.
+        missed += Math.max(target - this.height, 0)
       }
     }
     this.syncing = false
+    this.framed = false
+    for (; missed > 0; missed -= 1) this.back()
   }
 }
 
@@ -78,10 +87,10 @@ function historyHeight() {
  * Waits until the browser has told of the step, which a busy one does late. Only a step that belongs to a web page within
  * a page goes untold: then nobody waits for it longer than a moment.
  */
-function moveHistory(steps: number) {
+function moveHistory(steps: number, patience: number) {
   return new Promise<void>((resolve) => {
     window.addEventListener('popstate', () => resolve(), { once: true })
-    setTimeout(resolve, document.querySelector('iframe') ? 300 : 5000)
+    setTimeout(resolve, patience)
     history.go(steps)
   })
 }

@@ -4,9 +4,9 @@ import { pages } from './pages'
 
 const names = () => pages.open.map(({ name }) => name)
 
-test('a page that takes its time opens once, and only above the page that asked for it', async () => {
+test('a page that takes its time opens once, and only where it was asked for', async () => {
   let arrive = () => {}
-  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  let arrival = new Promise<void>((resolve) => (arrive = resolve))
   pages.routes = {
     '/list': { page: async () => ({ default: {} }) },
     '/record': { page: () => arrival.then(() => ({ default: {} })) },
@@ -18,6 +18,14 @@ test('a page that takes its time opens once, and only above the page that asked 
   pages.closeAll()
   arrive()
   expect(await left).toBeUndefined()
+  expect(names()).toEqual([])
+
+  // Another tab of the root screen.
+  arrival = new Promise<void>((resolve) => (arrive = resolve))
+  const elsewhere = pages.push('/record')
+  pages.dropRequests()
+  arrive()
+  expect(await elsewhere).toBeUndefined()
   expect(names()).toEqual([])
 
   const taps = [pages.push('/record'), pages.push('/record')]

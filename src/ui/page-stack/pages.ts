@@ -36,17 +36,19 @@ class PageStack extends Model {
   /** Loads the page that tells why a page cannot be shown; it gets a translation key as its argument. */
   errorPage: PageRoute['page'] = () => Promise.reject(new Error('no error page'))
   private nextId = 1
-  private readonly loading = new Set<string>()
+  /** What the user has asked for since he came to where he is. */
+  private loading = new Set<string>()
 
   /** Opens a page by its route name. The promise gives what the page is closed with. */
   async push<Result = unknown>(name: string, args?: unknown): Promise<Result | undefined> {
     // A second tap on what is already on its way.
-    if (this.loading.has(name)) return undefined
-    this.loading.add(name)
+    const { loading } = this
+    if (loading.has(name)) return undefined
+    loading.add(name)
     const opener = this.open.at(-1)
-    const loaded = await this.loadPage(name, args).finally(() => this.loading.delete(name))
-    // The user has gone back meanwhile.
-    if (opener && !this.open.includes(opener)) return undefined
+    const loaded = await this.loadPage(name, args).finally(() => loading.delete(name))
+    // The user has gone back or elsewhere meanwhile, or somebody else has signed in.
+    if (opener !== this.open.at(-1) || loading !== this.loading) return undefined
     return new Promise<Result | undefined>((resolve) => {
       const page: OpenPage = {
         id: this.nextId++,
@@ -83,7 +85,13 @@ class PageStack extends Model {
     }
   }
 
+  /** The user leaves what the root screen shows: pages that he has asked for there don't open any more. */
+  dropRequests() {
+    this.loading = new Set()
+  }
+
   closeAll() {
+    this.dropRequests()
     const lowest = this.open[0]
     if (lowest) this.close(lowest)
   }

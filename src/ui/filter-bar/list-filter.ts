@@ -1,0 +1,106 @@
+import { h, type VNode } from 'vue'
+import { computeRelativeDateRange, relativeRangeKeys } from '@/core/dates/relative-ranges'
+import { textOf, type JsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { showWarningToast } from '@/ui/overlay'
+import { OptionMenu } from './option-menu'
+import { createOptionTreeNode } from './option-tree'
+import OptionMenuList from './OptionMenuList.vue'
+
+/** A tab above a list: what it is called, what it adds to the list's query, and the panel in which the user chooses. */
+export interface ListFilter {
+  readonly title: string
+  /** False: the tab only tells something. */
+  readonly enabled?: boolean
+  /** Takes up what the user has made his default. */
+  restore(): Promise<void>
+  /** What the list's query sends. */
+  toQuery(): JsonMap
+  /** `done` is called once the user has chosen. */
+  panel(done: () => void): VNode
+}
+
+interface OptionFilterOptions {
+  /** In place of the option's name. */
+  title?: () => string | undefined
+  enabled?: () => boolean
+  toQuery?: (value: unknown) => JsonMap
+}
+
+/** One of several options. */
+export class OptionFilter extends Model implements ListFilter {
+  constructor(
+    public menu: OptionMenu,
+    private readonly options: OptionFilterOptions = {},
+  ) {
+    super()
+  }
+
+  get value() {
+    return this.menu.selected?.value
+  }
+
+  get title() {
+    return this.options.title?.() ?? this.menu.selected?.name ?? ''
+  }
+
+  get enabled() {
+    return this.options.enabled?.() ?? true
+  }
+
+  restore() {
+    return this.menu.restoreDefault()
+  }
+
+  toQuery(): JsonMap {
+    return this.options.toQuery?.(this.value) ?? {}
+  }
+
+  panel(done: () => void) {
+    return h(OptionMenuList, { menu: this.menu, onSelect: done })
+  }
+}
+
+/** When the records were made, or what other date the list goes by. */
+export class DateRangeFilter extends OptionFilter {
+  /** `hasDate`: whether there is a date to go by. */
+  constructor(
+    moduleId: number,
+    private readonly hasDate = () => true,
+  ) {
+    // The value of the first option, null, is no restriction.
+    const all = createOptionTreeNode({ name: translateKey('common.all'), isSelected: true })
+    const ranges = relativeRangeKeys.map((key) =>
+      createOptionTreeNode({ name: translateKey(`common.${key}`), value: key }),
+    )
+    super(new OptionMenu([all, ...ranges], currentSession().preferenceKey(moduleId, 'date_range')))
+  }
+
+  override get title() {
+    return (this.value ? super.title : '') || translateKey('common.show_all')
+  }
+
+  /** The first and the last day. */
+  get range() {
+    return computeRelativeDateRange(textOf(this.value))
+  }
+
+  override toQuery() {
+    return { date_range: this.range }
+  }
+
+  override panel(done: () => void) {
+    return super.panel(() => {
+      if (!this.hasDate()) this.refuse()
+      done()
+    })
+  }
+
+  private refuse() {
+    const [all] = this.menu.options
+    if (all) void this.menu.choose(all)
+    showWarningToast(translateKey('common.date_field_not_set'))
+  }
+}

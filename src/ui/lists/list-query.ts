@@ -1,0 +1,24 @@
+import type { JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+import type { PageRequest } from './paged-rows'
+
+/** What a list asks the server, beside its page. */
+export interface ListQuery {
+  path: string
+  data: JsonMap
+  /** Only pages count, also where rows have ids. */
+  withoutLastId?: boolean
+}
+
+/** Gets one page. A list whose newest rows come first tells by `idOf` how far down it has got, so that none comes twice. */
+export function queryPage<Row>(
+  session: UserSession,
+  { path, data, withoutLastId }: ListQuery,
+  { index, size, rows, signal, pageCounts }: PageRequest<Row>,
+  idOf?: (row: Row) => number | null,
+) {
+  const page = { page_size: size, page_index: index }
+  const last_id = rows.length && idOf ? Math.min(...rows.map((row) => idOf(row) ?? 0)) : 0
+  const place = idOf && !withoutLastId ? { ...page, last_id } : page
+  return session.loadDataList(path, { data: { ...data, ...place }, signal, pageCounts })
+}
