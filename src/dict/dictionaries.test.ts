@@ -9,11 +9,9 @@ import { dictionaryCache } from './dictionary-cache'
 import { DictionaryStore } from './dictionary-store'
 import { DictionaryPicker } from './picker/dictionary-picker'
 import { readModuleParameter, readSystemOption } from './system-options'
-import {
-  MemberPicker,
-  type MemberPickerOptions,
-  type OrganizationNode,
-} from './users/member-picker'
+import { MemberPicker, type MemberPickerOptions } from './users/member-picker'
+import type { OrganizationUser } from './users/organization'
+import type { OrganizationNode } from './users/organization-tree'
 
 const server = await connectSampleServer()
 
@@ -29,6 +27,10 @@ const stored = (name: string) => {
   const found = server.store.dictionaries.find((dictionary) => dictionary.name === name)
   if (!found) throw new Error(name)
   return found
+}
+
+function answer(path: string, result: unknown) {
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, err_msg: '', result }) })
 }
 
 const keysOf = (items: readonly DictionaryItem[]) => items.map(({ key }) => key)
@@ -47,6 +49,16 @@ async function openUsers(options: MemberPickerOptions, userName?: string) {
   await picker.load()
   return picker
 }
+
+it('takes up a dictionary that the server names in other letters', async () => {
+  await signIn()
+  answer('dictionary/get', { DICTCOLOR: [{ key_field: '1', value_field: '红色' }] })
+  const colours = await dictionaryCache().loadDictionary('DictColor')
+  server.disturb('dictionary/get')
+  expect(colours?.items).toHaveLength(1)
+  await backgroundWrites()
+  await deleteLocalDatabaseFile(currentSession().databaseName)
+})
 
 describe('the dictionaries on the device', () => {
   beforeEach(async () => {
@@ -284,7 +296,7 @@ it.each([
 })
 
 describe('the picker of users', () => {
-  const codesIn = (nodes: readonly OrganizationNode[]): string[] =>
+  const codesIn = (nodes: readonly OrganizationNode<OrganizationUser>[]): string[] =>
     nodes.flatMap(({ members, departments }) => [
       ...members.map(({ code }) => code),
       ...codesIn(departments),
@@ -306,6 +318,19 @@ describe('the picker of users', () => {
     ['demo', { scopeType: 'ctAuthUser', scopeText: 'x|320201' }, ['boss', 'accountant', 'yeqing']],
   ])('offers %s with %j only %j', async (userName, options, codes) => {
     expect(codesIn((await openUsers(options, userName)).organizations)).toEqual(codes)
+  })
+
+  it('offers everybody to who manages everybody, whatever the server tells of modules', async () => {
+    await signIn()
+    const profile = await currentSession().getPostData('system/login-user', { data: { size: 1 } })
+    const modules = {
+      manage_user: [{ op_code: 'linyue' }],
+      manage_user_module: { linyue: { 16: 1 } },
+    }
+    answer('system/login-user', { ...profile, manage_type: 1, ...modules })
+    const picker = await openUsers({ scopeType: 'ctAuthManaged', scopeText: 'x|1600' })
+    server.disturb('system/login-user')
+    expect(codesIn(picker.organizations).length).toBeGreaterThan(20)
   })
 
   it('chooses whole departments, and finds users by any of their names', async () => {

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
+import { once } from '@/core/once'
 import type { PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
@@ -57,8 +58,8 @@ class DictionaryCache {
     return this.definitions.get(name.toLowerCase())
   }
 
-  /** Takes up what the device keeps of the server's dictionaries, and fetches what has changed. */
-  async refreshDictionaryList() {
+  /** Takes up what the device keeps of the server's dictionaries, and fetches what has changed; once for a sign-in. */
+  readonly refreshDictionaryList = once(async () => {
     try {
       await backgroundWrites()
       const stored = await this.store.readStoredDictionaryDefinitions()
@@ -68,20 +69,26 @@ class DictionaryCache {
       debugLog('readStoredDictionaryDefinitions: ', error)
     }
     try {
-      await this.loadDictionaries([...this.stored.keys(), ...systemDictionaries])
+      await this.load([...this.stored.keys(), ...systemDictionaries])
     } catch (error) {
       // Every form loads what it needs once more, and tells when that fails.
       debugLog('refreshDictionaryList: ', error)
     }
-  }
+    return true
+  })
 
   async loadDictionary(name: string) {
     await this.loadDictionaries([name])
     return this.getCachedDictionary(name)
   }
 
-  /** Makes sure that the dictionaries are here, as far as the server has them. */
+  /** Makes sure that the dictionaries are here, as far as the server has them, and those that all reckon with. */
   async loadDictionaries(names: readonly string[]) {
+    await this.refreshDictionaryList()
+    await this.load(names)
+  }
+
+  private async load(names: readonly string[]) {
     const wanted = new Map(names.map((name) => [name.toLowerCase(), name]))
     const missing = [...wanted].filter(([key]) => key && !this.definitions.has(key))
     const unasked = missing.filter(([key]) => !this.loads.has(key))

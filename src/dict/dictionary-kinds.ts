@@ -1,3 +1,5 @@
+export type DictionaryTree = 'users' | 'productTypes'
+
 /** What is special about a single dictionary. */
 interface DictionaryKind {
   /** Its entries are records, and shown in a table. */
@@ -5,7 +7,7 @@ interface DictionaryKind {
   /** The column of it in a table of other records. */
   width?: number
   /** It is chosen from in a tree of its own. */
-  tree?: 'users' | 'productTypes'
+  tree?: DictionaryTree
   /** Who searches its entries, whatever its definition says. */
   searchedBy?: 'app' | 'server'
   /** Where a search by the server answers key and caption, if not under "id" and "name". */

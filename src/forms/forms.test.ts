@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { currentSession, login, signInSteps, signOut, startSignedInSession } from '@/core/session'
+import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { backgroundWrites } from '@/core/database/background-writes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { screenSize } from '@/ui/theme/screen-size'
@@ -15,17 +15,15 @@ import { LayoutStore } from './layouts/layout-store'
 import { RecordRowModel } from './record/record-row-model'
 import { installUnitConversion } from './record/unit-conversion'
 import { loadDefinitions } from './sign-in'
+import { loadStorageFilter } from './storage-filter'
 import { formDefinitions } from './structures/form-definitions'
 import { collectFormLayoutRequests, ModuleForms } from './structures/module-forms'
 
 const server = await connectSampleServer()
 
-beforeAll(async () => {
-  signInSteps.push(loadDefinitions)
-})
-
 async function signIn(userName = 'demo') {
   await startSignedInSession(await login('demo123', userName))
+  await loadDefinitions(currentSession())
 }
 
 /** The ids of the forms that were asked for at each path since the last look. */
@@ -233,7 +231,7 @@ describe('a form', () => {
     const kinds = new Set(row.fields.map(editorKindOf))
     expect(row.fields.length).toBeGreaterThan(80)
     expect(kinds.has(undefined)).toBe(false)
-    expect(kinds.size).toBe(13)
+    expect(kinds.size).toBe(12)
     expect(field(row, 'nodictionary').dictionary).toBeUndefined()
     field(row, 'unknowntype').enterText('still works')
     expect(field(row, 'unknowntype').value).toBe('still works')
@@ -378,6 +376,33 @@ it('keeps the standard unit of goods in step with what the user enters', async (
   await row.runBeforeSaveHooks()
   const values = ['stdunit', 'stdnum', 'unitrate'].map((name) => field(row, name).value)
   expect(values).toEqual(['PCS', 1200, 1])
+})
+
+it('offers the warehouses that the user may use', async () => {
+  await signIn()
+  await dictionaryCache().loadDictionary('DictStorage')
+  const row = new RecordRowModel(-1, 1)
+  const definition = { field_name: 'storageid', sys_type: 'int', dict_name: 'DictStorage' }
+  row.rebuildFormFields({ definitions: parseFieldDefinitions([definition]) })
+  const storage = field(row, 'storageid')
+  await loadStorageFilter(storage)
+  const offered = storage.dictionary?.items.filter((item) => storage.itemFilter?.(item))
+  expect(offered?.map(({ key }) => key)).toEqual(['1', '2'])
+})
+
+it('converts by the rate of the record, and only when quantity or unit change', async () => {
+  await signIn()
+  const stored = { goodsunit: 'CTN', goodsnum: 252, stdunit: 'PCS', stdnum: 3024, unitrate: 12 }
+  const row = await openForm(1700, 'sale', { id: 7, detail: true, data: stored })
+  installUnitConversion(row, { unit: 'goodsunit', quantity: 'goodsnum' })
+  const values = () => ['stdunit', 'stdnum', 'unitrate'].map((name) => field(row, name).value)
+  field(row, 'remark').enterText('fragile')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 3024, 12])
+  field(row, 'goodsnum').enterText('100')
+  expect(values()).toEqual(['PCS', 1200, 12])
+  field(row, 'goodsunit').setFormFieldValue('PCS')
+  expect(values()).toEqual(['PCS', 100, 1])
 })
 
 describe('automatic numbers', () => {

@@ -1,10 +1,7 @@
 import { currentSession, type UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { followServerNames } from '@/dict/server-names'
 import { userNames } from '@/ui/attachments/user-names'
 import { formLayoutService } from './layouts/layout-service'
-
-followServerNames()
 
 userNames.find = (code) =>
   dictionaryCache(currentSession()).getCachedDictionary('DictUser')?.getDictionaryValueByKey(code)

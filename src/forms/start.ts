@@ -1,6 +1,13 @@
-import { signInSteps } from '@/core/session'
+import { watch } from 'vue'
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
 
-/** Has every sign-in load what forms are made of. The code for it comes when it is first needed. */
+/** Loads what forms are made of while a signed-in user sees his first page. The code for it comes when it is needed. */
 export function startForms() {
-  signInSteps.push(async (session) => (await import('./sign-in')).loadDefinitions(session))
+  watch(currentSession, async (session) => {
+    if (!session.signedIn) return
+    const { loadDefinitions } = await import('./sign-in')
+    // Whoever needs them asks once more, and tells when that fails.
+    await loadDefinitions(session).catch(debugLog)
+  })
 }

@@ -118,11 +118,8 @@ export class FormulaEngine {
     if (!table) return
     const watchRow = (row: FormulaRow) => this.watchRow(cursor, toRaw(row))
     for (const row of table.rows.values()) watchRow(row)
-    let { size } = table.rows
-    const followRemoval = () => {
-      const isShorter = table.rows.size < size
-      size = table.rows.size
-      if (isShorter) this.changes.shortenedTables.add(cursor)
+    const followRemoval = ({ lostRows }: { lostRows: boolean }) => {
+      if (lostRows) this.changes.shortenedTables.add(cursor)
       void this.calculate()
     }
     this.releases.push(table.onRowCreated(watchRow), table.onRowsChange(followRemoval))

@@ -34,7 +34,7 @@ interface FormulaTable {
   readonly rows: ReadonlyMap<number, FormulaRow>
   onRowCreated(listener: (row: FormulaRow) => void): () => void
   /** Tells that rows came or went. */
-  onRowsChange(listener: () => void): () => void
+  onRowsChange(listener: (change: { lostRows: boolean }) => void): () => void
 }
 
 /** The head of a bill or what stands below it. */
@@ -69,7 +69,7 @@ export interface ImportFieldValue {
 }
 
 /** What a row holds that has come in with it. */
-export const valuesOfRow = (block: FormulaBlock, row: FormulaRow): ImportFieldValue[] =>
-  row.fields
-    .filter(({ value }) => value !== undefined)
-    .map(({ field_name }) => ({ block, row, fieldName: field_name }))
+export function valuesOfRow(block: FormulaBlock, row: FormulaRow): ImportFieldValue[] {
+  const filled = Object.entries(row.data).filter(([, value]) => value !== undefined)
+  return filled.map(([fieldName]) => ({ block, row, fieldName }))
+}

@@ -53,6 +53,23 @@ it('starts over after the database was removed', async () => {
   expect(await (await table.getDatabase()).query('select * from DictList')).toEqual([])
 })
 
+it('starts over after the file turned out damaged, but not after a mistake', async () => {
+  const table = new LocalTable('DictList', columns, 'a')
+  await add(table, '1')
+  const database = await table.getDatabase()
+  await expect(database.run('insert into nowhere values (1)')).rejects.toThrow('nowhere')
+  expect(await keys(table)).toEqual([{ key_field: '1' }])
+
+  for (const sql of ['pragma writable_schema = on', 'update sqlite_schema set rootpage = 99']) {
+    await database.run(sql)
+  }
+  await database.close()
+  await expect(keys(table)).rejects.toThrow()
+  expect(await keys(table)).toEqual([])
+  await add(table, '2')
+  expect(await keys(table)).toEqual([{ key_field: '2' }])
+})
+
 it.each([1, 2])('brings a file of version %i up to date', async (version) => {
   const old = await openSqlite('a', { version })
   await old.batch([

@@ -1,3 +1,4 @@
+import { onceFor } from '@/core/once'
 import { deleteSqlite, openSqlite, quoteName, type SqliteDatabase } from '@/platform/sqlite'
 
 const DEFAULT_NAME = '/ZARNRUN.db'
@@ -8,18 +9,15 @@ const UPGRADES = { 3: ['drop table if exists FormSetChange'] }
 const databases = new Map<string, Promise<SqliteDatabase>>()
 
 /** The database of a server connection, named by the connection's guid. All who ask share it. */
-export function openLocalDatabase(name?: string | null): Promise<SqliteDatabase> {
+export async function openLocalDatabase(name?: string | null): Promise<SqliteDatabase> {
   const key = name || DEFAULT_NAME
-  const open = databases.get(key)
-  if (open) return open
-
-  const opening = openSqlite(key, { version: VERSION, upgrades: UPGRADES })
-  databases.set(key, opening)
-  opening.catch(() => {
-    // The next use tries again.
-    if (databases.get(key) === opening) databases.delete(key)
-  })
-  return opening
+  const opening = onceFor(databases, key, () =>
+    openSqlite(key, { version: VERSION, upgrades: UPGRADES }),
+  )
+  const database = await opening
+  if (!database.isLost) return database
+  if (databases.get(key) === opening) databases.delete(key)
+  return openLocalDatabase(name)
 }
 
 /** Closes what is open; the next use opens it again. */

@@ -87,6 +87,7 @@ export class ServerRequests extends Model {
   expiredAt: Date | undefined
   private readonly life = new AbortController()
   private refresh: Promise<void> | undefined
+  private running = 0
 
   constructor(readonly server: ServerAddress | undefined) {
     super()
@@ -99,6 +100,11 @@ export class ServerRequests extends Model {
 
   get ended() {
     return this.signal.aborted
+  }
+
+  /** Whether somebody waits for an answer. */
+  get isBusy() {
+    return this.running > 0
   }
 
   end() {
@@ -307,6 +313,7 @@ export class ServerRequests extends Model {
   ): Promise<HttpResponse> {
     if (!this.server) throw new RequestError(translateKey('common.no_server'))
     const life = eitherSignal(this.signal, signal)
+    this.running += 1
     try {
       const url = buildServerBaseUrl(this.server) + basePath + path
       const response = await sendHttp({ ...request, url, signal: life.signal })
@@ -318,6 +325,7 @@ export class ServerRequests extends Model {
       logRequest(() => `url:${path} exception: ${error}`)
       throw toRequestError(error)
     } finally {
+      this.running -= 1
       life.release()
     }
   }

@@ -1,12 +1,10 @@
 export { initAppStore, saveAppSettings, settings } from './app-settings'
 export { currentUserDisplayName } from './login-profile'
 export {
-  checkLogin,
-  loadSignedInData,
   login,
   LoginError,
   restoreSession,
-  signInSteps,
+  resumeSession,
   signOut,
   startSignedInSession,
 } from './sign-in'

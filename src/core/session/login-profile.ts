@@ -43,7 +43,7 @@ function applyProfile(session: UserSession, profile: JsonMap) {
   session.modules = parseIds(textOf(profile.modules).split(','))
   session.rights = parseRights(profile.authority)
   session.manageType = manageType
-  session.managedUsers = parseManagedUsers(profile)
+  session.managedUsers = parseManagedUsers(profile, session)
 }
 
 function parseRights(authority: unknown) {
@@ -55,10 +55,12 @@ function parseRights(authority: unknown) {
   return rights
 }
 
-function parseManagedUsers({ manage_user, manage_user_module }: JsonMap): ManagedUser[] {
+function parseManagedUsers(
+  { manage_user, manage_user_module }: JsonMap,
+  { managesByModule }: UserSession,
+): ManagedUser[] {
   const users = listMaps(manage_user)
-  // Sent for the manage types only that tell modules apart.
-  const modules = isJsonMap(manage_user_module) ? manage_user_module : {}
+  const modules = managesByModule && isJsonMap(manage_user_module) ? manage_user_module : {}
   return users.map((user) => {
     const opCode = textOf(user.op_code)
     const userModules = modules[opCode]

@@ -5,15 +5,14 @@ import { preferences } from '@/platform/preferences'
 import { startSampleServer } from '../../../sample-server/server.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import {
-  checkLogin,
   currentSession,
   initAppStore,
   login,
   LoginError,
   restoreSession,
+  resumeSession,
   saveAppSettings,
   settings,
-  signInSteps,
   signOut,
   startSignedInSession,
   UserSession,
@@ -25,6 +24,7 @@ const server = await connectSampleServer()
 async function signIn(userName = 'demo') {
   const session = await login('demo123', userName)
   await startSignedInSession(session)
+  await Promise.all([saveAppSettings(), session.saveSessionToUserInfo()])
   return session
 }
 
@@ -158,16 +158,18 @@ it('a login stays with the server that it began at', async () => {
   await other.close()
 })
 
-it('loads what the app needs before the user counts as signed in', async () => {
-  const loaded: boolean[] = []
-  signInSteps.push(async (session) => {
-    await vi.waitUntil(() => session.modules.length)
-    loaded.push(session === currentSession())
-  })
-  const session = await signIn()
-  signInSteps.length = 0
-  expect(loaded).toEqual([false])
-  expect(session).toBe(currentSession())
+it('keeps nothing of a sign-in whose profile does not come', async () => {
+  await signOut(await signIn())
+  server.disturb('system/login-user', { status: 500 })
+  const session = await login('demo123', 'xuhan')
+  // The token is exchanged before the profile is asked for.
+  session.expiredAt = new Date(Date.now() + 60_000)
+  await expect(startSignedInSession(session)).rejects.toThrow('common.request_server_error')
+  server.disturb('system/login-user')
+  expect(currentSession().signedIn).toBe(false)
+  expect(await session.readUserInfo()).not.toMatchObject({ userName: 'xuhan' })
+  expect(await restart()).toBeUndefined()
+  expect(settings.userName).toBe('demo')
 })
 
 describe('the profile', () => {
@@ -209,15 +211,17 @@ describe('a login', () => {
     vi.useRealTimers()
   })
 
-  it('is checked by the server, unless that has no such check', async () => {
-    const session = await signIn()
-    await checkLogin(session)
-    server.disturb('login-check', { status: 404 })
-    await checkLogin(session)
-    server.disturb('login-check', { status: 500 })
-    await expect(checkLogin(session)).rejects.toThrow('common.request_server_error')
-    server.disturb('login-check')
-    session.token = 'forged'
-    await expect(checkLogin(session)).rejects.toThrow(LoginError)
+  it('goes on after a restart if the server accepts it, or has no check for that', async () => {
+    const resume = async (disturbance = {}) => {
+      const session = await signIn()
+      server.disturb('login-check', disturbance)
+      await resumeSession(session).finally(() => server.disturb('login-check'))
+    }
+    await resume()
+    await resume({ status: 404 })
+    expect(currentSession().signedIn).toBe(true)
+    await expect(resume({ status: 500 })).rejects.toThrow('common.request_server_error')
+    await expect(resume({ body: '{"err_code":1}' })).rejects.toThrow(LoginError)
+    expect(currentSession().signedIn).toBe(false)
   })
 })

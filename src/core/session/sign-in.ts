@@ -20,9 +20,6 @@ export class LoginError extends Error {
   override name = 'LoginError'
 }
 
-/** What must be loaded for a signed-in user before he sees the first page; his profile comes at the same time. */
-export const signInSteps: ((session: UserSession) => Promise<void>)[] = []
-
 let attempts = 0
 let lastAttempt = -Infinity
 
@@ -44,7 +41,7 @@ export async function login(password: string, userName: string) {
 }
 
 /** Asks the server whether it still accepts the session; a refusal is a `LoginError`. */
-export async function checkLogin(session: UserSession) {
+async function checkLogin(session: UserSession) {
   try {
     // The token in the body must be the one that is good after a refresh.
     await session.refreshTokenIfNeeded()
@@ -55,28 +52,36 @@ export async function checkLogin(session: UserSession) {
   }
 }
 
-/** Completes a login. Whatever fails ends it, and the user is not signed in. */
+/** Completes a login. Whatever fails ends it: the user is not signed in, and the next start knows nothing of him. */
 export async function startSignedInSession(session: UserSession) {
-  const server = serverList.setServerGuid(session.server, session.guid)
-  // Without a local database the next start asks for the password: that is no reason to keep anybody out.
-  await session.saveSessionToUserInfo().catch(debugLog)
-  settings.lastLogin = new Date()
+  await completed(session, loadLoginProfile(session))
+  settings.server = serverList.setServerGuid(session.server, session.guid)
   settings.userName = session.userName
-  settings.server = server
-  settings.user = session
-  await saveAppSettings()
-  await loadSignedInData(session)
+  enter(session)
 }
 
-/** Loads what pages need of the signed-in user, after a login as well as after a restart. */
-export async function loadSignedInData(session: UserSession) {
+/** Goes on with the session of the last start if the server still accepts it. */
+export async function resumeSession(session: UserSession) {
+  await completed(session, Promise.all([checkLogin(session), loadLoginProfile(session)]))
+  enter(session)
+}
+
+async function completed(session: UserSession, loading: Promise<unknown>) {
   try {
-    await Promise.all([loadLoginProfile, ...signInSteps].map((load) => load(session)))
+    await loading
   } catch (error) {
     session.end()
     throw error
   }
+}
+
+function enter(session: UserSession) {
+  settings.lastLogin = new Date()
+  settings.user = session
   setCurrentSession(session)
+  // Nobody waits for it: where nothing can be stored, the next start asks for the password.
+  void saveAppSettings()
+  void session.saveSessionToUserInfo().catch(debugLog)
 }
 
 /** The session that the device keeps of the last user at the default server, if it can go on. */
@@ -88,8 +93,9 @@ export async function restoreSession() {
   const session = sessionAt(server)
   session.guid = server.guid
   const belongsHere = !!settings.server && isSameAddress(settings.server, server)
-  // A browser may lose the database and keep the settings, or the other way round.
-  for (const stored of [await session.readUserInfo(), belongsHere ? storedUser : undefined]) {
+  // A browser may lose the settings and keep the database, which takes longer to start than all the rest.
+  for (const read of [() => (belongsHere ? storedUser : undefined), () => session.readUserInfo()]) {
+    const stored = await read()
     if (!stored || stored.guid !== server.guid) continue
     if (userName && stored.userName !== userName) continue
     await session.sessionFromJson(stored)

@@ -8,7 +8,7 @@ import { debugLog } from '@/core/log'
 import { ServerRequests, type ServerAddress } from '@/core/requests'
 import { protectText, revealText } from '@/platform/key-store'
 import { insertion } from '@/platform/sqlite'
-import { saveAppSettings } from './app-settings'
+import { saveAppSettings, settings } from './app-settings'
 
 /** Whose records the user may see besides his own, in the order of the server's numbers. */
 export const manageTypes = ['umtNone', 'umtAll', 'umtDepart', 'umtRange', 'umtCustom'] as const
@@ -19,7 +19,7 @@ export interface ManagedUser {
   opName: string
   englishName: string
   isShown: boolean
-  /** By module id, for the manage types `umtRange` and `umtCustom` only. */
+  /** By module id, for those who manage by module only. */
   modules: Record<string, unknown>
 }
 
@@ -91,6 +91,11 @@ export class UserSession extends ServerRequests {
     return !!this.server && !this.ended
   }
 
+  /** Whether he manages other people in one module than in another. */
+  get managesByModule() {
+    return ['umtRange', 'umtCustom'].includes(this.manageType)
+  }
+
   /** Names what the preferences keep for this user alone. */
   preferenceKey(...parts: (string | number)[]) {
     return [this.guid, this.userName, ...parts].join('|')
@@ -154,6 +159,8 @@ export class UserSession extends ServerRequests {
 
   /** The next start goes on with the new token. */
   protected override async keepToken() {
+    // What isn't complete yet is not for the next start.
+    if (settings.user !== this) return
     await saveAppSettings()
     await this.saveSessionToUserInfo()
   }

@@ -3,6 +3,7 @@ import { showBottomSheetPanel } from '@/ui/dialogs'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache } from '../dictionary-cache'
+import { dictionaryKind, type DictionaryTree } from '../dictionary-kinds'
 import { pickProductType } from '../product-types'
 import { openUserPicker } from '../users'
 import type { MemberScope } from '../users/member-scope'
@@ -32,15 +33,14 @@ type Pick = (
   options: PickOptions & { dictionary: DictionaryDefinition },
 ) => Promise<readonly DictionaryItem[] | undefined>
 
-/** The dictionaries that are chosen from in a way of their own. */
-const ownPicks: Record<string, Pick> = {
-  async dictuser({ selection = [], ...options }) {
+const treePicks: Record<DictionaryTree, Pick> = {
+  async users({ selection = [], ...options }) {
     const users = selection.map(({ key, value }) => ({ key, text: value }))
     const chosen = await openUserPicker({ ...options, selection: users })
     return chosen?.map(({ key, text }) => ({ key, value: text, filter: '' }))
   },
 
-  async dictproductdir({ dictionary, moduleId }) {
+  async productTypes({ dictionary, moduleId }) {
     const type = await pickProductType({ moduleId })
     if (!type) return undefined
     const item = { key: `${type.productTypeId}`, value: type.typeName, filter: `${type.parentId}` }
@@ -61,7 +61,8 @@ export async function pickDictionaryItems(
     : await prepareOperation(() => loadForPicking(dictionaryName, withRows))
   if (!dictionary) return undefined
   const selection = options.selection ?? dictionary.findSelectedItems(currentSelection)
-  const pick = ownPicks[dictionaryName.toLowerCase()] ?? openDictionaryPicker
+  const { tree } = dictionaryKind(dictionaryName)
+  const pick = tree ? treePicks[tree] : openDictionaryPicker
   return pick({ ...options, dictionary, selection })
 }
 

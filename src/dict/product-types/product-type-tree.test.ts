@@ -55,7 +55,7 @@ it('tells whose a shared folder is, and asks again after a failure', async () =>
   for (const failure of [{ status: 500 }, { body: '{"err_code":3,"result":null}' }]) {
     server.disturb('product/type', failure)
     await expect(tree.open(shared)).rejects.toThrow()
-    expect(shared.expanded).toBe(false)
+    expect(tree.isOpen(shared)).toBe(false)
   }
   server.disturb('product/type')
   await tree.open(shared)

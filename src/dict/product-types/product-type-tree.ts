@@ -1,9 +1,9 @@
 import { currentSession } from '@/core/session'
 import { listMaps } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { Model } from '@/core/model'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
-import { preferences } from '@/platform/preferences'
+import { ChoiceTree } from '@/ui/filter-bar/choice-tree'
 import {
   makeRoot,
   parseCustomerTypeRow,
@@ -14,8 +14,6 @@ import {
   type ProductType,
   type TypeKind,
 } from './product-type'
-
-const PRODUCTS = 501
 
 /** `smAll`: everything that a list of products can show; `smOrdinary`: the folders; `smTask`: the task boxes. */
 type ProductSelectMode = 'smAll' | 'smOrdinary' | 'smTask'
@@ -39,8 +37,6 @@ export interface ProductTypeNode {
   type: ProductType
   parent: ProductTypeNode | undefined
   children: ProductTypeNode[]
-  expanded: boolean
-  loaded: boolean
 }
 
 /** Where the values of a request differ from those for the company's types. */
@@ -57,23 +53,23 @@ const defaultBoxes = ['tkRecently', 'tkShop', 'tkGarbage', 'tkRecycle']
 const defaultFolders = ['tkCompany', 'tkOwner']
 
 /** The folders of products, loaded level by level, and the chosen one. */
-export class ProductTypeTree extends Model {
-  readonly roots: ProductTypeNode[]
+export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
   selected: ProductTypeNode | undefined
   defaultNode: ProductTypeNode | undefined
   /** The one whose level a stacked tree shows. */
   current: ProductTypeNode | undefined
-  /** While the user chooses the default. */
-  customising = false
-
   constructor(readonly options: ProductTypeTreeOptions = {}) {
-    super()
-    this.roots = makeRoots(options).map((type) => toNode(type))
+    super(
+      makeRoots(options).map((type) => toNode(type)),
+      options.preferenceKey,
+    )
   }
 
   /** The level that a stacked tree shows. */
-  get shownNodes() {
-    return this.current ? this.current.children : this.roots
+  override get shownRows() {
+    if (!this.options.stacked) return super.shownRows
+    const level = this.current ? this.current.children : this.roots
+    return level.map((node) => ({ node, depth: 0 }))
   }
 
   /** From the top down to the one whose level is shown. */
@@ -86,12 +82,9 @@ export class ProductTypeTree extends Model {
   /** Opens what the user wants to see first: what he chose last, his default, else the company's folders. */
   async start() {
     if (this.selected) return this.showLevel(this.selected.parent)
-    const { preferenceKey, customer, mode } = this.options
-    const text = preferenceKey && (await preferences.get(preferenceKey))
-    const stored = text ? parseStoredProductType(text) : undefined
-    const root = this.roots.find(({ type }) => type.typeKind === stored?.typeKind)
-    if (stored && root) await this.restore(stored, root)
-    else if (customer || (mode !== 'smAll' && !this.options.stacked)) {
+    const { customer, mode } = this.options
+    await this.restoreDefault()
+    if (!this.selected && (customer || (mode !== 'smAll' && !this.options.stacked))) {
       const [first] = this.roots
       if (first) await this.open(first)
     }
@@ -99,10 +92,8 @@ export class ProductTypeTree extends Model {
     this.selected ??= this.roots.find(({ type }) => type.typeKind === 'tkRecently')
   }
 
-  /** Shows what lies below. */
-  async open(node: ProductTypeNode) {
-    if (!node.loaded) await this.loadProductTypeChildren(node)
-    node.expanded = true
+  override async open(node: ProductTypeNode) {
+    await super.open(node)
     if (this.options.stacked) this.current = node
   }
 
@@ -111,60 +102,54 @@ export class ProductTypeTree extends Model {
     if (this.options.stacked) this.current = node
   }
 
-  toggleCustomising() {
-    this.customising = !this.customising
+  override toggle(node: ProductTypeNode) {
+    return this.options.stacked ? this.open(node) : super.toggle(node)
   }
 
-  toggle(node: ProductTypeNode) {
-    if (!node.expanded || this.options.stacked) return this.open(node)
-    node.expanded = false
-    return undefined
-  }
-
-  /** Answers false for a root that only holds others: it opens. */
-  async choose(node: ProductTypeNode) {
+  /** A root that only holds others opens. */
+  override async choose(node: ProductTypeNode) {
     if (node.type.level === 0 && node.type.hasChild) {
       await this.toggle(node)
       return false
     }
-    this.selected = node
-    if (this.customising && this.canBeDefault(node)) await this.keepAsDefault(node)
-    this.customising = false
-    return true
+    return super.choose(node)
   }
 
-  canBeDefault({ type: { typeKind, level } }: ProductTypeNode) {
+  override canBeDefault({ type: { typeKind, level } }: ProductTypeNode) {
     return level === 0
       ? defaultBoxes.includes(typeKind)
       : level === 1 && defaultFolders.includes(typeKind)
   }
 
-  private async keepAsDefault(node: ProductTypeNode) {
+  protected select(node: ProductTypeNode) {
+    this.selected = node
+  }
+
+  protected markDefault(node: ProductTypeNode) {
     this.defaultNode = node
-    const { preferenceKey } = this.options
-    if (preferenceKey) {
-      await preferences.set(preferenceKey, JSON.stringify(productTypeToMap(node.type)))
-    }
   }
 
-  private async restore({ level, productTypeId }: ProductType, root: ProductTypeNode) {
-    let node: ProductTypeNode | undefined = root
-    if (level > 0) {
-      await this.open(root)
-      node = root.children.find(({ type }) => type.productTypeId === productTypeId)
-    }
-    this.selected = this.defaultNode = node
+  protected toStored({ type }: ProductTypeNode) {
+    return JSON.stringify(productTypeToMap(type))
   }
 
-  private async loadProductTypeChildren(node: ProductTypeNode) {
+  protected async findStored(text: string) {
+    const stored = parseStoredProductType(text)
+    const root = this.roots.find(({ type }) => type.typeKind === stored?.typeKind)
+    if (!stored?.level || !root) return root
+    await this.open(root)
+    return root.children.find(({ type }) => type.productTypeId === stored.productTypeId)
+  }
+
+  protected override async loadBelow(node: ProductTypeNode) {
+    if (!node.type.hasChild) return
     const types = await this.fetchTypes(node.type)
     node.children = types.map((type) => toNode(type, node))
     node.type.hasChild = types.length > 0
-    node.loaded = true
   }
 
   private async fetchTypes({ productTypeId, typeKind, level }: ProductType) {
-    const { moduleId = PRODUCTS, customer, operatorCode = null } = this.options
+    const { moduleId = moduleIds.product, customer, operatorCode = null } = this.options
     const data = {
       module_id: moduleId,
       product_type_id: productTypeId,
@@ -191,7 +176,7 @@ export class ProductTypeTree extends Model {
 
 function makeRoots({
   mode = 'smOrdinary',
-  moduleId = PRODUCTS,
+  moduleId = moduleIds.product,
   customer,
   withoutKinds = [],
 }: ProductTypeTreeOptions) {
@@ -207,7 +192,7 @@ function makeRoots({
     makeRoot('tkOwner', translateKey('file.self_created_directory'), folder),
     makeRoot('tkShare', translateKey('file.shared_directory'), folder),
   ]
-  if (mode === 'smOrdinary' || moduleId !== PRODUCTS) return folders
+  if (mode === 'smOrdinary' || moduleId !== moduleIds.product) return folders
   const roots = [
     makeRoot('tkRecently', translateKey('product.recent_products')),
     ...folders,
@@ -222,7 +207,7 @@ function makeRoots({
 }
 
 export function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
-  return { type, parent, children: [], expanded: false, loaded: !type.hasChild }
+  return { type, parent, children: [] }
 }
 
 /** The folder that the product is filed in; undefined when the server does not tell. */

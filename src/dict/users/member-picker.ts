@@ -3,16 +3,13 @@ import { Model } from '@/core/model'
 import type { PickOption } from '@/ui/sheets'
 import { Selection } from '@/ui/sheets/selection'
 import { loadOrganizationData, type OrganizationUnit, type OrganizationUser } from './organization'
+import { buildOrganizationTree, type OrganizationNode } from './organization-tree'
 import { limitMembers, type MemberScope } from './member-scope'
 
 /** What the tree shows of a user. */
 type Member = Pick<OrganizationUser, 'code' | 'name' | 'englishName' | 'pinyin'>
 
-/** A company or a department with what belongs to it. */
-export interface OrganizationNode extends OrganizationUnit {
-  members: OrganizationUser[]
-  departments: OrganizationNode[]
-}
+type MemberNode = OrganizationNode<OrganizationUser>
 
 export interface MemberPickerOptions extends MemberScope {
   /** The chosen users: their codes and names. */
@@ -24,7 +21,7 @@ export interface MemberPickerOptions extends MemberScope {
 export class MemberPicker extends Model {
   searchText = ''
   /** The companies with everybody who may be chosen and fits the search. */
-  organizations: readonly OrganizationNode[] = []
+  organizations: readonly MemberNode[] = []
   /** Who was chosen and is not among them (he may have left), so that the user can drop him. */
   formerMembers: readonly Member[] = []
   readonly selection: Selection<Member>
@@ -59,23 +56,27 @@ export class MemberPicker extends Model {
     const wanted = text.trim().toLowerCase()
     const fits = ({ name, pinyin, code, englishName }: Member) =>
       [name, pinyin, code, englishName].some((part) => part.toLowerCase().includes(wanted))
-    this.organizations = markRaw(buildOrganizationTree(this.units, this.members.filter(fits)))
+    this.organizations = markRaw(this.buildTree(this.members.filter(fits)))
     this.formerMembers = markRaw(this.findFormerMembers().filter(fits))
   }
 
-  isAllSelected(node: OrganizationNode) {
+  isAllSelected(node: MemberNode) {
     return this.selection.areAllChosen(membersOf(node))
   }
 
-  toggleNode(node: OrganizationNode) {
+  toggleNode(node: MemberNode) {
     if (this.isAllSelected(node)) this.selection.selectNone(membersOf(node))
     else this.selection.selectAll(membersOf(node))
+  }
+
+  private buildTree(members: readonly OrganizationUser[]) {
+    return buildOrganizationTree(this.units, members, ({ organizationId }) => organizationId)
   }
 
   private findFormerMembers() {
     const { multiple, selection = [] } = this.options
     if (!multiple) return []
-    const all = buildOrganizationTree(this.units, this.members).flatMap(membersOf)
+    const all = this.buildTree(this.members).flatMap(membersOf)
     const present = new Set(all.map(({ code }) => code.toLowerCase()))
     return selection.filter(({ key }) => !present.has(key.toLowerCase())).map(toMember)
   }
@@ -88,29 +89,6 @@ const toMember = ({ key, text }: PickOption): Member => ({
   pinyin: '',
 })
 
-function membersOf({ members, departments }: OrganizationNode): OrganizationUser[] {
+function membersOf({ members, departments }: MemberNode): OrganizationUser[] {
   return [...members, ...departments.flatMap(membersOf)]
-}
-
-/** Whoever belongs to no department below a company is left out, and so is what holds nobody. */
-function buildOrganizationTree(
-  units: readonly OrganizationUnit[],
-  members: readonly OrganizationUser[],
-) {
-  const placed = new Set<number>()
-  const toNodes = (siblings: readonly OrganizationUnit[]): OrganizationNode[] =>
-    siblings
-      .filter(({ id }) => !placed.has(id) && placed.add(id))
-      .map((unit) => ({
-        ...unit,
-        members:
-          unit.kind === 'department'
-            ? members.filter(({ organizationId }) => organizationId === unit.id)
-            : [],
-        departments: toNodes(
-          units.filter(({ kind, parentId }) => kind === 'department' && parentId === unit.id),
-        ),
-      }))
-      .filter((node) => node.members.length + node.departments.length > 0)
-  return toNodes(units.filter(({ kind }) => kind === 'company'))
 }

@@ -21,7 +21,7 @@ const scopes: Record<string, (scopeText: string) => Test | Promise<Test>> = {
   },
 
   ctModuleManaged(scopeText) {
-    if (!managesByModule()) return isAnybody
+    if (!currentSession().managesByModule) return isAnybody
     const moduleId = targetOf(scopeText)
     // In no module he manages nobody.
     return hasCode(
@@ -74,14 +74,12 @@ const hasCodeIfAny = (codes: readonly string[]) => (codes.length ? hasCode(codes
 
 const codesOf = (users: readonly ManagedUser[]) => users.map(({ opCode }) => opCode)
 
-const managesByModule = () => ['umtRange', 'umtCustom'].includes(currentSession().manageType)
-
 /** Whom the signed-in user manages, in a module if one is given, and at the end he himself. */
 export function listSessionUserScopes(moduleId = 0): ManagedUser[] {
-  const { managedUsers, userName, personal_name, e_name } = currentSession()
+  const { managedUsers, managesByModule, userName, personal_name, e_name } = currentSession()
   const own = { opCode: userName, opName: personal_name, englishName: e_name }
   return [
-    ...managedUsers.filter(({ modules }) => !moduleId || !managesByModule() || modules[moduleId]),
+    ...managedUsers.filter(({ modules }) => !moduleId || !managesByModule || modules[moduleId]),
     { ...own, isShown: true, modules: {} },
   ]
 }

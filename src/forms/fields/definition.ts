@@ -2,6 +2,7 @@ import { markRaw } from 'vue'
 import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { logMessage } from '@/core/log'
 import { localizeServerText } from '@/core/translations'
+import type { MemberScope } from '@/dict/users/member-scope'
 import {
   controlTypes,
   editorTypes,
@@ -81,6 +82,8 @@ export class FieldDefinition {
   parent_field_name: string
   parent_dict_field_name: string
   scheme_id: number
+  /** Whom a field for users offers. Only the company's own fields limit it, and pages may. */
+  userScope: MemberScope
 
   constructor(map: JsonMap) {
     const read = new DefinitionReader(map)
@@ -107,12 +110,19 @@ export class FieldDefinition {
     this.validation = read.text('validation')
     const startsWithZero = !this.dict_name && typesWithZero.includes(sqlType)
     this.default_value = read.text('default_value') || (startsWithZero ? '0' : '')
+    if (!this.dict_name && !isDefaultOf(this.fieldType, this.default_value)) {
+      read.report('default_value')
+      this.default_value = ''
+    }
     this.is_readonly = read.flag('is_readonly', false)
     this.is_visible = read.flag('is_visible', true)
     this.is_custom = read.flag('is_custom', false)
     this.parent_field_name = read.text('parent_field_name').toLowerCase()
     this.parent_dict_field_name = read.text('parent_dict_field_name').toLowerCase()
     this.scheme_id = read.number('scheme_id', -1)
+    this.userScope = this.is_custom
+      ? { scopeType: this.controlType, scopeText: this.control_string }
+      : {}
     Object.assign(this, chooseFieldEditor(this))
     markRaw(this)
   }
@@ -145,6 +155,11 @@ export function parseFieldDefinitions(rows: unknown): FieldDefinition[] {
   })
 }
 
+function isDefaultOf(fieldType: FieldType, text: string) {
+  if (fieldType === 'ftInt') return Number.isInteger(Number(text))
+  return fieldType !== 'ftFloat' || Number.isFinite(Number(text))
+}
+
 /** What follows from a field's types, whatever editor the server named. */
 function chooseFieldEditor(field: FieldDefinition): Partial<FieldDefinition> {
   const { dict_name, dataType, controlType, precision } = field
@@ -155,9 +170,6 @@ function chooseFieldEditor(field: FieldDefinition): Partial<FieldDefinition> {
       const single = field.control_string === '1' ? 'etDictInput' : 'etDict'
       return { editorType: isMultiple ? 'etDictMulti' : single }
     }
-    case 'ftText':
-    case 'ftMemo':
-      return (!dict_name && recordDictionaries[dataType]) || {}
     case 'ftInt':
       if (dict_name) return { editorType: isMultiple ? 'etDictMulti' : 'etDict' }
       if (dataType === 'dtBrand') return { dict_name: 'DictTradeMark', editorType: 'etBrand' }

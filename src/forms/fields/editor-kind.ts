@@ -12,7 +12,6 @@ export type EditorKind =
   | 'dictionary'
   | 'multiDictionary'
   | 'brand'
-  | 'user'
   | 'select'
   | 'strict'
   | 'autoNumber'
@@ -52,9 +51,8 @@ export function editorKindOf({ definition, is_visible }: ShownField): EditorKind
   }
 }
 
-function dictionaryKindOf({ dict_name, editorType }: FieldDefinition) {
+function dictionaryKindOf({ editorType }: FieldDefinition) {
   if (editorType === 'etBrand') return 'brand'
-  if (dict_name.toLowerCase() === 'dictuser') return 'user'
   return editorType === 'etDictMulti' ? 'multiDictionary' : 'dictionary'
 }
 

@@ -1,4 +1,5 @@
 import { isJsonMap, textOf } from '@/core/json'
+import { once } from '@/core/once'
 import { currentSession, perSession, type UserSession } from '@/core/session'
 import { FormLayout, parseFormSetFields, type FormLayoutRequest } from './form-layout'
 import { LayoutScheme } from './layout-scheme'
@@ -10,6 +11,11 @@ const DEFAULT_SCHEME = -1
 class FormLayoutService {
   private readonly defaults: LayoutScheme
   private ownScheme: LayoutScheme | undefined
+  /** Loads the layouts that everybody has. */
+  readonly loadAllFormLayouts = once(async () => {
+    await this.defaults.loadAll()
+    return true
+  })
 
   constructor(private readonly session: UserSession) {
     this.defaults = new LayoutScheme({
@@ -33,14 +39,9 @@ class FormLayoutService {
     }))
   }
 
-  /** Loads the layouts that everybody has. */
-  loadAllFormLayouts() {
-    return this.defaults.loadAll()
-  }
-
-  /** Makes sure that the user's own layouts of the forms are here. */
-  syncFormLayoutChanges(forms: readonly FormLayoutRequest[]) {
-    return this.own.loadForms(forms)
+  /** Makes sure that the layouts of the forms are here, the user's own and those that everybody has. */
+  async syncFormLayoutChanges(forms: readonly FormLayoutRequest[]) {
+    await Promise.all([this.loadAllFormLayouts(), this.own.loadForms(forms)])
   }
 
   /** The user's own layout if it shows anything, else the one that everybody has. */

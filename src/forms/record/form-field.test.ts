@@ -36,18 +36,19 @@ describe('a definition', () => {
     [
       { data_type: 12, sys_type: 'nvarchar', editor_Type: 'EditorType.etText' },
       { dict_name: 'DictUser' },
-      'user',
+      'dictionary',
     ],
     [
       { sys_type: 'nvarchar', dict_name: 'DICTUSER', control_type: 5 },
       { editorType: 'etDictMulti' },
-      'user',
+      'multiDictionary',
     ],
     [
       { sys_type: 'nvarchar', dict_name: 'DictColor', control_string: '1' },
       { editorType: 'etDictInput' },
       'dictionary',
     ],
+    [{ sys_type: 'nvarchar(max)', data_type: 11 }, { dict_name: '' }, 'memo'],
     [{ sys_type: 'nvarchar', length: 999 }, {}, 'text'],
     [{ sys_type: 'nvarchar', length: '1000' }, { length: 1000 }, 'memo'],
     [{ sys_type: 'mark', data_type: 9 }, { dict_name: 'DictTradeMark' }, 'brand'],
@@ -75,12 +76,16 @@ describe('a definition', () => {
   })
 
   it.each([
-    ['money', 0],
-    ['flag', false],
-    ['date', undefined],
-    ['text', undefined],
-  ])('of the kind %s begins with %s', (kind, value) => {
-    const field = make(kind)
+    ['money', '', 0],
+    ['money', '2.5', 2.5],
+    ['money', 'abc', undefined],
+    ['int', '7.9', undefined],
+    ['flag', '', false],
+    ['date', '', undefined],
+    ['date', 'soon', undefined],
+    ['text', '', undefined],
+  ])('of the kind %s with the default "%s" begins with %s', (kind, default_value, value) => {
+    const field = make(kind, { default_value })
     field.applyDefaultValue()
     expect([field.value, field.assigned]).toEqual([value, false])
   })

@@ -59,6 +59,8 @@ export class FormField {
   dictionaryItemProvider: (() => readonly DictionaryItem[]) | undefined
   /** The page's own way to choose, in place of the editor's. */
   openPicker: (() => void) | undefined
+  /** Why the program could not fill it: told as long as it is empty. */
+  emptyReason = ''
   /** A button beside the input, where a page has a second way to fill the field. */
   sideAction: { title: string; run: () => unknown } | undefined
   /** A CSS colour. */
@@ -173,6 +175,7 @@ export class FormField {
   /** The first thing that is wrong with the input. Nobody can mend a read-only one. */
   get message(): string | undefined {
     if (this.is_readonly) return undefined
+    if (this.emptyReason && !this.text) return this.emptyReason
     for (const validate of [...standardValidators(this), ...this.validators]) {
       const message = validate(this.text)
       if (message) return message

@@ -37,6 +37,8 @@ export class RecordRowModel extends Model {
    * and formulas all read them here.
    */
   data: JsonMap = shallowReactive<JsonMap>({})
+  /** The record as it came, to tell later what others have done to it. */
+  received: Readonly<JsonMap> = {}
   /** What was there before, for each field that got a value since the record was loaded. */
   readonly loadedValues: Map<string, FieldValue> = shallowReactive(new Map())
   owner: RecordRowModel | undefined
@@ -51,11 +53,11 @@ export class RecordRowModel extends Model {
   private form: FormFields = arrangeFields([])
   /** By their places. Of most records in a table nobody ever asks for more than a few. */
   private madeFields: FormField[] = markRaw([])
-  private readonly hooks: Record<RowHookKind, RowHook[]> = {
+  private readonly hooks: Record<RowHookKind, RowHook[]> = markRaw({
     loaded: [],
     defaults: [],
     beforeSave: [],
-  }
+  })
   private readonly coming = markRaw(new Set<Promise<unknown>>())
   private readonly changeListeners = markRaw(new Set<(change: FieldChange) => void>())
 
@@ -95,6 +97,7 @@ export class RecordRowModel extends Model {
 
   /** Takes up the record as the server has it now: nothing counts as changed. Fields that it lacks keep their values. */
   applyFormData(data: JsonMap = {}) {
+    this.received = data
     const record = this.readRecord(data)
     this.data = shallowReactive(record)
     if (this.isModified) this.forgetChanges()
@@ -132,28 +135,33 @@ export class RecordRowModel extends Model {
 
   /** Prepares a new record. */
   async applyDefaultValues() {
-    for (const field of this.fields) field.applyDefaultValue()
-    for (const { autoNumber } of this.fields) await autoNumber?.previewAutoNumber()
+    for (const { default_value, dataKey } of this.definitions) {
+      if (default_value) this.findFormField(dataKey)?.applyDefaultValue()
+    }
+    for (const autoNumber of this.autoNumbers) await autoNumber.previewAutoNumber()
     await this.runRowHooks('defaults')
   }
 
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
     while (this.coming.size) await Promise.allSettled(this.coming)
-    for (const { autoNumber } of this.fields) await autoNumber?.fixAutoNumberBeforeSave()
+    for (const autoNumber of this.autoNumbers) await autoNumber.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }
 
   /** Answers whether the fields can now show captions. */
   async loadRowDictionaries() {
-    const late = this.fields.filter(({ dict_name, dictionary }) => dict_name && !dictionary)
+    const dictionaries = dictionaryCache()
+    const late = this.definitions.filter(
+      ({ dict_name }) => dict_name && !dictionaries.getCachedDictionary(dict_name),
+    )
     try {
-      await dictionaryCache().loadDictionaries(late.map(({ dict_name }) => dict_name))
+      if (late.length) await dictionaries.loadDictionaries(late.map(({ dict_name }) => dict_name))
     } catch (error) {
       debugLog('loadRowDictionaries: ', error)
       return false
     }
-    this.findKeysOfCaptions(late)
+    this.findKeysOfCaptions(late.map(({ dataKey }) => dataKey))
     return true
   }
 
@@ -199,6 +207,16 @@ export class RecordRowModel extends Model {
     this.announceChange(change)
   }
 
+  /** Also of the fields that nobody has asked for yet: to make all of them takes longest in a long table. */
+  private get definitions(): FieldDefinition[] {
+    const { form, madeFields } = this
+    return form.definitions.map((definition, place) => madeFields[place]?.definition ?? definition)
+  }
+
+  private get autoNumbers() {
+    return this.madeFields.flatMap(({ autoNumber }) => autoNumber ?? [])
+  }
+
   private fieldAt(place: number) {
     const known = this.madeFields[place]
     if (known) return known
@@ -208,9 +226,9 @@ export class RecordRowModel extends Model {
   }
 
   /** The `others` are those whose choices a page has made depend on another field. */
-  private findKeysOfCaptions(others: readonly FormField[] = []) {
-    const dependents = this.form.dependents.map((key) => this.findFormField(key))
-    for (const field of new Set([...dependents, ...others])) {
+  private findKeysOfCaptions(others: readonly string[] = []) {
+    for (const key of new Set([...this.form.dependents, ...others])) {
+      const field = this.findFormField(key)
       if (!field?.assigned) field?.findKeysOfCaptions()
     }
   }

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
 import { parseFieldDefinitions } from '../fields/definition'
 import { RecordRowModel } from './record-row-model'
-import { RowModels } from './row-models'
+import { changeRowsTogether, RowModels } from './row-models'
 
 const definitions = parseFieldDefinitions([
   { field_name: 'ID', sys_type: 'int' },
@@ -40,12 +40,13 @@ describe('a record', () => {
 
   it('shares its definitions with the others, and keeps to itself what a page changes', () => {
     const layout = [{ field_name: 'goodsnum', field_caption: 'Pieces', is_must_input: true }]
-    const [one, other] = [1, 2].map((id) => {
+    const rows = [1, 2].map((id) => {
       const row = new RecordRowModel(id, 1)
       row.rebuildFormFields({ definitions, layout: layout as never })
-      return row.fields[0]
+      return row
     })
-    expect([one?.label, one?.required, one?.row.fields[1]?.is_visible]).toEqual([
+    const [one, other] = rows.map(({ fields }) => fields[0])
+    expect([one?.label, one?.required, rows[0]?.fields[1]?.is_visible]).toEqual([
       'Pieces',
       true,
       false,
@@ -91,6 +92,21 @@ describe('the records of a table', () => {
     expect(table.rows.get(7)).toBe(kept)
     table.removeAllRows()
     expect([table.rows.size, table.isModified]).toEqual([0, true])
+  })
+
+  it('are told of once where many come together', () => {
+    const table = openTable([{ id: 7 }])
+    const changed = vi.fn(() => table.rows.size)
+    table.onRowsChange(changed)
+    changeRowsTogether(() => {
+      for (const goodsnum of [1, 2]) table.putRowFromMap({ goodsnum }, { isNew: true })
+      changeRowsTogether(() => table.removeListRow(7))
+      expect(changed).not.toHaveBeenCalled()
+    })
+    expect(changed.mock.calls).toEqual([[{ lostRows: true }]])
+    table.putRowFromMap({ goodsnum: 3 })
+    expect(changed.mock.calls.at(-1)).toEqual([{ lostRows: false }])
+    expect(changed.mock.results.map(({ value }) => value)).toEqual([2, 3])
   })
 
   it('have their values when the first hooks run', async () => {

@@ -3,6 +3,22 @@ import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { RecordRowModel, type FormContent } from './record-row-model'
 
+/** The tables whose listeners wait for the end of a larger change. */
+let waitingTables: Set<RowModels> | undefined
+
+/** For many records at once: whoever follows their tables hears of them once, when all have come or gone. */
+export function changeRowsTogether<Result>(change: () => Result): Result {
+  if (waitingTables) return change()
+  const tables = new Set<RowModels>()
+  waitingTables = tables
+  try {
+    return change()
+  } finally {
+    waitingTables = undefined
+    for (const table of tables) table.announceRows()
+  }
+}
+
 /** The records of one form that a page edits. */
 export class RowModels extends Model {
   /** In the order in which they show. */
@@ -10,7 +26,10 @@ export class RowModels extends Model {
   /** The stored records that the next save deletes. */
   readonly removedRows: Map<number, RecordRowModel> = shallowReactive(new Map())
   private readonly createdListeners = new Set<(row: RecordRowModel) => void>()
-  private readonly rowsListeners = new Set<() => void>()
+  private readonly rowsListeners = new Set<(change: RowsChange) => void>()
+  private lostRows = false
+  /** The keys of new records count down from here. */
+  private lowestId = 0
 
   constructor(
     readonly formId: number,
@@ -30,6 +49,7 @@ export class RowModels extends Model {
   /** Takes up the records as the server has them now: nothing counts as changed. */
   loadRows(records: readonly JsonMap[]) {
     const known = new Map(this.rows)
+    this.lowestId = 0
     this.rows.clear()
     this.removedRows.clear()
     for (const record of records) {
@@ -42,6 +62,7 @@ export class RowModels extends Model {
         this.createRow(id, record)
       }
     }
+    this.lostRows ||= [...known.keys()].some((id) => !this.rows.has(id))
     this.announceRows()
   }
 
@@ -97,7 +118,7 @@ export class RowModels extends Model {
   }
 
   /** Tells that records came or went. */
-  onRowsChange(listener: () => void) {
+  onRowsChange(listener: (change: RowsChange) => void) {
     this.rowsListeners.add(listener)
     return () => void this.rowsListeners.delete(listener)
   }
@@ -105,6 +126,7 @@ export class RowModels extends Model {
   private createRow(id: number, data?: JsonMap) {
     const row = new RecordRowModel(id, this.formId)
     this.rows.set(id, row)
+    this.lowestId = Math.min(this.lowestId, id)
     for (const listener of this.createdListeners) listener(row)
     row.rebuildFormFields({ ...this.contentOf(), data })
     return row
@@ -115,15 +137,22 @@ export class RowModels extends Model {
     const row = this.rows.get(id)
     if (!row) return
     this.rows.delete(id)
+    this.lostRows = true
     if (id > 0) this.removedRows.set(id, row)
   }
 
-  private announceRows() {
-    for (const listener of this.rowsListeners) listener()
+  announceRows() {
+    if (waitingTables) {
+      waitingTables.add(this)
+      return
+    }
+    const change = { lostRows: this.lostRows }
+    this.lostRows = false
+    for (const listener of this.rowsListeners) listener(change)
   }
 
   private get nextId() {
-    return nextDetailRowId(this.rows.keys())
+    return this.lowestId - 1
   }
 
   private idOf(record: JsonMap) {
@@ -132,6 +161,11 @@ export class RowModels extends Model {
     const id = Number((name && record[name]) ?? NaN)
     return Number.isInteger(id) ? id : undefined
   }
+}
+
+interface RowsChange {
+  /** Whether records have gone. */
+  lostRows: boolean
 }
 
 /** New rows count down: -1, -2 ... */

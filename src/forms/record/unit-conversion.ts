@@ -1,8 +1,8 @@
 import type { RecordRowModel } from './record-row-model'
 
 /**
- * Keeps the standard unit of a row of goods beside the unit that the user enters. The rate between them is always 1: the
- * standard quantity is the quantity.
+ * Keeps the quantity in the standard unit in step with the one that the user enters. The rate between them is the
+ * record's own: nobody else knows how many pieces are in a carton.
  */
 export function installUnitConversion(
   row: RecordRowModel,
@@ -13,25 +13,31 @@ export function installUnitConversion(
   const standardUnit = row.findFormField('StdUnit')
   const standardQuantity = row.findFormField('StdNum')
   const rate = row.findFormField('UnitRate')
+  const convert = () => Number(quantity?.value ?? 0) * (Number(rate?.value) || 1)
+  /** Half a word is no unit: a typed one is taken when the row is saved. */
+  let isUnitTyped = false
 
-  const follow = () => {
+  const takeUnit = () => {
+    isUnitTyped = false
     if (!standardUnit?.value) standardUnit?.setFormFieldValue(unit?.value)
-    rate?.setFormFieldValue(1)
-    standardQuantity?.setFormFieldValue(quantity?.value ?? 0)
+    const isStandard = unit?.value === standardUnit?.value
+    if (isStandard && rate?.value !== 1) rate?.setFormFieldValue(1)
   }
 
   row.addRowHook('defaults', () => {
-    rate?.setFieldValue(1)
-    standardQuantity?.setFieldValue(quantity?.value)
-    standardUnit?.setFieldValue(unit?.value)
+    if (!rate?.value) rate?.setFieldValue(1)
+    if (!standardUnit?.value) standardUnit?.setFieldValue(unit?.value)
+    if (!standardQuantity?.value) standardQuantity?.setFieldValue(quantity && convert())
     return true
   })
   row.addRowHook('beforeSave', () => {
-    if (row.fields.some(({ assigned }) => assigned)) follow()
+    if (isUnitTyped) takeUnit()
     return true
   })
   row.onFieldChange(({ field }) => {
-    // Half a word is no unit: a typed one is taken when the row is saved.
-    if (field === quantity || (field === unit && !unit.isBeingTyped)) follow()
+    if (field === quantity || field === rate) standardQuantity?.setFormFieldValue(convert())
+    if (field !== unit) return
+    if (unit.isBeingTyped) isUnitTyped = true
+    else takeUnit()
   })
 }
