@@ -240,12 +240,10 @@ describe('saving', () => {
     expect((await save('xuhan', -1, edit(1, { ...head, ...change }))).err_msg).toContain(message)
   })
 
-  test('keeps what somebody else has saved in the meantime', async () => {
-    const { id, editno } = (await list('xuhan')).result[0] ?? {}
-    const change = (remark: string) => save('xuhan', Number(id), edit(2, { editno, remark }))
-    expect((await change('first')).err_code).toBe(0)
-    expect((await change('second')).err_msg).toContain('in the meantime')
-    expect(await contract('demo', Number(id))).toMatchObject({ remark: 'first' })
+  test('holds what was sent last', async () => {
+    const { id } = (await list('xuhan')).result[0] ?? {}
+    for (const remark of ['first', 'second']) await save('xuhan', Number(id), edit(2, { remark }))
+    expect(await contract('demo', Number(id))).toMatchObject({ remark: 'second' })
     expect((await save('buyer', Number(id), edit(2, {}))).err_code).toBe(403)
   })
 

@@ -7,11 +7,10 @@
 // A path without a leading slash lies under /app/v1/ and is answered in an envelope. A path with one
 // starts at the server's root; "/*" at its end stands for all below.
 import type { IncomingHttpHeaders } from 'node:http'
-import type { Account, Store } from './store.ts'
+import type { Account } from './account.ts'
 import type { Language, Text } from './texts.ts'
 
 export type Area = Record<string, Handler>
-export type AreaFactory = (store: Store) => Area
 
 export interface Handler {
   method: 'GET' | 'POST'

@@ -13,7 +13,7 @@ import { WebSocketServer } from 'ws'
 import {
   Refusal,
   refusalReply,
-  type AreaFactory,
+  type Area,
   type Exchange,
   type Handler,
   type Reply,
@@ -38,6 +38,8 @@ export interface ReceivedRequest {
 export interface Disturbance {
   /** Milliseconds until the request is handled. */
   delay?: number
+  /** The request is handled once this has come. */
+  until?: Promise<void>
   /** The request is never answered. */
   hang?: boolean
   /** What is asked for is done, but nobody hears of it: the connection breaks, or another answer comes. */
@@ -58,7 +60,7 @@ export async function startSampleServer({ port = 0, host = '127.0.0.1' } = {}) {
 async function loadHandlers(store: Store): Promise<Map<string, Handler>> {
   const handlers = new Map<string, Handler>()
   for (const file of await readdir(areasFolder)) {
-    const area: { default: AreaFactory } = await import(new URL(file, areasFolder).href)
+    const area: { default: (store: Store) => Area } = await import(new URL(file, areasFolder).href)
     for (const [path, handler] of Object.entries(area.default(store))) {
       if (handlers.has(path)) throw new Error(`${path} is answered by ${file} and by another area`)
       handlers.set(path, handler)
@@ -109,6 +111,16 @@ export class SampleServer {
     this.disturbances.set(path, disturbance)
   }
 
+  /** Keeps the requests of the path waiting until the function is called that this gives. */
+  hold(path: string) {
+    let release = () => {}
+    this.disturb(path, { until: new Promise((resolve) => (release = resolve)) })
+    return () => {
+      this.disturb(path)
+      release()
+    }
+  }
+
   private async serve(request: IncomingMessage, response: ServerResponse) {
     const received = this.record(request)
     const content = await buffer(request).catch(() => undefined)
@@ -116,8 +128,10 @@ export class SampleServer {
     if (!content) return
     received.body = parseLoggedBody(request, content)
 
-    const { delay, hang, status, body, loseAnswer } = this.disturbances.get(received.path) ?? {}
+    const { delay, until, hang, status, body, loseAnswer } =
+      this.disturbances.get(received.path) ?? {}
     if (hang) return
+    await until
     if (delay) await pause(delay, undefined, { ref: false })
     const isAnswered = status !== undefined || body !== undefined
     const done =

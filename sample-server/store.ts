@@ -1,55 +1,25 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
+import { Account } from './account.ts'
+import { remainingOf } from './bills/follow-ups.ts'
 import { ModuleRecords } from './bills/records.ts'
+import { Stock } from './bills/stock.ts'
 import { Refusal } from './calls.ts'
 import { Chat } from './chat/chat.ts'
 import { billFiles } from './data/bill-files.ts'
 import { deviceBindings } from './data/devices.ts'
 import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
-import type { BillModule } from './data/modules/module.ts'
-import { samplePassword, users, type User } from './data/users.ts'
+import { moduleOf, type BillModule } from './data/modules/module.ts'
+import { users } from './data/users.ts'
 import { MailArchive } from './mail/archive.ts'
 import { Agenda } from './messages/agenda.ts'
 import { MessageBox } from './messages/message-box.ts'
+import type { StoredFile } from './stored-file.ts'
 
 const hour = 3_600_000
 /** How long after its expiry a token can still be exchanged for a new one. */
 const renewalPeriod = 15 * 24 * hour
-
-export class Account {
-  /** The guid of the uploaded picture; without one the server draws the user's name. */
-  avatarGuid = ''
-  private salt = ''
-  private passwordHash = ''
-
-  constructor(readonly user: User) {
-    this.setPassword(samplePassword)
-  }
-
-  setPassword(password: string) {
-    this.salt = randomBytes(16).toString('hex')
-    this.passwordHash = this.hash(password)
-  }
-
-  hasPassword(password: string): boolean {
-    return this.hash(password) === this.passwordHash
-  }
-
-  private hash(password: string): string {
-    return createHash('sha256').update(this.salt).update(password).digest('hex')
-  }
-}
-
-export interface StoredFile {
-  guid: string
-  kind: string
-  name: string
-  type: string
-  content: Buffer
-  /** What the app said of it when it sent it. */
-  note?: string
-}
 
 /** As the wire has it. */
 export interface Feedback {
@@ -90,7 +60,7 @@ export class Store {
   readonly files = new Map<string, StoredFile>(billFiles.map((file) => [file.guid, file]))
   readonly mail = new MailArchive(this.files)
   readonly chat = new Chat(this.accounts, this.files)
-  readonly messages = new MessageBox(this)
+  readonly messages = new MessageBox((module) => this.recordsOf(module))
   readonly agenda = new Agenda(this.messages)
   readonly feedback: Feedback[] = []
   readonly approvalLog: ApprovalLogEntry[] = []
@@ -108,12 +78,27 @@ export class Store {
   readonly productBoxes = new Map<string, Set<number>>()
   /** The customers that users have marked for themselves: "0" in common use, "1" followed. */
   customerMarks: { user: string; cust_id: number; kind: '0' | '1' }[] = []
+  readonly stock = new Stock((module) => this.recordsOf(module))
   private records = new Map<BillModule, ModuleRecords>()
   private sessions = new Map<string, { account: Account; expiresAt: number }>()
 
   recordsOf(module: BillModule): ModuleRecords {
-    const records = this.records.get(module) ?? new ModuleRecords(module)
+    const records = this.records.get(module) ?? this.makeRecords(module)
     this.records.set(module, records)
+    return records
+  }
+
+  private makeRecords(module: BillModule): ModuleRecords {
+    const { remaining } = module
+    if (!remaining) return new ModuleRecords(module)
+    const records: ModuleRecords = new ModuleRecords(module, () => {
+      const later = remaining.later.flatMap((id) => moduleOf(id) ?? [])
+      return remainingOf(
+        records,
+        remaining,
+        later.map((other) => this.recordsOf(other)),
+      )
+    })
     return records
   }
 

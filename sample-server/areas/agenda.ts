@@ -1,5 +1,6 @@
 import { call, malformedField, type Area } from '../calls.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 
 const entryFields = {
   message_id: 'integer?',

@@ -8,7 +8,7 @@ import {
 export default (): Area => ({
   'autonumber/list': call(
     { power_type: 'integer', power_id: 'integer?', child_no: 'integer?' },
-    ({ body }) => (body.power_type === 0 ? autoNumberConfigs : [productTypeConfig]),
+    ({ body }) => (body.power_type === 0 ? autoNumberConfigs() : [productTypeConfig]),
   ),
 
   'autonumber/dictionaries': call({}, () =>

@@ -1,8 +1,8 @@
 // What every module of bills answers: its lists, its searches, its records and the tables below them.
 import {
   askedOwners,
-  hasRight,
   hiddenColumns,
+  mayEdit,
   mayOpen,
   seenOwners,
   without,
@@ -20,6 +20,7 @@ import {
   type Page,
 } from '../calls.ts'
 import { areaSearchForms, mailQuickFields, messageQuickFields } from '../data/area-search.ts'
+import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
@@ -40,16 +41,6 @@ const billListFields = {
   op_codes: 'texts',
   box_id: 'integer?',
 } as const
-
-/** The paths of tables that are not made of the module's name and theirs. */
-const tablePaths: Record<string, string> = {
-  cost: 'common/cost',
-  fee: 'common/fee',
-  bill_sum: 'common/bill-sum-data',
-  bank_info: 'common/bank-info-data',
-  declare_sum: 'common/declare-sum-data',
-  cust_spec: 'product/spec-cust',
-}
 
 /** What is no bill has fields of its own for a search by any text. */
 const areaQuickFields: Record<number, QuickField[]> = {
@@ -115,13 +106,13 @@ export default (store: Store): Area => {
         (row) => isInBox(row, box) && isAsked(row.opcode),
       )
       const page = queryRows(rows, { ...body, sort: sort?.length ? sort : newestFirst(module) })
-      return showPage(page, module, user)
+      return listPageOf(page, module, user)
     }
 
     const searchPage = (user: User, body: Record<string, unknown>) => {
       checkFields(body, searchFields)
       const found = searchRecords(records, visibleRows(records, user), body)
-      return showPage(queryRows(found, { ...body, sort: newestFirst(module) }), module, user)
+      return listPageOf(queryRows(found, { ...body, sort: newestFirst(module) }), module, user)
     }
 
     if (module.listPath) {
@@ -135,28 +126,43 @@ export default (store: Store): Area => {
 
     area[path('quick-query')] = call(quickSearchFields, ({ body, account: { user } }) => {
       const found = quickSearch(visibleRows(records, user), body, quickFieldsOf(module))
-      return showPage(pageRows(found.toReversed(), body, 0), module, user)
+      return listPageOf(pageRows(found.toReversed(), body, 0), module, user)
     })
 
-    const recordFields = module.requests?.get ?? { bill_id: 'integer' }
+    const recordFields = module.request ?? { bill_id: 'integer' }
     area[path('get')] = call(recordFields, ({ body, account }) => {
       const row = findRecord(records, account.user, idIn(body, recordFields))
       return row ? showRecord(row, module, account.user) : null
     })
 
-    for (const table of Object.keys(module.tables)) {
-      if (/^image|^comment| /.test(table)) continue
-      const fields = module.requests?.[table] ?? { bill_id: 'integer', module_id: 'integer?' }
-      const tablePath = tablePaths[table] ?? path(table.replace('_', '-'))
-      area[tablePath] = call(fields, ({ body, account }) => {
-        // Several modules have their rows at the same path.
+    for (const [name, { asks, answer }] of Object.entries(module.paths ?? {})) {
+      area[name.includes('/') ? name : path(name)] = call(asks, ({ body, account: { user } }) => {
+        requireModule(user, module)
+        const recordsOf = (id: number) => store.recordsOf(findModule(id))
+        return answer({ body, user, records, recordsOf })
+      })
+    }
+
+    for (const table of loadedTables(module)) {
+      const { name, request = { bill_id: 'integer', module_id: 'integer?' } } = table
+      area[table.path ?? path(name.replace('_', '-'))] = call(request, ({ body, account }) => {
+        // Several modules have their rows at the same path, and not all call them the same.
         const asked = body.module_id ? findModule(Number(body.module_id)) : module
-        return rowsBelow(store.recordsOf(asked), account.user, table, idIn(body, fields))
+        const own = loadedTables(asked).find((other) => table.path && other.path === table.path)
+        const records = store.recordsOf(asked)
+        return rowsBelow(records, account.user, own?.name ?? name, idIn(body, request))
       })
     }
   }
   return area
 }
+
+/** The tables below the records that have a path of their own. Files and the company's own tables share theirs. */
+const loadedTables = ({ main }: BillModule) =>
+  groupsOf(main).flatMap(({ customForms, ...group }) => [
+    ...(group.rows && group.path !== null && group.name !== 'attachment' ? [group] : []),
+    ...customForms.filter(({ rows }) => rows).map((form) => ({ ...form, name: form.kind })),
+  ])
 
 /** The first field of a request for a record names it. */
 const idIn = (body: Record<string, unknown>, fields: Fields) =>
@@ -201,16 +207,20 @@ export function findRecord(records: ModuleRecords, user: User, id: number): Row 
 export const showPage = (page: Page<Row>, module: BillModule, user: User) =>
   page.map((row) => showRecord(row, module, user))
 
+/** Lists don't tell the guids by which devices know what they have sent. */
+const listPageOf = (page: Page<Row>, module: BillModule, user: User) =>
+  showPage(page, module, user).map((row) => without(row as Row, ['recguid']))
+
 export function showRecord(row: Row, module: BillModule, user: User): Row {
   const hidden = hiddenColumns(user, module.main.forms[0]?.fields ?? [])
-  const added = module.forUser?.(row, hasRight(user, module.editRight))
+  const added = module.forUser?.(row, mayEdit(user, module, row))
   return Object.assign({}, without(row, hidden), added)
 }
 
 export function rowsBelow(records: ModuleRecords, user: User, table: string, id: number): Row[] {
   const head = findRecord(records, user, id)
   if (!head) return []
-  const group = records.module.main.sub.find(({ name }) => name === table)
+  const group = groupsOf(records.module.main).find(({ name }) => name === table)
   const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
   return records.rowsOf(table, head).map((row) => without(row, hidden))
 }
@@ -218,7 +228,7 @@ export function rowsBelow(records: ModuleRecords, user: User, table: string, id:
 const newestFirst = ({ idField }: BillModule) => [{ field_name: idField, order: 1 }]
 
 const mayUseBox = (user: User, module: BillModule, { forEditors }: Box) =>
-  !forEditors || hasRight(user, module.editRight)
+  !forEditors || mayEdit(user, module)
 
 function isInBox(row: Row, { type, statuses, holds }: Partial<Box> = {}): boolean {
   if ((row.status === '1') !== (type === 'trash')) return false

@@ -1,5 +1,5 @@
 // What can happen to a bill that is under way: a request to change it, another user who carries it out.
-import { findUser, hasRight } from '../bills/rights.ts'
+import { findUser, mayEdit } from '../bills/rights.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { Row } from '../data/modules/module.ts'
@@ -56,7 +56,7 @@ export default (store: Store): Area => {
       },
       ({ body, account: { user } }) => {
         const row = findRecord(records, user, body.billid)
-        if (!hasRight(user, module.editRight) || !row || !isRunning(row)) {
+        if (!row || !mayEdit(user, module, row) || !isRunning(row)) {
           throw new Refusal(
             409,
             { zh: '只能变更执行中的单据', en: 'Only a bill in progress can be changed' },

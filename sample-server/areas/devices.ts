@@ -1,5 +1,6 @@
 import { call, malformedField, openCall, QuietRefusal, Refusal, type Area } from '../calls.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 
 export default (store: Store): Area => ({

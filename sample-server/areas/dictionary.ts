@@ -1,5 +1,6 @@
 import { call, existing, type Area } from '../calls.ts'
 import type { Dictionary } from '../data/dictionaries.ts'
+import { warehouses } from '../data/warehouses.ts'
 import { pageFields, pageRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 
@@ -24,6 +25,14 @@ export default (store: Store): Area => {
 
     'dictionary/get-full': call({ dict_name: 'text' }, ({ body }) => ({
       data: require(body.dict_name).rows(),
+    })),
+
+    /** The warehouses that the user may use. */
+    'dictionary/storage': call({}, () => ({
+      data: warehouses
+        .slice(0, 2)
+        .map(({ id }) => id)
+        .join(),
     })),
 
     'dictionary/fetch-data': call(

@@ -3,7 +3,8 @@ import { extname } from 'node:path'
 import { existing, jsonReply, Refusal, type Area, type Exchange, type Reply } from '../calls.ts'
 import { productPicture } from '../data/product-pictures.ts'
 import { products } from '../data/products.ts'
-import type { Store, StoredFile } from '../store.ts'
+import type { Store } from '../store.ts'
+import type { StoredFile } from '../stored-file.ts'
 import { formatDateTime } from '../texts.ts'
 
 /** The app often sends a picture without its type. */

@@ -199,7 +199,7 @@ function toStructure(group: FormGroup): object {
     caption: caption.zh,
     caption_detail: '',
     catalog_id: 0,
-    id_field_name: 'ID',
+    id_field_name: '',
     form_id: idOf(0),
     form_id_edit: idOf(1),
     form_id_detail: idOf(2),

@@ -11,6 +11,7 @@ import {
   type ImportSelection,
 } from '../data/imports.ts'
 import type { Row } from '../data/modules/module.ts'
+import { supplierContactRows, supplierRows } from '../data/partners.ts'
 import type { User } from '../data/users.ts'
 import { pageFields, queryRows } from '../lists.ts'
 import type { Store } from '../store.ts'
@@ -22,9 +23,10 @@ export default (store: Store): Area => {
   /** The rows that an import takes, each with what the record above it holds. */
   const sourceRows = (
     user: User,
-    { module, table }: ImportDetail,
+    { module, table, ofSuppliers }: ImportDetail,
     isAsked: (row: Row) => boolean,
   ) => {
+    if (ofSuppliers) return (table ? supplierContactRows() : supplierRows()).filter(isAsked)
     const records = store.recordsOf(module)
     const heads = visibleRows(records, user).filter(({ status }) => status !== '1')
     if (!table) return heads.filter(isAsked).map((head) => showRecord(head, module, user))
@@ -68,7 +70,7 @@ export default (store: Store): Area => {
           .filter(({ kind, detail }) =>
             body.import_kind ? kind === body.import_kind : detail.target === body.catalog_id,
           )
-          .filter(({ detail }) => mayOpen(user, detail.module))
+          .filter(({ detail }) => detail.ofSuppliers || mayOpen(user, detail.module))
           .map(toWireScheme),
     ),
 

@@ -14,7 +14,8 @@ import { customers } from '../data/customers.ts'
 import { users } from '../data/users.ts'
 import { isWithin, pageFields, pageRows, quickSearch, quickSearchFields } from '../lists.ts'
 import type { AttachmentRow, MailRow } from '../mail/archive.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 
 const boxFields = {
   account: 'text?',

@@ -2,7 +2,8 @@ import { call, Refusal, type Area, type Body } from '../calls.ts'
 import { distributionRules, mailLabels, mergeRules } from '../data/mail-boxes.ts'
 import { users } from '../data/users.ts'
 import { findContact, type MailRow } from '../mail/archive.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 
 const readFields = { mail_id: 'integer', read_status: 'flag' } as const
 const noteFields = {

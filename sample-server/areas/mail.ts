@@ -4,7 +4,8 @@ import { mailRules } from '../data/mail-rules.ts'
 import { users } from '../data/users.ts'
 import { receiveAccountsOf, smtpAccountsOf } from '../mail/accounts.ts'
 import { findContact, type AttachmentRow, type MailRow } from '../mail/archive.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 import { escapeHtml } from '../texts.ts'
 
 export default (store: Store): Area => {

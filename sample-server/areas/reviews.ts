@@ -1,10 +1,11 @@
-import { approvalHistory } from '../bills/history.ts'
 import { mayApprove, review } from '../bills/approval.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
+import { approvalOperations } from '../data/modules/catalogue.ts'
 import { billModules } from '../data/modules/index.ts'
 import { users } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
+import { approvalLogOf } from './approval.ts'
 import { findRecord, showRecord } from './bills.ts'
 
 const flow = { flow_id: 1, flow_name: '部门经理审批' }
@@ -38,7 +39,13 @@ export default (store: Store): Area => ({
       // All of them or none.
       const reviews = body.bill_ids.map((id) => {
         const row = findRecord(records, user, id)
-        if (row) return review(module, row, body.result, user)
+        if (row) {
+          const reviewed = review(module, row, body.result, user)
+          if (body.result === approvalOperations.approve) {
+            store.stock.check(records, { rowsOf: (table) => records.rowsOf(table, row) })
+          }
+          return reviewed
+        }
         throw new Refusal(404, { zh: '单据已被删除', en: 'The bill has been deleted' }, {})
       })
       for (const { row, caption } of reviews) {
@@ -64,10 +71,7 @@ export default (store: Store): Area => ({
     ({ body, account: { user } }) => {
       const module = moduleOf(body.approval_type)
       const row = findRecord(store.recordsOf(module), user, body.bill_id)
-      const kept = store.approvalLog.filter(
-        (entry) => entry.approval_type === body.approval_type && entry.bill_id === body.bill_id,
-      )
-      return row && !kept.length ? approvalHistory(module, body.bill_id, row) : kept
+      return row ? approvalLogOf(store, module, row) : []
     },
   ),
 

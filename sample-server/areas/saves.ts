@@ -1,12 +1,14 @@
-import { hasRight } from '../bills/rights.ts'
+import { mayEdit } from '../bills/rights.ts'
 import { firstChange } from '../bills/history.ts'
 import type { ModuleRecords } from '../bills/records.ts'
-import { customTable, directoryTable, fileTable, goneRecord, RecordSave } from '../bills/save.ts'
+import { goneRecord, RecordSave } from '../bills/save.ts'
 import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
+import { customTable, directoryTable, fileTable, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findModule, findRecord, requireModule, rowsBelow } from './bills.ts'
 
@@ -110,9 +112,9 @@ export default (store: Store): Area => {
 
   for (const module of billModules) {
     const records = store.recordsOf(module)
-    const requireEditor = (user: User) => {
+    const requireEditor = (user: User, row?: Row) => {
       requireModule(user, module)
-      if (hasRight(user, module.editRight)) return
+      if (mayEdit(user, module, row)) return
       throw new Refusal(403, {
         zh: `没有编辑${module.main.caption.zh}的权限`,
         en: `You may not change this: ${module.main.caption.en}`,
@@ -123,6 +125,7 @@ export default (store: Store): Area => {
     const discard = (user: User, id: number) => {
       const row = findRecord(records, user, id)
       if (!row) throw goneRecord()
+      requireEditor(user, row)
       if (row.approvestatus !== '0') {
         throw new Refusal(
           409,
@@ -144,11 +147,23 @@ export default (store: Store): Area => {
         requireEditor(user)
         if (bill_id > 0) findRecord(records, user, bill_id)
         if (data.edit_mode === removal) {
+          const told = isMap(data.fields) ? data.fields : {}
+          const missing = module.removalFields?.find((name) => !told[name])
+          if (missing) {
+            throw new Refusal(400, {
+              zh: `缺少字段 ${missing}`,
+              en: `The field ${missing} is missing`,
+            })
+          }
           discard(user, bill_id)
           return []
         }
         const save = new RecordSave(records, user, bill_id)
-        save.apply(data)
+        if (save.stored) requireEditor(user, save.stored)
+        save.change(data)
+        requireEditor(user, save.head)
+        store.stock.check(records, save)
+        save.write()
         savePictures(save.pictures)
         log(
           records,

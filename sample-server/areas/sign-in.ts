@@ -1,6 +1,7 @@
 import { openCall, Refusal, type Area } from '../calls.ts'
 import { company } from '../data/company.ts'
-import type { Account, Store } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { avatarAddress } from './account.ts'
 

@@ -3,6 +3,7 @@ import { mayOpen } from '../bills/rights.ts'
 import { call, existing, type Area } from '../calls.ts'
 import { charts, type Figures } from '../data/charts.ts'
 import { customer } from '../data/modules/customer.ts'
+import { billModules } from '../data/modules/index.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { quotation } from '../data/modules/quotation.ts'
 import { sale } from '../data/modules/sale.ts'
@@ -17,6 +18,7 @@ import {
 } from '../data/workspace.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
+import { waitingFor } from './approval.ts'
 import { showPage, visibleRows } from './bills.ts'
 
 export default (store: Store): Area => {
@@ -35,7 +37,9 @@ export default (store: Store): Area => {
     if (kind.id === mailsToApprove) return (await mail.waitingFor(user)).length
     if (kind.id === unreadMessages)
       return messages.messagesOf(user.code).filter(({ isRead }) => !isRead).length
-    return rowsOf(user, kind).length
+    if (kind.module) return rowsOf(user, kind).length
+    const module = billModules.find(({ moduleId }) => moduleId === kind.moduleId)
+    return module && mayOpen(user, module) ? waitingFor(store, user, module).length : 0
   }
 
   const toTodo = ({ id, moduleId, kind, icon, label }: TodoKind) => ({

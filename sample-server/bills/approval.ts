@@ -1,12 +1,8 @@
 import { Refusal } from '../calls.ts'
-import {
-  approvalOperations,
-  type ApprovalOperation,
-  type BillModule,
-  type Row,
-} from '../data/modules/module.ts'
+import { approvalOperations, type ApprovalOperation } from '../data/modules/catalogue.ts'
+import type { BillModule, Row } from '../data/modules/module.ts'
 import { manages, users, type User } from '../data/users.ts'
-import { hasRight } from './rights.ts'
+import { hasRight, mayEdit } from './rights.ts'
 
 const draft = { approvestatus: '0', execstatus: '0' }
 
@@ -20,6 +16,8 @@ const steps: Record<ApprovalOperation, [string, approval: string, execution: str
   approve: ['审批通过', '1', '0', { approvestatus: '2', execstatus: '1' }],
   returnToDraft: ['退回草稿', '1', '0', draft],
   revoke: ['已批退回', '2,3', '1', draft],
+  toDraft: ['执行退回', '2,3', '1', draft],
+  execute: ['执行', '2,3', '0', { execstatus: '1' }],
   finish: ['完成', '2,3', '1', { execstatus: '2' }],
   resume: ['完成退回', '2,3', '2', { execstatus: '1' }],
   abort: ['中止', '2,3', '1', { execstatus: '3' }],
@@ -27,7 +25,9 @@ const steps: Record<ApprovalOperation, [string, approval: string, execution: str
 }
 
 const operationsOf = ({ approvalRights = {} }: BillModule) =>
-  Object.entries(approvalRights) as [ApprovalOperation, number][]
+  (Object.entries(approvalRights) as [ApprovalOperation, number | undefined][]).flatMap(
+    ([name, right]) => (right === undefined ? [] : [[name, right] as const]),
+  )
 
 export interface Review {
   caption: string
@@ -58,10 +58,14 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
       {},
     )
   }
-  if ((right && !hasRight(user, right)) || (name === 'approve' && !mayApprove(user, row))) {
+  const isAllowed =
+    name === 'submit' && right ? mayEdit(user, module, row) : !right || hasRight(user, right)
+  if (!isAllowed || (name === 'approve' && !mayApprove(user, row))) {
     throw new Refusal(403, { zh: `没有${caption}的权限`, en: 'You have no right to do this' })
   }
-  return { caption, row: Object.assign({}, row, result) }
+  // Some bills wait after their approval until somebody begins the work.
+  const waits = name === 'approve' && module.approvalRights?.execute !== undefined
+  return { caption, row: Object.assign({}, row, result, waits && { execstatus: '0' }) }
 }
 
 /** Whoever looks after the work of the bill's owner. */

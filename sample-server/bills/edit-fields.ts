@@ -51,6 +51,9 @@ function checkValue({ name, caption, definition }: Field, value: unknown) {
     throw malformedField(name, { zh: '数字', en: 'a number' })
   if (isNumber || value === null) return
   if (typeof value !== 'string') throw malformedField(name, { zh: '文本', en: 'a text' })
+  if (sys_type === 'bit' && !['', '0', '1'].includes(value)) {
+    throw malformedField(name, { zh: ' 0 或 1', en: '0 or 1' })
+  }
   if (length && value.length > length) {
     throw new Refusal(400, {
       zh: `${caption.zh}不能超过 ${length} 个字符`,

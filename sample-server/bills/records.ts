@@ -1,28 +1,25 @@
-import type { BillModule, Row } from '../data/modules/module.ts'
-
-/** What each module begins with: made once, however many servers run, and never changed. */
-const beginnings = new Map<BillModule, Row[]>()
-
-function beginningOf(module: BillModule): Row[] {
-  const made = beginnings.get(module) ?? module.makeRecords()
-  beginnings.set(module, made)
-  return made
-}
+import type { BillModule, Records, Row } from '../data/modules/module.ts'
 
 /** The records of one module on one server. */
-export class ModuleRecords {
+export class ModuleRecords implements Records {
   private heads: Map<number, Row> | undefined
   private changedTables = new Map<string, Row[]>()
 
-  constructor(readonly module: BillModule) {}
+  constructor(
+    readonly module: BillModule,
+    /** Gives what a record tells of the bills that came after it. */
+    private readonly completer?: () => (row: Row) => Row,
+  ) {}
 
   /** The oldest first. */
   get all(): Row[] {
-    return [...this.byId.values()]
+    const rows = [...this.byId.values()]
+    return this.completer ? rows.map(this.completer()) : rows
   }
 
   find(id: number): Row | undefined {
-    return this.byId.get(id)
+    const row = this.byId.get(id)
+    return row && this.completer ? this.completer()(row) : row
   }
 
   idOf(row: Row): number {
@@ -52,7 +49,7 @@ export class ModuleRecords {
   }
 
   private get byId(): Map<number, Row> {
-    this.heads ??= new Map(beginningOf(this.module).map((row) => [this.idOf(row), row]))
+    this.heads ??= new Map(this.module.makeRecords().map((row) => [this.idOf(row), row]))
     return this.heads
   }
 }

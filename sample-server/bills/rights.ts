@@ -10,6 +10,13 @@ export const mayOpen = ({ role }: User, { moduleId }: BillModule) =>
 export const hasRight = ({ role }: User, code: number) =>
   Object.values(authorityOf(role)).some((codes) => codes.includes(code))
 
+/** Whether a user may change the records of a module, or this one: each kind has a right of its own. */
+export function mayEdit(user: User, { editRight, kinds }: BillModule, row?: Row): boolean {
+  if (!kinds) return hasRight(user, editRight)
+  if (!row) return kinds.rights.some((right) => hasRight(user, right))
+  return hasRight(user, kinds.rights[Number(row[kinds.field] ?? 0)] ?? editRight)
+}
+
 /** Ends a request of somebody who may not make it. */
 export function refuse(): never {
   throw new Refusal(403, { zh: '您没有此操作的权限', en: 'You may not do this' })
@@ -40,8 +47,7 @@ export function findManaged(user: User, code: string): User {
 
 /** Whose records a user finds in a module. Those who only look things up there work for all sellers. */
 export function seenOwners(user: User, module: BillModule): (code: unknown) => boolean {
-  if (module.isShared || user.scope === 'all' || !hasRight(user, module.editRight))
-    return () => true
+  if (module.isShared || user.scope === 'all' || !mayEdit(user, module)) return () => true
   const codes = users.filter((other) => other === user || manages(user, other))
   const seen = new Set<unknown>(codes.map(({ code }) => code))
   return (code) => seen.has(code)
@@ -53,7 +59,7 @@ export function seenOwners(user: User, module: BillModule): (code: unknown) => b
  */
 export function askedOwners(user: User, module: BillModule, asked: unknown[]) {
   const codes = new Set(asked)
-  const isEverybody = !codes.size || (codes.has(user.code) && !hasRight(user, module.editRight))
+  const isEverybody = !codes.size || (codes.has(user.code) && !mayEdit(user, module))
   return (code: unknown) => isEverybody || codes.has(code)
 }
 

@@ -16,7 +16,12 @@ const modes = { unchanged: -1, add: 1, change: 2, remove: 3 }
 const recordKeys = ['edit_mode', 'id', 'row_id', 'fields', 'custom_fields', 'log_info']
 
 /** What a row may say although its form has no such field. */
-const besideTheForm = ['edit_mode', 'custid', 'opcode', 'opname']
+const besideTheForm = ['edit_mode', 'custid', 'opcode', 'opname', 'contacttime']
+
+/** What customers call the goods. A company adds the form, and its rows come with those of the goods. */
+const CUSTOMER_NAMES = 'cust_spec'
+const customerNames = ({ customForms }: FormGroup) =>
+  customForms.map(({ kind }) => kind).filter((kind) => kind === CUSTOMER_NAMES)
 
 /** Only the server writes these. */
 const keptByServer = [
@@ -63,6 +68,12 @@ export class RecordSave {
       this.changeCustomRows(customTable(table_id), entries)
     }
     for (const { name, object } of listOf(data.customize_form, 'customize_form')) {
+      if (name === CUSTOMER_NAMES) {
+        throw malformedField(name, {
+          zh: '规格行中的表',
+          en: 'a table in the row of a specification',
+        })
+      }
       for (const block of listOf(object, `${name}`)) this.changeCustomForm(`${name}`, block)
     }
     const goods = tables.get('product')
@@ -126,9 +137,11 @@ export class RecordSave {
     if (block === undefined) return
     if (!group.forms.length && isMap(block)) return this.changeFiles(block)
     const fields = fieldsOf(group)
-    const column = `${group.structure.id_field_name ?? 'id'}`.toLowerCase()
+    const column = `${group.idField ?? group.structure.id_field_name ?? 'id'}`.toLowerCase()
     const rows = this.rowsById(group.name, column)
-    const keys = [...recordKeys, 'module_product_image', ...group.sub.map(({ name }) => name)]
+    const names = customerNames(group)
+    const below = [...group.sub.map(({ name }) => name), ...names]
+    const keys = [...recordKeys, 'module_product_image', ...below]
     for (const entry of listOf(isMap(block) ? block.data : block, group.name)) {
       checkKeys(entry, keys, group.name)
       const removed = entry.edit_mode === modes.remove ? rows.get(Number(entry.id)) : undefined
@@ -144,6 +157,10 @@ export class RecordSave {
       if (row && group.master) row[group.master] = this.head[this.records.module.idField]
       if (row) checkRequired(fields, row, this.user)
       for (const child of group.sub) this.changeRows(child, entry[child.name], id)
+      for (const name of names) {
+        const form = entry[name]
+        if (isMap(form)) this.changeCustomForm(name, form)
+      }
       this.pictures.push(...listOf(entry.module_product_image, 'module_product_image'))
     }
     this.tables.set(group.name, [...rows.values()])

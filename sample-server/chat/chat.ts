@@ -10,7 +10,8 @@ import {
 } from '../data/chats.ts'
 import { productPicture } from '../data/product-pictures.ts'
 import type { User } from '../data/users.ts'
-import type { Account, StoredFile } from '../store.ts'
+import type { Account } from '../account.ts'
+import type { StoredFile } from '../stored-file.ts'
 import { formatDateTime, type Language } from '../texts.ts'
 
 /** The kinds of frames by their numbers on the wire. */

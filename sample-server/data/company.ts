@@ -10,6 +10,7 @@ export const company = {
     en: '12th Floor, 000 Haiyan North Road, Yinzhou District, Ningbo, Zhejiang, China',
   },
   phone: '+86 574 5555 0100',
+  taxCode: '91330200MA00000000',
 }
 
 export interface Department {

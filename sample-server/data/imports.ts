@@ -13,6 +13,7 @@ export interface ImportDetail {
   id: number
   caption: Text
   module: BillModule
+  ofSuppliers?: true
   /** The table below the records that the rows come from; without one they are the records themselves. */
   table?: string
   /** The field of the source rows by which they are asked for, and the one that names the record above them. */
@@ -79,7 +80,7 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
   const source = moduleOf(given.from)
   if (!source) return []
   const { kind, unique } = given
-  const detail = { id: kind * 100 + 1, module: source, unique }
+  const detail = { id: kind * 100 + 1, module: source, unique, ofSuppliers: given.ofSuppliers }
   if (given.from === 501) return [{ kind, type: 1, detail: fromProducts(module, given, detail) }]
   if (given.from === 100) {
     const what: Text = given.table
@@ -97,7 +98,7 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
   return [{ kind, type: 0, selection, detail: fromBills(module, source, given) }]
 }
 
-type Begun = Pick<ImportDetail, 'id' | 'module' | 'unique'>
+type Begun = Pick<ImportDetail, 'id' | 'module' | 'unique' | 'ofSuppliers'>
 
 function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDetail {
   const { caption = { zh: '产品', en: 'Products' }, target, fields } = given

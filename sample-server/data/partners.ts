@@ -1,5 +1,7 @@
 // Whom the company deals with: the system keeps customers and suppliers in one list.
 import { customers } from './customers.ts'
+import { currencyId } from './currencies.ts'
+import type { Row } from './forms/form.ts'
 import { suppliers, type Supplier } from './suppliers.ts'
 
 /** Whom a bill is made with. */
@@ -38,3 +40,31 @@ export const supplierPartner = (supplierId: number) => supplierPartners[supplier
 
 export const findPartner = (id: number): Partner | undefined =>
   id > firstSupplier ? supplierPartner(id - firstSupplier) : customers(id)[id - 1]
+
+/** Suppliers as the list of customers would have them, and their contacts. */
+export const supplierRows = (): Row[] =>
+  supplierPartners.map(({ id, code, name, shortName, country, currency, tradeTerm }) => ({
+    id,
+    custid: id,
+    custno: code,
+    custname: name,
+    shortname: shortName,
+    country,
+    moneykindid: `${currencyId(currency)}`,
+    pricetermid: tradeTerm,
+    status: '0',
+  }))
+
+export const supplierContactRows = (): Row[] =>
+  supplierPartners.flatMap(({ id: customerid, contacts }) =>
+    contacts.map(({ id, name, position, phone, email }) => ({
+      id,
+      linkid: id,
+      customerid,
+      linkname: name,
+      headship: position,
+      linktel: phone,
+      linkmobile: phone,
+      linkemail: email,
+    })),
+  )

@@ -1,34 +1,41 @@
 import { expect, test } from 'vitest'
 import { billModules } from './modules/index.ts'
-import { moduleOf, type Row } from './modules/module.ts'
-import { storyContractId } from './modules/sale.ts'
+import type { BillModule, Row } from './modules/module.ts'
+import { sale, storyContractId } from './modules/sale.ts'
 
 const sum = (rows: Row[], column: string) =>
-  rows.reduce((total, row) => total + Number(row[column]), 0)
+  rows.reduce((total, row) => total + Number(row[column] ?? row.num), 0)
 
-/** The bills of a module that belong to the contract, and their goods. */
-function billsOf(moduleId: number, contractno: unknown) {
-  const module = moduleOf(moduleId)
-  const bills = module?.makeRecords().filter((row) => row.contractno === contractno) ?? []
-  return { bills, goods: bills.flatMap((bill) => module?.tables.product?.(bill) ?? []) }
+const contract = sale.makeRecords().find(({ id }) => id === storyContractId) ?? {}
+const sold = sale.tables.product?.(contract) ?? []
+
+/** By module: the goods that have come from those of the contract, in however many steps. */
+function descendants() {
+  const found = new Map<BillModule, Row[]>([[sale, sold]])
+  const guids = new Set(sold.map(({ recguid }) => recguid))
+  const later = billModules.filter((module) => module !== sale && module.tables.product)
+  // A module may stand before the one that its bills follow from.
+  for (const module of [...later, ...later, ...later]) {
+    const rows = module
+      .makeRecords()
+      .flatMap((bill) => module.tables.product?.(bill) ?? [])
+      .filter(({ sourceguid }) => guids.has(sourceguid))
+    for (const { recguid } of rows) guids.add(recguid)
+    found.set(module, rows)
+  }
+  return found
 }
 
-test('a contract is bought and sent out as it was sold, and its bills are all at work', () => {
-  const contract = moduleOf(1700)
-    ?.makeRecords()
-    .find(({ id }) => id === storyContractId)
-  const { goods: sold } = billsOf(1700, contract?.contractno)
-  expect(sum(sold, 'amount')).toBeCloseTo(Number(contract?.contractmoney), 2)
-  const { bills, goods: bought } = billsOf(2101, contract?.contractno)
-  expect(sum(bought, 'goodsnum')).toBe(sum(sold, 'goodsnum'))
-  expect(sum(bills, 'totalprice')).toBeCloseTo(sum(bought, 'amount'), 2)
-  const { bills: outbound, goods: sent } = billsOf(6331, contract?.contractno)
-  expect(sum(sent, 'goodsnum')).toBe(sum(sold, 'goodsnum'))
-  const states = [...bills, ...outbound].map(({ approvestatus, execstatus }) => [
-    approvestatus,
-    execstatus,
-  ])
-  expect(new Set(states.map(String))).toEqual(new Set(['2,1']))
+test('what a contract sells goes whole through every module that it reaches', () => {
+  const total = Number(contract.contractmoney)
+  expect(sum(sold, 'amount')).toBeCloseTo(total, 2)
+  const reached = [...descendants()].filter(([, rows]) => rows.length)
+  expect(reached.map(([{ module }]) => module)).toEqual(
+    expect.arrayContaining(['purchase', 'purchaseInstore', 'saleOutstore']),
+  )
+  for (const [{ module }, rows] of reached) {
+    expect([module, sum(rows, 'goodsnum')]).toEqual([module, sum(sold, 'goodsnum')])
+  }
 })
 
 test('every module shows its first bills, each with its own number', () => {

@@ -1,6 +1,7 @@
+import type { ModuleRecords } from '../bills/records.ts'
 import { approvalTitles, employees, messageTypes, notices } from '../data/messages.ts'
+import type { BillModule } from '../data/modules/module.ts'
 import { sale } from '../data/modules/sale.ts'
-import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 
 const day = 86_400_000
@@ -28,7 +29,7 @@ export class MessageBox {
   private known?: Map<string, SystemMessage[]>
   private lastId = 0
 
-  constructor(private readonly store: Store) {}
+  constructor(private readonly recordsOf: (module: BillModule) => ModuleRecords) {}
 
   /** The newest first. */
   messagesOf(code: string): readonly SystemMessage[] {
@@ -65,7 +66,7 @@ export class MessageBox {
   }
 
   private approvals(): NewMessage[] {
-    const contracts = this.store.recordsOf(sale).all.slice(-latestContracts)
+    const contracts = this.recordsOf(sale).all.slice(-latestContracts)
     return contracts.flatMap(({ id, contractno, custname, opcode, ...head }) => {
       const title = approvalTitles[`${head.approvestatus}`]
       if (!title) return []

@@ -28,6 +28,7 @@ const rate = { precision: 6 }
 const vocabulary: Record<string, Word> = {
   // Numbers by which people know a bill
   contractno: ['合同号', 'Contract no.', 'text', { length: 50 }],
+  salecontractno: ['外销合同号', 'Sales contract no.', 'text', { length: 200 }],
   custcontractno: ['客户合同号', "Customer's contract no.", 'text', { length: 50 }],
   quotedno: ['报价单号', 'Quotation no.', 'text', { length: 50 }],
   invoiceno: ['发票号', 'Invoice no.', 'text', { length: 50 }],
@@ -114,6 +115,9 @@ const vocabulary: Record<string, Word> = {
   pricetermid: ['价格条款', 'Price terms', 'DictPriceTerm', terms],
   paymodel: ['付款方式', 'Terms of payment', 'DictPayMode', terms],
   paymode: ['付款方式', 'Terms of payment', 'DictPayMode', terms],
+  priceterm: ['价格条款', 'Price terms', 'DictPriceTerm', terms],
+  settlemode: ['结算方式', 'Settled by', 'DictPayMode', terms],
+  transmode: ['运输方式', 'Mode of transport', 'DictTrafficMode', transport],
   trademode: ['贸易方式', 'Mode of trade', 'DictTradeMode', terms],
   trafficmode: ['运输方式', 'Mode of transport', 'DictTrafficMode', transport],
   boxmodelid: ['装箱方式', 'Loading', 'DictBoxModel', transport],
@@ -158,6 +162,10 @@ const vocabulary: Record<string, Word> = {
   cdhsname: ['报关品名', 'Declared as', 'text', { length: 200, ...customs }],
   cdhsename: ['英文报关品名', 'Declared as (English)', 'text', { length: 200, ...customs }],
   cdhsunit: ['报关单位', 'Declared unit', 'DictNumUnt', customs],
+  cdaddrate: ['增值税率', 'VAT rate', 'decimal', customs],
+  cdbackrate: ['退税率', 'Refund rate', 'decimal', customs],
+  billgoodsname: ['报关品名', 'Declared as', 'text', { length: 200, ...customs }],
+  billgoodsename: ['英文报关品名', 'Declared as (English)', 'text', { length: 200, ...customs }],
   addrate: ['增值税率', 'VAT rate', 'decimal', { ...percentage, ...customs }],
   backrate: ['退税率', 'Refund rate', 'decimal', { ...percentage, ...customs }],
   addtaxrate: ['增值税率', 'VAT rate', 'decimal', customs],

@@ -75,7 +75,11 @@ interface Bill extends Additions {
 export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): BillModule {
   const { caption, prefix, goods, parts = [], customTables = [], customForms = [] } = bill
   const own = (number: number) => moduleId * 100 + number
-  const { numberField } = catalogue[moduleId]
+  const {
+    numberField,
+    idField = 'id',
+    timeField = 'createtime',
+  }: ModuleIdentity = catalogue[moduleId]
   const head = fieldsOfHead(moduleId, bill)
   const card = bill.card.split(',').map(names)
   const overview = names(bill.overview ?? card.flat().join(' '))
@@ -99,8 +103,10 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
       2,
     )
     for (const column of amounts) row[column] = amount
-    const pictures = goods && picturesOf(lines)
-    return Object.assign(row, { [numberField]: number }, pictures, bill.values?.(draft, lines))
+    row[idField] = row.id
+    row[timeField] ??= row.createtime
+    row[numberField] = number
+    return Object.assign(row, goods && picturesOf(lines), bill.values?.(draft, lines))
   }
 
   return defineModule(moduleId, {
@@ -147,7 +153,7 @@ function numbered(
 }
 
 function fieldsOfHead(moduleId: ModuleId, { head, words }: Bill): Field[] {
-  const { numberField, kinds }: ModuleIdentity = catalogue[moduleId]
+  const { numberField, idField = 'id', kinds }: ModuleIdentity = catalogue[moduleId]
   const described = fields(head, words)
   const number = described.find(({ name }) => name.toLowerCase() === numberField)
   const isGiven = number && !number.definition.required
@@ -156,6 +162,7 @@ function fieldsOfHead(moduleId: ModuleId, { head, words }: Bill): Field[] {
     ...described,
     ...(kinds ? fields(kinds.field) : []),
     ...fields('approvestatus execstatus createtime id approveflowid status isautono recguid'),
+    ...(idField === 'id' ? [] : hidden('int', idField)),
     ...(isGiven ? hidden('text', `__${number.name}`) : []),
   ]
 }

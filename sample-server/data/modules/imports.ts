@@ -6,6 +6,8 @@ export interface Import {
   /** The number by which the app starts it. */
   kind: number
   from: ModuleId
+  /** From the suppliers among the customers: whoever buys may know them, and need not open the module. */
+  ofSuppliers?: true
   /** The table that the rows come from, if it isn't the head with its goods. */
   table?: string
   /** The catalogue of the table that they go into, if it isn't the one that follows from that. */

@@ -13,5 +13,10 @@ import './sale-outbound.ts'
 import './task.ts'
 import './production.ts'
 import './inspection.ts'
+import './shipment-plan.ts'
+import './shipment.ts'
+import './declaration.ts'
+import './settlement.ts'
+import './invoice.ts'
 
 export const billModules: BillModule[] = allModules()

@@ -10,7 +10,9 @@
 //     bills: after(1700, { days: 3, perSupplier: true }),
 //   })
 //
-// What sets it apart otherwise stands in `settings`: imports, paths of its own, how it changes the stock.
+// Tables below a bill that several modules have, and `table` for those of one module, stand in `parts.ts`; what bills of
+// the warehouse share, in `warehouse.ts`. What sets a module apart otherwise stands in `settings`: imports, paths of its
+// own, how it changes the stock.
 //
 // `catalogue.ts` knows its paths, fields, rights and approvals by its number, `forms/vocabulary.ts` what its fields are
 // called: a word that lacks there is added there. `after` makes its bills from those of another module, so that the

@@ -1,8 +1,9 @@
 // What bills of many modules have besides their goods.
 import { attachmentsOf } from '../bill-files.ts'
-import { formGroup, hidden, type Row } from '../forms/form.ts'
+import { formGroup, hidden, type FormGroup, type Row } from '../forms/form.ts'
 import { fields, type OwnWords } from '../forms/vocabulary.ts'
 import { Random } from '../random.ts'
+import type { Text } from '../../texts.ts'
 import type { Part } from './bill.ts'
 import { round, sumOf } from './goods.ts'
 
@@ -15,6 +16,48 @@ export const attachmentGroup = (catalog_id: number, structure = {}) =>
   formGroup('attachment', { zh: '附件', en: 'Attachments' }, 0, [], {
     structure: { catalog_id, ...structure },
   })
+
+interface Table {
+  caption: Text
+  /** Its first form, behind the module's number; the next is the one to edit. */
+  form: number
+  /** The field with the id of the bill, and the fields that a row shows. */
+  master: string
+  fields: string
+  words?: OwnWords
+  /** Where it is loaded, and what is asked for, as a group of forms has them. */
+  path?: string | null
+  request?: FormGroup['request']
+  structure?: Record<string, unknown>
+  rows: (bill: Row, goods: Row[]) => Row[]
+}
+
+/** A table that only one module has. */
+export const table =
+  (
+    name: string,
+    { caption, form, master, fields: shown, words, rows, structure, ...more }: Table,
+  ): Part =>
+  ({ moduleId, goodsOf }) => {
+    const number = moduleId * 100 + form
+    const own = [
+      ...hidden('int', 'id', master),
+      ...hidden('text', 'recguid'),
+      ...fields(shown, words),
+    ]
+    return formGroup(name, caption, number, own, {
+      master,
+      structure: { catalog_id: number, ...structure },
+      ...more,
+      rows: (bill) =>
+        rows(bill, goodsOf(bill)).map((row, index) => ({
+          id: Number(bill.id) * 1000 + index + 1,
+          [master]: bill.id,
+          recguid: `${name}-${moduleId}-${bill.id}-${index + 1}`,
+          ...row,
+        })),
+    })
+  }
 
 const costFields = [
   ...hidden('int', 'id', 'contractid'),

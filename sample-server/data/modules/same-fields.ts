@@ -4,6 +4,7 @@ import { names } from '../forms/vocabulary.ts'
 /** What modules have different names for. */
 const synonyms = [
   'moneykindid moneykind',
+  'contractno salecontractno',
   'goodsnum num',
   'storageid instorageid outstorageid',
   'hscode cdhsno',

@@ -1,0 +1,143 @@
+import type { Row } from '../forms/form.ts'
+import { billModule, type Part } from './bill.ts'
+import { round, sumOf } from './goods.ts'
+import { attachments, costs, table } from './parts.ts'
+import { after, dateAfter } from './sample-bills.ts'
+import { contractWords } from './shipping.ts'
+
+/** Most suppliers have sent their invoices, some of them two for one notice. */
+function arrivalsOf({ id, noticemoney, noticedate }: Row): Row[] {
+  const count = [1, 2, 0][Number(id) % 3] ?? 0
+  const half = round(Number(noticemoney) / 2, 2)
+  const amounts = count === 2 ? [half, round(Number(noticemoney) - half, 2)] : [noticemoney]
+  return amounts.slice(0, count).map((vatmoney, index) => ({
+    detailid: Number(id) * 1000 + index + 1,
+    vatinvno: `2633${`${Number(id) * 10 + index}`.padStart(8, '0')}`,
+    vatmoney,
+    receivedate: dateAfter(Date.parse(`${noticedate}`), 6 + index),
+  }))
+}
+
+const vatWords = {
+  detailid: ['到票', 'Arrival', 'int', { is_visible: false }],
+  vatinvno: ['增值税发票号', 'VAT invoice no.', 'text', { length: 200 }],
+  vatmoney: ['增值税发票金额', 'Amount of the VAT invoice', 'decimal'],
+  receivedate: ['收票日期', 'Received on', 'date'],
+} as const
+
+const arrivals = table('detail', {
+  caption: { zh: '到票明细', en: 'Invoices received' },
+  form: 71,
+  master: 'noticeid',
+  fields: 'detailid vatinvno vatmoney receivedate',
+  words: vatWords,
+  structure: { id_field_name: 'DetailID' },
+  rows: arrivalsOf,
+})
+
+const ticket = table('ticket', {
+  caption: { zh: '收票信息', en: 'Received in all' },
+  form: 75,
+  master: 'noticeid',
+  fields: 'vatinvno vatmoney receivedate',
+  words: vatWords,
+  rows(bill) {
+    const received = arrivalsOf(bill)
+    const last = received.at(-1)
+    return [
+      {
+        vatinvno: received.map(({ vatinvno }) => vatinvno).join('/'),
+        vatmoney: sumOf(received, 'vatmoney'),
+        receivedate: last?.receivedate,
+      },
+    ]
+  },
+})
+
+const issuer = table('head_info', {
+  caption: { zh: '开票资料', en: 'Invoice to' },
+  form: 81,
+  master: 'billid',
+  path: 'invoice/head-data',
+  fields: 'companyid taxcode address tel bankid bankacco',
+  words: {
+    companyid: ['开票公司', 'Company', 'DictCompanyEx'],
+    taxcode: ['税号', 'Tax number', 'text', { length: 50 }],
+    tel: ['电话', 'Phone', 'text', { length: 50 }],
+    bankid: ['开户银行', 'Bank', 'DictBankAcco'],
+    bankacco: ['银行账号', 'Account no.', 'text', { length: 50 }],
+  },
+  rows: () => [],
+})
+
+const summary = table('declare_sum', {
+  caption: { zh: '报关汇总', en: 'Customs summary' },
+  form: 65,
+  master: 'mainid',
+  path: 'common/declare-sum-data',
+  fields: 'hscode billgoodsname goodsnum piecenum ftotalprice declareprice',
+  rows: () => [],
+})
+
+const fees = table('fee', {
+  caption: { zh: '费用', en: 'Fees' },
+  form: 51,
+  master: 'mainid',
+  fields: 'contractid srctype chargetype! typenamereg contractno remark',
+  words: {
+    srctype: ['来源', 'Comes from', 'int'],
+    typenamereg: ['费用名称', 'Called', 'text', { length: 100 }],
+  },
+  rows: () => [],
+})
+
+const income: Part = (bill) => ({
+  ...costs(bill),
+  name: 'income',
+  caption: { zh: '收益', en: 'Income' },
+})
+
+/** Suppliers invoice what has been declared to the customs. */
+export const invoice = billModule(3103, {
+  caption: { zh: '开票通知', en: 'Invoice notice' },
+  prefix: 'IV',
+  head: `noticeno noticedate! producername! producerid! linker linkemail signfactoryname SaleContractNo CustContractNo
+    opcode! opname invoicetype invoicingtype moneykind! exchangerate rmbrate usdrate noticemoney remark`,
+  words: {
+    producername: ['开票工厂', 'Invoicing factory', 'DictCustFast'],
+    producerid: ['开票工厂', 'Invoicing factory', 'int', { is_visible: false }],
+    linker: [
+      '联系人',
+      'Contact',
+      'DictCustLinkerFast',
+      { parent_field_name: '_producername', parent_dict_field_name: 'producerid' },
+    ],
+    signfactoryname: ['签约工厂', 'Contracted factory', 'text', { length: 200 }],
+    invoicetype: ['发票类型', 'Kind of invoice', 'text', { length: 50 }],
+    invoicingtype: ['开票类型', 'Invoiced as', 'text', { length: 50 }],
+  },
+  card: 'noticeno, producername, noticemoney, opcode noticedate',
+  overview: 'noticeno producername noticemoney moneykind noticedate',
+  goods: {
+    master: 'declareid',
+    price: 'costprice',
+    fields: `salecontractno custcontractno salecontractid hscode billgoodsname billgoodsename addrate backrate`,
+    words: contractWords,
+  },
+  parts: [arrivals, ticket, issuer, income, summary, fees, attachments()],
+  settings: {
+    imports: [
+      { kind: 310305, from: 501, goods: { price: 'costprice' } },
+      { kind: 310309, from: 100, ofSuppliers: true },
+    ],
+  },
+  bills: after(3101, { days: 3, perSupplier: true }),
+  values: ({ partner }) => ({
+    producername: partner?.name,
+    _producername: partner?.id,
+    producerid: partner?.id,
+    signfactoryname: partner?.name,
+    invoicetype: '增值税发票',
+    invoicingtype: '采购发票',
+  }),
+})

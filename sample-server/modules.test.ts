@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { billModules } from './data/modules/index.ts'
+import type { Row } from './data/modules/module.ts'
+import { startSampleServer, type SampleServer } from './server.ts'
+
+let server: SampleServer
+const tokens: Record<string, string> = {}
+
+beforeAll(async () => {
+  server = await startSampleServer()
+  for (const user_name of ['boss', 'luoying']) {
+    const credentials = { app_id: 'app', user_name, password: 'demo123' }
+    tokens[user_name] = `${(await post('', 'login', credentials)).result.token}`
+  }
+})
+afterAll(() => server.close())
+
+async function post(user: string, path: string, body: object) {
+  const response = await fetch(`http://127.0.0.1:${server.port}/app/v1/${path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', language: 'en', token: tokens[user] ?? '' },
+    body: JSON.stringify(body),
+  })
+  return response.json()
+}
+
+const page = { page_size: 5, page_index: 1, device: 0, op_codes: [], date_range: ['', ''] }
+const bills = billModules.filter(({ moduleId, boxes }) => boxes.length && moduleId !== 900)
+
+test.each(bills.map((module) => [module.module, module] as const))(
+  'the bills of %s are listed, found and shown with all that stands below them',
+  async (name, { moduleId, idField, numberField, listPath, formulaKind, main }) => {
+    const ask = async (path: string, body: object) => {
+      const { err_msg, result } = await post('boss', path, body)
+      expect([path, err_msg]).toEqual([path, ''])
+      return result
+    }
+    const rows: Row[] = await ask(`${name}/${listPath}`, { module_id: moduleId, ...page })
+    const [row = {}] = rows
+    const query = { module_id: moduleId, query_kind: moduleId * 100 + 1 }
+    const value = row[numberField]
+    const quick = { ...query, value, page_size: 5, page_index: 0 }
+    expect((await ask(`${name}/quick-query`, quick))[0]?.[idField]).toBe(row[idField])
+    const bill_id = row[idField]
+    expect((await ask(`${name}/get`, { bill_id }))[numberField]).toBe(value)
+    const goods = main.sub.find((group) => group.name === 'product')
+    if (goods?.path === undefined && goods) {
+      expect((await ask(`${name}/product`, { bill_id })).length).toBeGreaterThan(0)
+    }
+    const { name: called, sub } = await ask(`${name}/structure`, {})
+    expect([called, sub.fix_form.length]).toEqual([main.name, main.sub.length])
+    await ask('formula/get', { module_id: moduleId, kind_id: formulaKind ?? moduleId * 100 + 1 })
+  },
+)
+
+test('who may only buy accessories makes and changes those, and nothing else', async () => {
+  const fields = {
+    stockno: 'PO1-2403****',
+    __stockno: '2101\\1',
+    signdate: '2024-03-05 00:00:00',
+    custid: 30_001,
+    custname: '永康市锐锋厨具有限公司',
+    opcode: 'luoying',
+    moneykind: '1',
+  }
+  const save = (stocktype: number, bill_id = -1) =>
+    post('luoying', 'purchase/save', {
+      bill_id,
+      data: { edit_mode: bill_id > 0 ? 2 : 1, fields: { ...fields, stocktype }, custom_fields: [] },
+    })
+  const { result } = await save(1)
+  expect(result[1].value).toMatch(/^PO1-2403\d{4}$/)
+  expect((await save(0)).err_code).toBe(403)
+  expect((await save(0, result[0].value)).err_code).toBe(403)
+})
