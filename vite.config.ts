@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
+import { codeByStep } from './scripts/code-by-step.ts'
 
 const { version, config } = JSON.parse(
   readFileSync(new URL('package.json', import.meta.url), 'utf8'),
@@ -27,9 +28,12 @@ function vantStyles(): Plugin {
   }
 }
 
+/** The bundler tells how long its parts have taken, which reads like a fault. */
+const rolldownOptions = { checks: { bundlerTimings: false } }
+
 export default defineConfig({
   base: './',
-  plugins: [vue(), vantStyles()],
+  plugins: [vue(), vantStyles(), codeByStep()],
   resolve: { alias: { '@': fileURLToPath(new URL('src', import.meta.url)) } },
   define: {
     __APP_INFO__: JSON.stringify({
@@ -40,6 +44,9 @@ export default defineConfig({
     }),
   },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
-  worker: { format: 'es' },
-  build: { chunkSizeWarningLimit: 1000 },
+  worker: { format: 'es', rolldownOptions },
+  build: {
+    chunkSizeWarningLimit: 1000,
+    rolldownOptions,
+  },
 })

@@ -1,6 +1,7 @@
 import { fireAppEvent } from '@/core/events'
 import { debugLog } from '@/core/log'
 import { onAppStateChange, onBackKey, sendAppToBackground } from '@/platform/app-state'
+import { allowRestingConnections } from '@/platform/http'
 import { backStack } from '@/ui/page-stack/back-stack'
 
 const longPause = 300_000
@@ -8,6 +9,7 @@ const longPause = 300_000
 export function startLifecycle() {
   let pausedAt = Infinity
   onAppStateChange((state) => {
+    allowRestingConnections(state === 'resumed')
     if (state === 'paused') pausedAt = Date.now()
     // The open pages may show what has long changed.
     else if (Date.now() - pausedAt > longPause) fireAppEvent('appLifecycleStateResumed')

@@ -1,25 +1,19 @@
 import { watchEffect } from 'vue'
 import { signInHolder } from '@/account/sign-in'
-import { hasUserRight } from '@/bills/rights'
 import { debugLog } from '@/core/log'
-import { currentSession } from '@/core/session'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { openHomeScanner } from '@/home/scanner/home-scanner'
-import { getPermittedModuleHandler, hasModuleRight } from '@/modules/registry/module-handlers'
+import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { onAppShortcut, setAppShortcuts, type AppShortcut } from '@/platform/app-shortcuts'
 import { pages } from '@/ui/page-stack/pages'
 import { whenSignedIn } from '../start/signed-in'
-
-const AGENDA = 12
-const MAIL = 200
-const MAY_WRITE_MAIL = 40012
 
 interface QuickAction extends AppShortcut {
   action: () => unknown
 }
 
-export const mayWriteMail = () =>
-  hasUserRight(MAY_WRITE_MAIL) && hasModuleRight(currentSession(), MAIL)
+export const mayWriteMail = () => getPermittedModuleHandler(moduleIds.mail)?.canAdd === true
 
 /** What the user can begin with a long press on the app's icon. */
 function listQuickActions(): QuickAction[] {
@@ -42,7 +36,7 @@ function listQuickActions(): QuickAction[] {
     title: translateKey('agenda.new_schedule'),
     androidIcon: 'calendar_badge_plus',
     iosIcon: 'Calendar',
-    action: () => getPermittedModuleHandler(AGENDA)?.add(),
+    action: () => getPermittedModuleHandler(moduleIds.agenda)?.add(),
   }
   return [scan, ...(mayWriteMail() ? [write] : []), plan]
 }

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { PicturesPart } from '@/bills/product-images/pictures-part'
@@ -6,14 +7,14 @@ import { translateKey } from '@/core/translations'
 import { pickProductType } from '@/dict/product-types'
 import { FILES } from '@/files/boxes'
 import { fileLibrary } from '@/files/file-library'
+import { escapeHtml } from '@/mail/compose/templates/placeholders'
 import { fileNewProduct } from '@/modules/product/product-head'
-import { billModuleEntry } from '@/modules/registry/catalogue'
-import { hasModuleRight, openModulePage } from '@/modules/registry/module-handlers'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
 import { showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { mayWriteMail } from '../quick-actions/quick-actions'
 
-const PRODUCTS = 501
 const NEW = -1
 
 interface ShareTarget {
@@ -23,22 +24,26 @@ interface ShareTarget {
   save(files: readonly File[]): Promise<boolean>
 }
 
-/** What the signed-in user can do with files that another app has handed over. */
-export function listShareTargets(files: readonly File[]): ShareTarget[] {
+/** What the signed-in user can do with what another app has handed over. A text can only begin a mail. */
+export function listShareTargets(files: readonly File[], text = ''): ShareTarget[] {
   const session = currentSession()
   const areAllImages = files.every(({ type }) => type.startsWith('image/'))
-  const mail = { title: 'shared.save_new_mail', icon: 'email', save: saveAsMail }
+  const mail = {
+    title: 'shared.save_new_mail',
+    icon: 'email',
+    save: (files: readonly File[]) => saveAsMail(files, text),
+  }
   const library = { title: 'shared.save_file_library', icon: 'folder', save: saveToFileLibrary }
   const product = { title: 'shared.save_new_product', icon: 'folder', save: saveAsProduct }
   return [
     ...(mayWriteMail() ? [mail] : []),
     ...(files.length && hasModuleRight(session, FILES) ? [library] : []),
-    ...(hasModuleRight(session, PRODUCTS) && areAllImages ? [product] : []),
+    ...(hasModuleRight(session, moduleIds.product) && areAllImages ? [product] : []),
   ]
 }
 
-async function saveAsMail(files: readonly File[]) {
-  await pages.push('/mail/compose', { files })
+async function saveAsMail(files: readonly File[], text: string) {
+  await pages.push('/mail/compose', { files, body: escapeHtml(text) })
   return true
 }
 
@@ -51,7 +56,7 @@ async function saveToFileLibrary(files: readonly File[]) {
 
 async function saveAsProduct(files: readonly File[]) {
   const type = await pickProductType({ mode: 'smOrdinary' })
-  const { edit } = billModuleEntry(PRODUCTS).routes
+  const { edit } = billModuleEntry(moduleIds.product).routes
   if (!type || !edit) return false
   const fill = ({ head, blocks }: Bill) => {
     if (head) fileNewProduct(head, type)

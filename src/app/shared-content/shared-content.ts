@@ -16,7 +16,7 @@ async function openSharedContent({ paths, text }: SharedContent) {
   await whenSignedIn()
   try {
     const files = await Promise.all(paths.map((path) => readNamedFile('storage', path)))
-    await pages.push('/shared', files)
+    await pages.push('/shared', { files, text })
   } catch (error) {
     showFailure(error)
   }

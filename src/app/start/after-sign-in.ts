@@ -1,5 +1,7 @@
 import { checkForUpgradeOnce } from '@/account/upgrade'
+import { followServerNames } from '@/bills/registry/server-names'
 import { startQuickActions } from '../quick-actions/quick-actions'
+import { startReadyModules } from '../ready-modules/ready-modules'
 import { startSharedContent } from '../shared-content/shared-content'
 
 let started = false
@@ -9,6 +11,8 @@ export function afterSignIn() {
   void checkForUpgradeOnce()
   if (started) return
   started = true
+  followServerNames()
   startQuickActions()
+  startReadyModules()
   startSharedContent()
 }

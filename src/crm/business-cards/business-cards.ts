@@ -26,7 +26,7 @@ const cardTab = (handler: ScanTab['handler']): ScanTab => ({
 
 /** The company pays for a number of cards; says so when they are used up. */
 async function mayScanBusinessCards() {
-  const answer = await currentSession().getPostData('common/check-ocr')
+  const answer = await currentSession().loadData('common/check-ocr')
   if (!answer || Number(answer.limit ?? -1) > 0) return true
   const exhausted = translateKey('customer.business_card_scans_exhausted')
   showErrorToast(`${exhausted}，${translateKey('customer.please_contact_the_administrator')}`)
