@@ -59,7 +59,9 @@ export class PicturesPart extends Page {
   }
 
   async add(place: Place, former?: ProductPicture) {
-    await addFiles(this.block, () => this.createPicture(place, former), { single: true })
+    await this.keepDefault(() =>
+      addFiles(this.block, () => this.createPicture(place, former), { single: true }),
+    )
   }
 
   /** What can be done with a picture besides taking it away. */
@@ -90,7 +92,7 @@ export class PicturesPart extends Page {
       const file = files[index]
       return file ? [{ file, create: () => this.createPicture(place) }] : []
     })
-    await uploadFiles(this.block, uploads)
+    await this.keepDefault(() => uploadFiles(this.block, uploads))
   }
 
   protected override async load() {
@@ -147,17 +149,22 @@ export class PicturesPart extends Page {
   }
 
   private createPicture(place: Place, former?: ProductPicture) {
-    const isFirst = !this.pictures.some((one) => one !== former && one.isdefault === '1')
     return new ProductPicture({
       ...place,
       rec_guid: this.guid,
-      isdefault: isFirst ? '1' : '0',
-      onUploaded: (picture) => {
-        former?.markAttachmentRemoved()
-        if (isFirst) this.showDefault(picture)
-      },
+      onUploaded: () => former?.markAttachmentRemoved(),
       onRemoved: this.onRemoved,
     })
+  }
+
+  /** The first of the pictures that come in is the default one, where there is none. */
+  private async keepDefault(add: () => Promise<unknown>) {
+    const before = new Set<unknown>(this.pictures)
+    await add()
+    const added = this.pictures.find((picture) => !before.has(picture))
+    if (!added || this.pictures.some(({ isdefault }) => isdefault === '1')) return
+    added.isdefault = '1'
+    this.showDefault(added)
   }
 
   private chooseDefault(chosen: ProductPicture | undefined) {

@@ -33,6 +33,7 @@ const customer = { id: 3, custno: 'C3', status: '0', opcode: 'demo' }
 
 it('marks a customer, gives him away and claims him back', async () => {
   await run(customer, 'customer.set_to_follow')
+  expect(told.pop()).toEqual([[3], { rows: [customer] }])
   expect(await titlesOf(customer)).toContain('customer.unsubscribe')
   expect(await titlesOf({ ...customer, id: 4 })).toContain('customer.set_to_follow')
 

@@ -7,6 +7,7 @@ import { isActive, mayChangeFolder, ProductActions } from './product-actions'
 
 export class ProductRows extends BillRows {
   override readonly picture = {}
+  protected override readonly keepsDeleted = false
   /** The folder or box that the list shows; for a single product, the list that it was opened from. */
   folder = (): ProductType | undefined => {
     const { opener } = this.options
@@ -61,17 +62,14 @@ export class ProductRows extends BillRows {
     return new ProductActions(row, this.folder(), this, this.isFound)
   }
 
-  protected override async removeRow(row: JsonMap) {
+  override async removeRow(row: JsonMap) {
     const isTakenOut = !this.isSingle && (await this.actionsOf(row).removeFromBox())
     return isTakenOut || super.removeRow(row)
   }
 
-  override async deleteListRow(row: JsonMap) {
-    const id = this.idOf(row)
-    const data = { data: [id], status: textOf(row.status) || '0' }
-    return this.runDelete(
-      () => this.session.postForResult('product/batch-delete', data),
-      () => this.onRowsChanged([id], { removed: true }),
-    )
+  protected override sendRemoval(row: JsonMap) {
+    if (!isLive(row)) return super.sendRemoval(row)
+    const data = { data: [this.idOf(row)], status: textOf(row.status) || '0' }
+    return this.session.postForResult('product/batch-delete', data)
   }
 }

@@ -33,8 +33,8 @@ test('a product goes into the shopping box and out of it', async () => {
   }
   const entries = await actionsIn('tkCompany').load()
   await entries.find(({ title }) => title === 'product.add_to_cart')?.action?.()
-  expect(await listBox()).toEqual([7])
+  await vi.waitFor(async () => expect(await listBox()).toEqual([7]))
   expect(await actionsIn('tkShop').removeFromBox()).toBe(true)
   expect(await listBox()).toEqual([])
-  expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], { removed: true })
+  expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], {})
 })
