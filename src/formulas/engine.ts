@@ -15,6 +15,13 @@ import type { TableCursor } from './table-cursor'
 /** Rules and formulas that answer each other longer than this would do so for ever. */
 const MAX_ROUNDS = 20
 
+/** The formulas of a kind of bill. */
+export async function fetchFormulas(kind_id: number, module_id: number) {
+  const data = { module_id, kind_id }
+  const list = await currentSession().loadDataList('formula/get', { data })
+  return list.map(parseFormulaDefinition)
+}
+
 /**
  * Keeps the values of a bill that depend on others up to date while a page edits it. The page
  * - calls `loadFormulas` once, when the record and the rows of all its blocks are there: a sum would lack what came
@@ -44,11 +51,9 @@ export class FormulaEngine {
     markRaw(this)
   }
 
-  /** Calculates nothing yet. */
-  async loadFormulas() {
-    const data = { module_id: this.moduleId, kind_id: this.kindId }
-    const list = await currentSession().loadDataList('formula/get', { data })
-    await this.start(list.map(parseFormulaDefinition))
+  /** Calculates nothing yet. `asked`: where the page has not waited for the record to ask for them. */
+  async loadFormulas(asked = fetchFormulas(this.kindId, this.moduleId)) {
+    await this.start(await asked)
   }
 
   async start(definitions: readonly FormulaDefinition[]) {

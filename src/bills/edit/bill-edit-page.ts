@@ -1,9 +1,12 @@
 import { nextTick } from 'vue'
 import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import { revealField } from '@/forms/form-view/reveal-field'
+import { fetchFormulas } from '@/formulas/engine'
+import { loadCurrencyRates } from '@/formulas/exchange-rates'
 import type { ImportFieldValue } from '@/formulas/page'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
 import {
@@ -44,6 +47,7 @@ export class BillEditPage extends Page {
   protected readonly session = currentSession()
   private shown: EditedBill | undefined
   private readonly saver = new BillSaver()
+  private formulas: ReturnType<typeof fetchFormulas> | undefined
 
   constructor(
     readonly module: BillModule,
@@ -107,6 +111,7 @@ export class BillEditPage extends Page {
 
   protected override async load() {
     const { billId, options } = this.args
+    if (!options.only) this.askForFormulas()
     if (options.copy) {
       const source = await this.loadBill(billId)
       await this.openBill(NEW_BILL, ({ bill }) => copyBill(source, bill))
@@ -115,6 +120,14 @@ export class BillEditPage extends Page {
     }
     if (options.source) await this.importSource(options.source)
     if (!this.isReadOnly && !options.only) void this.edited.imports.loadSchemes(this.bill)
+  }
+
+  /** What they need is on its way with the record. Whoever waits for it hears if it doesn't come. */
+  private askForFormulas() {
+    const { formulaKind, module_id } = this.module
+    this.formulas = fetchFormulas(formulaKind, module_id)
+    this.formulas.catch(debugLog)
+    loadCurrencyRates().catch(debugLog)
   }
 
   private async importSource({ importKind, ids, rowIds }: SourceBillSpec) {
@@ -240,9 +253,9 @@ export class BillEditPage extends Page {
     await engine.finishCalculation()
     // What follows may ask the user.
     dismissLoading({ kind: 'custom' })
-    const mistake = findMistake(bill)
-    if (!mistake) return (await this.module.checkBeforeSave?.(bill)) ?? true
-    await this.showMistake(mistake)
+    const checked = findMistake(bill) ?? (await this.module.checkBeforeSave?.(bill)) ?? true
+    if (typeof checked === 'boolean') return checked
+    await this.showMistake(checked)
     return false
   }
 
@@ -302,7 +315,9 @@ export class BillEditPage extends Page {
     const edited = new EditedBill(bill, !mayEdit)
     // Files need no formulas, and the rest of the record stays as it is.
     const isOnlyFiles = only && this.partsOf(bill).every(({ kind: { look } }) => look === 'files')
-    if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind, values })
+    const { formulas } = this
+    this.formulas = undefined
+    if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind, values, formulas })
     else if (mayEdit) await fill?.(edited)
     if (!mayEdit || only) lockFields(edited.head)
     return edited

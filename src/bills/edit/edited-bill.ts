@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import { textOf } from '@/core/json'
 import { onceFor } from '@/core/once'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { FormulaEngine } from '@/formulas/engine'
+import { FormulaEngine, type fetchFormulas } from '@/formulas/engine'
 import { pages } from '@/ui/page-stack/pages'
 import { BillImporter, type ImportedBill } from '../import/bill-importer'
 import type { Bill, BillBlock } from '../model/bill'
@@ -27,6 +27,8 @@ interface BeginningOfBill {
   fill?: FillBill | undefined
   kind?: string | undefined
   values?: RecordValues | undefined
+  /** Asked for with the record. */
+  formulas?: ReturnType<typeof fetchFormulas> | undefined
 }
 
 /** A bill that somebody edits, with all that keeps its values right. */
@@ -54,7 +56,7 @@ export class EditedBill implements ImportedBill {
   }
 
   /** Opens the record itself for changes. `kind`: what a new one is, where the module has several kinds. */
-  async open({ fill, kind, values }: BeginningOfBill = {}) {
+  async open({ fill, kind, values, formulas }: BeginningOfBill = {}) {
     const { bill, head } = this
     const { module } = bill.model
     for (const { table } of bill.blocks) {
@@ -66,7 +68,7 @@ export class EditedBill implements ImportedBill {
     }
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
     this.numberHead()
-    await this.engine.loadFormulas()
+    await this.engine.loadFormulas(formulas)
     await fill?.(this)
     const { isUnsaved } = head
     const rules = module.head ?? {}

@@ -43,8 +43,10 @@ export class RowEditPage extends Page {
   }
 
   get nextRow() {
-    const rows = [...this.block.table.rows.values()]
-    return rows[rows.indexOf(this.row) + 1]
+    const { block, row } = this
+    const owner = block.ownerOf(row)?.data
+    const rows = [...block.table.rows.values()].filter(({ data }) => block.belongsTo(data, owner))
+    return rows[rows.indexOf(row) + 1]
   }
 
   protected override async load() {
@@ -72,7 +74,7 @@ export class RowEditPage extends Page {
       (await showConfirmDialog(translateKey('common.discard_change_confirm'))) === 'yes'
     if (!this.isChanged || (mistake && (await isDiscarded()))) this.giveUp()
     else if (mistake) return this.checkRow()
-    else this.row.isUnsaved ||= this.row.isNew
+    else this.keep()
     return true
   }
 
@@ -127,6 +129,13 @@ export class RowEditPage extends Page {
 
   private end() {
     this.block.currentRowModel = undefined
+  }
+
+  private keep() {
+    const { row, block } = this
+    row.isUnsaved ||= row.isNew
+    const owner = block.ownerOf(row)
+    if (owner) block.kind.afterChange?.(block, owner)
   }
 
   /** An added row goes again, another one is as it was. */

@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showErrorToast } from '@/ui/overlay'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -55,7 +55,7 @@ export class DetailRows implements RowChanger {
   }
 
   protected get mayCopy() {
-    return this.mayAdd
+    return this.mayAdd && !this.block.kind.isImported
   }
 
   get mayClear() {
@@ -65,6 +65,7 @@ export class DetailRows implements RowChanger {
   /** The ways to add rows. */
   get additions(): ActionMenuEntry[] {
     const imports = this.edited.imports.buildImportMenuItems(this.block, this.parent)
+    if (this.block.kind.isImported) return imports
     const kinds = this.kindsOfRows
     const byHand = menuEntry('common.add', 'edit', () => this.add())
     return [...imports, ...(kinds.length ? kinds : [byHand])]
@@ -143,11 +144,14 @@ export class DetailRows implements RowChanger {
     const reason = this.block.kind.whyKept?.(rows, this.block)
     if (reason) return showErrorToast(reason)
     this.block.removeRecords(...rows.map((row) => this.idOf(row)))
+    if (this.parent) this.block.kind.afterChange?.(this.block, this.parent)
   }
 
   protected async add(values: JsonMap = {}) {
     // A second tap comes before the page is there.
     if (this.isAdding) return
+    const reason = this.block.kind.whyNoneAdded?.(this.parent)
+    if (reason) return showInfoToast(reason)
     const row = this.block.addRecord(values, this.parent)
     this.isAdding = true
     try {

@@ -5,6 +5,7 @@ import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../../model/bill'
+import { pathOf } from '../../model/module'
 import type { SentRecords } from '../carry-changes'
 import { buildSaveBody } from './save-body'
 
@@ -22,18 +23,22 @@ export class BillSaver {
     return this.sent.size > 0
   }
 
-  /** Answers the id of the record that the server now has. */
+  /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
   async send(bill: Bill) {
     const { module } = bill.model
-    const data = buildSaveBody(bill)
+    const { path, data } = module.buildOwnSave?.(bill) ?? {
+      path: pathOf(module, 'save'),
+      data: buildSaveBody(bill),
+    }
     const sent = new Map(recordsOf(bill).map((row) => [row, { ...row.data }]))
     try {
-      const answer = await this.session.getPostData(`${module.module_name}/save`, { data })
+      const answer = await this.session.getPostData(path, { data })
       const key = listMaps(answer?.data).find(
         ({ name }) => textOf(name).toLowerCase() === module.fields.id,
       )
       const id = Number(key?.value ?? bill.id)
-      if (answer && id > 0) return id
+      // Some are only told that it is done.
+      if (answer && (id > 0 || answer.data === true)) return id
       const message = translateKey('common.request_exception')
       throw new RequestError(message, { cause: new Error('the answer names no record') })
     } catch (error) {
@@ -46,11 +51,11 @@ export class BillSaver {
   async findStoredId(bill: Bill) {
     if (bill.id > 0 || !this.isUnanswered) return Math.max(bill.id, 0)
     const { model, head } = bill
-    const { module_id, quick_search_kind: query_kind, module_name, fields } = model.module
+    const { module_id, quick_search_kind: query_kind, fields } = model.module
     // Its number is known as far as the asterisks.
     const [value] = bill.billNo.split('*')
     const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
-    const rows = await this.session.loadDataList(`${module_name}/quick-query`, { data })
+    const rows = await this.session.loadDataList(pathOf(model.module, 'quick-query'), { data })
     const ids = rows.map((row) => Number(row[fields.id])).toSorted((one, other) => other - one)
     const newest = ids.slice(0, NEWEST).map((id) => new Bill(model, id, this.session).fetchRecord())
     const records = await Promise.all(newest)

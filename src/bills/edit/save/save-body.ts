@@ -41,10 +41,12 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
   const lines = head.fields
     .filter(({ assigned, fieldType }) => assigned && fieldType !== 'ftImage')
     .map((field) => `${changeLine(field)}; `)
+  const { fields, custom_fields } = valuesOf(head)
   return {
     edit_mode: head.isNew ? editModes.added : editModes.changed,
     row_id,
-    ...valuesOf(head),
+    fields: { ...fields, ...model.module.savedWith?.(head) },
+    custom_fields,
     log_info: `APP编辑${translateKey(model.module.title)} ${lines.join('')}`,
   }
 }
