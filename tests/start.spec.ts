@@ -126,6 +126,9 @@ test.describe('on a phone', () => {
     await page.reload()
     await expect(tab(page, '我的')).toBeVisible()
 
+    // The database, which serves where the settings are lost, is written behind the first page.
+    await page.waitForLoadState('networkidle')
+    await page.waitForTimeout(2000)
     await page.evaluate(() =>
       localStorage.setItem('CapacitorStorage.settings.Repository', '{"theme":"li'),
     )

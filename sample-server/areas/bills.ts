@@ -237,7 +237,8 @@ function isInBox(row: Row, { type, statuses, holds }: Partial<Box> = {}): boolea
   return (fits ?? true) && (holds?.(row) ?? true)
 }
 
-function toWireBox({ id, type, name, statuses = ['', ''], parentId = -1 }: Box, boxes: Box[]) {
+function toWireBox(box: Box, boxes: Box[]) {
+  const { id, type, name, statuses = ['', ''], parentId = -1, value = 0 } = box
   const [approve_status_value, exec_status_value] = statuses.map((known) =>
     known.replace(/\d/g, "'$&'"),
   )
@@ -250,7 +251,7 @@ function toWireBox({ id, type, name, statuses = ['', ''], parentId = -1 }: Box, 
     exec_status_value,
     parent_id: parentId,
     has_child: boxes.some((other) => other.parentId === id),
-    box_value: 0,
+    box_value: value,
   }
 }
 

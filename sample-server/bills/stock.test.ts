@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { purchaseInbound } from '../data/modules/purchase-inbound.ts'
+import { purchaseInbound } from '../data/modules/inbound.ts'
 import { saleOutbound } from '../data/modules/sale-outbound.ts'
 import { Store } from '../store.ts'
 

@@ -221,6 +221,12 @@ export const makeDictionaries = (): Dictionary[] => [
       })),
     { keyField: 'DistinctID', valueField: 'DistinctName', filterField: 'StorageID' },
   ),
+  list('Dict_InstoreType', '入库类型', {
+    0: '生产入库',
+    1: '采购入库',
+    6: '其他入库',
+    8: '质检入库',
+  }),
   list('DictGoodType', '货物类型', { 0: '产品', 1: '配件', 2: '原料' }),
   list('Dict_ContractType', '合同类型', { 0: '外销合同', 1: '采购合同', 2: '其他' }),
   list('DictTransferType', '调拨类型', { 0: '合同调拨', 1: '库存调拨' }),

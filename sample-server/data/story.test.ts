@@ -38,6 +38,29 @@ test('what a contract sells goes whole through every module that it reaches', ()
   }
 })
 
+test('what a contract sells and buys is paid to the cent', () => {
+  const billsOf = (name: string) => {
+    const module = billModules.find((other) => other.module === name)
+    const bills = module
+      ?.makeRecords()
+      .filter(({ contractno }) => contractno === contract.contractno)
+    return { bills: bills ?? [], tables: module?.tables ?? {} }
+  }
+  const received = billsOf('payIn')
+  const claims = received.bills.flatMap((bill) => received.tables.apportiondetail?.(bill) ?? [])
+  expect(sum(received.bills, 'shouhuimoney')).toBeCloseTo(Number(contract.contractmoney), 2)
+  expect(sum(claims, 'amount')).toBeCloseTo(Number(contract.contractmoney), 2)
+
+  const bought = sum(billsOf('purchase').bills, 'totalprice')
+  const { bills, tables } = billsOf('payment')
+  const paid = bills.flatMap((bill) => tables.paid_detail?.(bill) ?? [])
+  expect(bought).toBeGreaterThan(0)
+  expect([sum(bills, 'reqmoney'), sum(paid, 'paymoney')]).toEqual([
+    expect.closeTo(bought, 2),
+    expect.closeTo(bought, 2),
+  ])
+})
+
 test('every module shows its first bills, each with its own number', () => {
   for (const { module, makeRecords, numberField, main } of billModules) {
     const rows = makeRecords()

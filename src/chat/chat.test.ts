@@ -170,6 +170,7 @@ it('keeps what could not be sent at the end, also when the history comes later',
   server.disturb('chat/pull', { status: 503, body: '' })
   await open('xuhan')
   chat.silent = true
+  await send('lost')
   await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Failed'))
   chat.conversationWith('xuhan', { user_code: 'demo' }).messages.pop()
   server.disturb('chat/pull')

@@ -1,36 +1,32 @@
 // Prints how fast the app is. Chromium runs four times slower than this machine lets it.
 import { fileURLToPath } from 'node:url'
-import { chromium, devices, type BrowserContext, type Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { startHost } from '../../host/server.ts'
 import { longContractId, sale } from '../../sample-server/data/modules/sale.ts'
 import { startSampleServer } from '../../sample-server/server.ts'
 import { endOfLongMail, fillMailbox, longMail } from './mailbox.ts'
 import type { Measurements } from './page/main.ts'
+import {
+  browser,
+  fillLogin,
+  loginButton,
+  median,
+  ms,
+  openSlowPage as openPage,
+  report,
+  showPhotographs,
+  startApp as startAt,
+} from './slow-browser.ts'
 
 const folder = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
-const report = (what: string, value: string, aim = '') =>
-  console.log(`${what.padEnd(52)} ${value.padStart(12)}  ${aim}`)
-const ms = (value: number) => `${Math.round(value)} ms`
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
 
 const erp = await startSampleServer()
 const servers = [{ name: 'Sample', host: '127.0.0.1', port: erp.port }]
 const app = await startHost({ port: 0, root: folder('dist'), servers })
 const bench = await startHost({ port: 0, root: folder('.cache/tests/bench/page') })
-const browser = await chromium.launch({ executablePath: process.env.CHROMIUM })
 
 async function openSlowPage() {
-  const { viewport, deviceScaleFactor, isMobile, hasTouch } = devices['Pixel 7']
-  const context = await browser.newContext({
-    viewport,
-    deviceScaleFactor,
-    isMobile,
-    hasTouch,
-    locale: 'zh-CN',
-  })
-  const page = await context.newPage()
-  const devtools = await context.newCDPSession(page)
-  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  const { context, page, devtools } = await openPage()
   await devtools.send('Network.enable')
   const scripts = new Set<string>()
   let scriptBytes = 0
@@ -49,29 +45,14 @@ async function openSlowPage() {
   return { context, page, takeScriptSize }
 }
 
-async function startApp(page: Page) {
-  await page.addInitScript(() => {
-    localStorage.setItem('CapacitorStorage.agreePrivacy', 'true')
-    localStorage.setItem(
-      'CapacitorStorage.settings.Repository',
-      JSON.stringify({ loadVersion: '1', locale: 'zh_CN', theme: 'light' }),
-    )
-  })
-  await page.goto(`http://127.0.0.1:${app.port}`, { waitUntil: 'commit' })
-}
-
-async function fillLogin(page: Page) {
-  await page.getByRole('textbox', { name: '用户名' }).fill('demo')
-  await page.getByRole('textbox', { name: '密码' }).fill('demo123')
-  await page.getByRole('checkbox').check()
-}
+const startApp = (page: Page) => startAt(page, app.port)
 
 /** Both roads of somebody who uses the app every day: start to login page, login to home page. */
 async function measureRoads() {
   const { context, page, takeScriptSize } = await openSlowPage()
   const started = Date.now()
   await startApp(page)
-  const login = page.getByRole('button', { name: '登录', exact: true })
+  const login = loginButton(page)
   await login.click({ trial: true })
   const toLogin = Date.now() - started
   await page.waitForLoadState('networkidle')
@@ -87,9 +68,6 @@ async function measureRoads() {
   await context.close()
   return { toLogin, toHome, loginSize, homeSize }
 }
-
-const onePixel =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 /** Scrolls through a list, so many screens a second, and tells how long one had to wait at its end for more. */
 async function scrollThrough(page: Page, speed: number) {
@@ -111,19 +89,13 @@ async function scrollThrough(page: Page, speed: number) {
   return { waited, longest: Math.max(...frames) }
 }
 
-/** The sample server draws its pictures as SVG, which costs a browser far more than the photographs of a real one. */
-async function showPhotographs(context: BrowserContext) {
-  const photograph = { contentType: 'image/png', body: Buffer.from(onePixel, 'base64') }
-  await context.route('**/file/thumbnail**', (route) => route.fulfill(photograph))
-}
-
 /** Opens the contracts and scrolls through them, four screens a second. */
 async function measureList() {
   const { context, page } = await openSlowPage()
   await showPhotographs(context)
   await startApp(page)
   await fillLogin(page)
-  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await loginButton(page).click()
   await page.getByRole('tab', { name: '模块' }).click()
   const started = Date.now()
   await page.getByRole('button', { name: '外销合同', exact: true }).click()
@@ -140,7 +112,7 @@ async function measureMails() {
   const { context, page } = await openSlowPage()
   await startApp(page)
   await fillLogin(page)
-  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await loginButton(page).click()
   await page.getByRole('tab', { name: '模块' }).click()
   let started = Date.now()
   const took = () => Date.now() - started
@@ -181,7 +153,7 @@ async function measureEditing() {
   await showPhotographs(context)
   await startApp(page)
   await fillLogin(page)
-  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await loginButton(page).click()
   await page.getByRole('tab', { name: '模块' }).click()
   await page.getByRole('button', { name: '外销合同', exact: true }).click()
   await page.getByRole('button', { name: '搜索', exact: true }).click()

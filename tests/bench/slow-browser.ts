@@ -46,10 +46,6 @@ export async function fillLogin(page: Page) {
 
 export const loginButton = (page: Page) => page.getByRole('button', { name: '登录', exact: true })
 
-export async function openModule(page: Page, name: string) {
-  await page.getByRole('button', { name, exact: true }).click()
-}
-
 const onePixel =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 

@@ -153,7 +153,12 @@ function numbered(
 }
 
 function fieldsOfHead(moduleId: ModuleId, { head, words }: Bill): Field[] {
-  const { numberField, idField = 'id', kinds }: ModuleIdentity = catalogue[moduleId]
+  const {
+    numberField,
+    idField = 'id',
+    stageField = 'approvestatus execstatus',
+    kinds,
+  }: ModuleIdentity = catalogue[moduleId]
   const described = fields(head, words)
   const number = described.find(({ name }) => name.toLowerCase() === numberField)
   const isGiven = number && !number.definition.required
@@ -161,7 +166,7 @@ function fieldsOfHead(moduleId: ModuleId, { head, words }: Bill): Field[] {
   return [
     ...described,
     ...(kinds ? fields(kinds.field) : []),
-    ...fields('approvestatus execstatus createtime id approveflowid status isautono recguid'),
+    ...fields(`${stageField} createtime id approveflowid status isautono recguid`, words),
     ...(idField === 'id' ? [] : hidden('int', idField)),
     ...(isGiven ? hidden('text', `__${number.name}`) : []),
   ]

@@ -22,13 +22,15 @@ export interface ModuleIdentity {
   numberField: string
   idField?: string
   timeField?: string
+  /** Where its records say how far they are, if nobody approves them. */
+  stageField?: string
   /** The right to change records, if that isn't the module's first. */
   editRight?: number
   /** Kinds of records, each with a right of its own: the field with the kind's number, and the rights by these. */
   kinds?: { field: string; rights: number[] }
   /**
-   * The rights that its approval operations need; 0: none. Who may change a bill submits it, and needs no right to approve
-   * it or to give it back.
+   * The rights that its approval operations need; 0: none. Who may change a bill submits it, and needs no right to
+   * approve it or to give it back.
    */
   approvalRights?: Partial<Record<ApprovalOperation, number>>
   /** Whose rules its numbers follow, if not its own: a power and a child number. */
@@ -184,6 +186,7 @@ export const catalogue = {
     module: 'payIn',
     numberField: 'bankslipno',
     timeField: 'occurdate',
+    stageField: 'slipstatus',
     formulaTables: ['frmPayInEdit.FTTable1'],
     approvalRights: { revoke: 0 },
   },
@@ -281,6 +284,7 @@ export const catalogue = {
   6311: {
     module: 'produceInstore',
     numberField: 'instoreno',
+    numbering: [6311, 631101],
     formulaTables: ['frmProduceInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631121,
     approvalRights: { revoke: 0, resume: 631111, finish: 631110 },
@@ -288,6 +292,7 @@ export const catalogue = {
   6312: {
     module: 'purchaseInstore',
     numberField: 'instoreno',
+    numbering: [6312, 631201],
     formulaTables: ['frmPurchaseInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631221,
     approvalRights: { revoke: 0, resume: 631211, finish: 631210 },
@@ -295,18 +300,21 @@ export const catalogue = {
   6313: {
     module: 'productionBack',
     numberField: 'instoreno',
+    numbering: [6313, 631301],
     formulaTables: ['frmProduceMatBackEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     approvalRights: { revoke: 631315, resume: 631311, finish: 631310 },
   },
   6314: {
     module: 'saleBack',
     numberField: 'instoreno',
+    numbering: [6314, 631401],
     formulaTables: ['frmSaleBackEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     approvalRights: { revoke: 631415, resume: 631411, finish: 631410 },
   },
   6315: {
     module: 'inspectInstore',
     numberField: 'instoreno',
+    numbering: [6315, 631501],
     formulaTables: ['frmInspectInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631521,
     approvalRights: { revoke: 0, resume: 631511, finish: 631510 },
@@ -314,6 +322,7 @@ export const catalogue = {
   6316: {
     module: 'otherInstore',
     numberField: 'instoreno',
+    numbering: [6316, 631601],
     formulaTables: ['frmOtherInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631621,
     approvalRights: { revoke: 631615, resume: 631611, finish: 631610 },
@@ -356,6 +365,7 @@ export const catalogue = {
   6341: {
     module: 'init',
     numberField: 'instoreno',
+    numbering: [6341, 634101],
     formulaTables: ['frmProStoreInitEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     approvalRights: { revoke: 0, resume: 634111, finish: 634110 },
   },

@@ -18,7 +18,7 @@ export const inboundNotice = billModule(6301, {
   goods: { master: 'scheduleid', fields: 'contractno' },
   parts: [attachments()],
   settings: {
-    remaining: { field: 'leftnum', later: [6312, 6321] },
+    remaining: { field: 'leftnum', later: [6312, 6315, 6321] },
     paths: {
       'left-num': path(bill, ({ body, records }) => ({
         data: records.find(body.bill_id)?.leftnum,

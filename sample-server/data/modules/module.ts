@@ -11,13 +11,13 @@
 //   })
 //
 // Tables below a bill that several modules have, and `table` for those of one module, stand in `parts.ts`; what bills of
-// the warehouse share, in `warehouse.ts`. What sets a module apart otherwise stands in `settings`: imports, paths of its
-// own, how it changes the stock.
+// the warehouse share, in `warehouse.ts`. What sets a module apart otherwise stands in `settings`: imports, paths of
+// its own, how it changes the stock.
 //
 // `catalogue.ts` knows its paths, fields, rights and approvals by its number, `forms/vocabulary.ts` what its fields are
 // called: a word that lacks there is added there. `after` makes its bills from those of another module, so that the
-// goods, partners and sums of a contract go through all that follows from it; `series` makes them out of nothing. Boxes,
-// search forms, formulas, number rules, rights, reports and all paths follow from that.
+// goods, partners and sums of a contract go through all that follows from it; `series` makes them out of nothing.
+// Boxes, search forms, formulas, number rules, rights, reports and all paths follow from that.
 import type { Body, Fields } from '../../calls.ts'
 import type { Text } from '../../texts.ts'
 import { directoriesOf } from '../bill-files.ts'
@@ -203,6 +203,8 @@ export interface Box {
   /** The statuses of the approval and of the work that its bills can have, joined by ","; none: any. */
   statuses?: [approval: string, execution: string]
   parentId?: number
+  /** What its records say of themselves by a number. */
+  value?: number
   /** Only for those who may change records. */
   forEditors?: boolean
   holds?: (row: Row) => boolean

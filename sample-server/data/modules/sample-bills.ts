@@ -39,6 +39,7 @@ export interface Draft {
 /** The bills of that deal. */
 const story = new WeakSet<Row>()
 export const tellStory = (bill: Row) => story.add(bill)
+export const isStory = (bill: Row) => story.has(bill)
 
 /** Where a module's sample bills come from. */
 export type Origin = (moduleId: ModuleId) => Draft[]
@@ -78,7 +79,7 @@ export const series =
   }
 
 interface Successors {
-  /** How long after the bill that they follow from. */
+  /** How long after the other bill; below 0: what came before it, such as the inquiry that a contract began with. */
   days: number
   /** Makes a bill of its own for the goods of each supplier, who then is the partner. */
   perSupplier?: boolean

@@ -13,9 +13,10 @@ import { dateAfter, day, tellStory, today, type Draft } from './sample-bills.ts'
 export const amountColumns = names('contractmoney fctotalmoney totalprice invoicemoney noticemoney')
 
 /** When a bill was made, by the names that modules have for it. */
-export const dateColumns = names(
-  'signdate quoteddate orderdate producedate inspectdate carrydate invoicedate noticedate occurdate writetime senddate instoredate outstoredate jsdate',
-)
+export const dateColumns = names(`
+  signdate quoteddate orderdate producedate inspectdate carrydate invoicedate noticedate occurdate writetime senddate
+  instoredate outstoredate jsdate
+`)
 
 export function toHead(draft: Draft, moduleId: number, columns: string[]): Row {
   const { id, random, partner, createdAt, rate, source } = draft

@@ -4,12 +4,22 @@ import { fields } from '../forms/vocabulary.ts'
 import { homeOf } from '../warehouses.ts'
 import type { Part } from './bill.ts'
 import type { StockChange } from './module.ts'
+import { isStory } from './sample-bills.ts'
 
 /** What the goods of a bill say of their warehouse, whichever of these fields it has. */
 export function storedRow(row: Row): Row {
   const { warehouseId } = homeOf(row)
   return { instorageid: warehouseId, outstorageid: warehouseId, lotno: '' }
 }
+
+/** The warehouse that all goods of a bill have in common. */
+export function placeOfBill(goods: Row[]) {
+  const [first, ...others] = new Set(goods.map((row) => homeOf(row).warehouseId))
+  return others.length ? undefined : first
+}
+
+/** Some of what was announced is inspected before it comes in. */
+export const goesByInspection = (notice: Row) => !isStory(notice) && Number(notice.id) % 5 === 0
 
 /** The places where the goods of a bill are put, or taken from. They belong to the goods by the guid of these. */
 export const locations =

@@ -24,7 +24,7 @@ const server = await connectSampleServer()
 async function signIn(userName = 'demo') {
   const session = await login('demo123', userName)
   await startSignedInSession(session)
-  await Promise.all([saveAppSettings(), session.saveSessionToUserInfo()])
+  await session.saveSessionToUserInfo()
   return session
 }
 

@@ -57,13 +57,13 @@ export async function startSignedInSession(session: UserSession) {
   await completed(session, loadLoginProfile(session))
   settings.server = serverList.setServerGuid(session.server, session.guid)
   settings.userName = session.userName
-  enter(session)
+  await enter(session)
 }
 
 /** Goes on with the session of the last start if the server still accepts it. */
 export async function resumeSession(session: UserSession) {
   await completed(session, Promise.all([checkLogin(session), loadLoginProfile(session)]))
-  enter(session)
+  await enter(session)
 }
 
 async function completed(session: UserSession, loading: Promise<unknown>) {
@@ -75,12 +75,12 @@ async function completed(session: UserSession, loading: Promise<unknown>) {
   }
 }
 
-function enter(session: UserSession) {
+async function enter(session: UserSession) {
   settings.lastLogin = new Date()
   settings.user = session
+  await saveAppSettings()
   setCurrentSession(session)
-  // Nobody waits for it: where nothing can be stored, the next start asks for the password.
-  void saveAppSettings()
+  // The settings alone are enough for the next start, and the database takes its time.
   void session.saveSessionToUserInfo().catch(debugLog)
 }
 

@@ -4,7 +4,7 @@ import { RowHeights } from './row-heights'
 /** Enough for the first screen; how many fit shows when they are drawn. */
 const firstRows = 20
 /** So many rows come and go at once: each change costs something, however small it is. */
-const groupSize = 4
+const groupSize = 6
 /** A list that has not moved for so long doesn't roll any more. */
 const restTime = 150
 

@@ -1,0 +1,50 @@
+// What else is done with the records of contacts: the rest every module has.
+import { mayEdit, refuse } from '../bills/rights.ts'
+import { goneRecord, RecordSave } from '../bills/save.ts'
+import { call, type Area } from '../calls.ts'
+import { contactInfo } from '../data/modules/contact-info.ts'
+import type { User } from '../data/users.ts'
+import type { Store } from '../store.ts'
+import { findRecord } from './bills.ts'
+
+const modes = { add: 1, remove: 3 }
+
+export default (store: Store): Area => {
+  const records = store.recordsOf(contactInfo)
+
+  const find = (user: User, id: number) => {
+    const row = findRecord(records, user, id)
+    if (!row) throw goneRecord()
+    if (!mayEdit(user, contactInfo, row)) refuse()
+    return row
+  }
+
+  const mark = (isfinished: 0 | 1) =>
+    call({ id: 'integer' }, ({ body, account: { user } }) => {
+      records.put({ ...find(user, body.id), isfinished, reminded: isfinished ? '0' : '1' })
+      return true
+    })
+
+  return {
+    'message/mark-contact-finished': mark(1),
+    'message/mark-contact-unfinished': mark(0),
+
+    // The list and the page of a record name the one to be deleted in different ways.
+    'trace/save': call(
+      { edit_mode: 'integer', fields: 'map', comment: 'maps?', id: 'integer?', bill_id: 'integer?' },
+      ({ body, account: { user } }) => {
+        const { edit_mode, fields, comment } = body
+        if (edit_mode === modes.remove) {
+          const { id } = find(user, Number(body.bill_id ?? body.id ?? 0))
+          records.remove(Number(id))
+          return true
+        }
+        const save = new RecordSave(records, user, 0)
+        const entries = comment?.map((entry) => Object.assign(entry, { id: -1 }))
+        save.change({ edit_mode: modes.add, fields, comment: entries })
+        save.write()
+        return true
+      },
+    ),
+  }
+}

@@ -1,0 +1,176 @@
+// What comes into the warehouse: one kind of bill for each way in.
+import { products } from '../products.ts'
+import type { Row } from '../forms/form.ts'
+import type { OwnWords } from '../forms/vocabulary.ts'
+import type { Text } from '../../texts.ts'
+import { billModule } from './bill.ts'
+import { round } from './goods.ts'
+import type { ModuleId } from './catalogue.ts'
+import type { Import } from './imports.ts'
+import { attachments } from './parts.ts'
+import { after, isStory, series, type Origin } from './sample-bills.ts'
+import { goesByInspection, goodsCome, locations, placeOfBill, storedRow } from './warehouse.ts'
+
+interface Inbound {
+  caption: Text
+  prefix: string
+  /** What its head has besides. */
+  head?: string
+  words?: OwnWords
+  /** What the warehouse calls this way in. */
+  storeType: number
+  /** The field of the places with the id of the bill. */
+  placesKey?: string
+  values?: (row: Row) => Row
+  imports?: Import[]
+  bills: Origin
+}
+
+const inbound = (moduleId: ModuleId, bill: Inbound) =>
+  billModule(moduleId, {
+    caption: bill.caption,
+    prefix: bill.prefix,
+    head: `instoreno instoredate! instoretype billtype ${bill.head ?? ''} storageid inopname inopcode opcode! opname
+      linkno remark`,
+    words: {
+      instoretype: ['入库类型', 'Way in', 'Dict_InstoreType'],
+      billtype: ['红字', 'Reversal', 'int', { is_visible: false }],
+      linkno: ['关联单号', 'Belongs to', 'text', { length: 50 }],
+      opcode: ['制单人', 'Made by'],
+      opname: ['制单人姓名', 'Name of the maker'],
+      ...bill.words,
+    },
+    card: `instoreno, ${bill.head ? `${bill.head.split(' ')[0]}, ` : ''}storageid, inopname instoredate`,
+    overview: 'instoreno instoretype storageid instoredate',
+    goods: {
+      master: 'instoreid',
+      quantity: 'num',
+      fields: 'instorageid! lotno skuno isgift contracttype contractno',
+      words: {
+        skuno: ['特征码', 'SKU', 'text', { length: 50 }],
+        isgift: ['赠品', 'Gift', 'DictBoolean'],
+        contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],
+      },
+      values: (row) => ({
+        ...storedRow(row),
+        isgift: '0',
+        contracttype: row.contractno ? '0' : '2',
+        ...bill.values?.(row),
+      }),
+      parts: [locations(bill.placesKey ?? 'instoreid')],
+    },
+    parts: [attachments()],
+    settings: { imports: bill.imports ?? [], stock: goodsCome },
+    bills: bill.bills,
+    values: (_draft, goods) => ({
+      instoretype: `${bill.storeType}`,
+      billtype: 0,
+      storageid: placeOfBill(goods),
+    }),
+  })
+
+/** Only a part of what went out comes back. */
+const tenth = ({ num, price }: Row): Row => {
+  const back = Math.ceil(Number(num) / 10)
+  return { num: back, amount: round(back * Number(price), 2) }
+}
+
+const supplier = { custname: ['供应商', 'Supplier'] } as const
+
+export const productionInbound = inbound(6311, {
+  caption: { zh: '生产入库', en: 'Production inbound' },
+  prefix: 'SR',
+  head: 'produceno contractno',
+  storeType: 0,
+  imports: [
+    { kind: 631101, from: 2000 },
+    { kind: 631103, from: 6311 },
+  ],
+  bills: after(2000, { days: 15, when: (order) => !isStory(order) }),
+})
+
+export const purchaseInbound = inbound(6312, {
+  caption: { zh: '采购入库', en: 'Purchase inbound' },
+  prefix: 'RK',
+  head: 'custname custid stockno',
+  words: supplier,
+  storeType: 1,
+  placesKey: 'instoreno',
+  imports: [
+    { kind: 631222, from: 6301 },
+    { kind: 631223, from: 6312 },
+    { kind: 631228, from: 2101, menu: '直接入库' },
+  ],
+  bills: after(6301, { days: 5, when: (notice) => !goesByInspection(notice) }),
+})
+
+inbound(6313, {
+  caption: { zh: '生产退料', en: 'Material returned' },
+  prefix: 'TL',
+  storeType: 0,
+  placesKey: 'instoreno',
+  values: tenth,
+  bills: series({ count: 24, perDay: 1, isInternal: true }),
+})
+
+inbound(6314, {
+  caption: { zh: '销售退货', en: 'Sales return' },
+  prefix: 'TH',
+  head: 'custname custid contractno',
+  storeType: 1,
+  placesKey: 'instoreno',
+  values: tenth,
+  bills: after(6331, { days: 12, when: (bill) => !isStory(bill) && Number(bill.id) % 8 === 0 }),
+})
+
+inbound(6315, {
+  caption: { zh: '质检入库', en: 'Inspection inbound' },
+  prefix: 'ZR',
+  head: 'custname custid stockno',
+  words: supplier,
+  storeType: 8,
+  imports: [
+    { kind: 631501, from: 6321, menu: '不合格品入库' },
+    { kind: 631502, from: 6321, menu: '合格品入库' },
+    { kind: 631523, from: 6315 },
+  ],
+  bills: after(6301, { days: 6, when: goesByInspection }),
+})
+
+inbound(6316, {
+  caption: { zh: '其他入库', en: 'Other inbound' },
+  prefix: 'QR',
+  storeType: 6,
+  values: tenth,
+  imports: [
+    { kind: 631601, from: 501 },
+    { kind: 631603, from: 6316 },
+  ],
+  bills: series({ count: 30, perDay: 1, isInternal: true }),
+})
+
+const range = products.flatMap((product) => product.specs.map((spec) => ({ product, spec })))
+/** One bill for each tenth of the range: what lay there when the company began to count. */
+const firstBills = 10
+const cartons = 400
+
+inbound(6341, {
+  caption: { zh: '期初入库', en: 'Initial stock' },
+  prefix: 'QC',
+  storeType: 1,
+  placesKey: 'instoreno',
+  bills: series({
+    count: firstBills,
+    perDay: 1,
+    endedBefore: 400,
+    isInternal: true,
+    lines: (id) =>
+      range
+        .filter((_, index) => index % firstBills === id - 1)
+        .map(({ product, spec }) => {
+          const quantity = cartons * product.piecesPerCarton
+          const price = product.costPrice
+          return { product, spec, cartons, quantity, price, amount: quantity * price }
+        }),
+  }),
+})
