@@ -220,8 +220,8 @@ test.describe('on a phone', () => {
     await expect(contact).toHaveText('Please select')
     await expect(sheet).toHaveCount(0)
 
-    const remarks = form.getByRole('combobox', { name: 'Remarks' })
     const row = form.locator('[data-field=remark]')
+    const remarks = row.getByRole('combobox')
     const box = await row.boundingBox()
     // The arrow belongs to what one taps.
     await row.tap({ position: { x: (box?.width ?? 0) - 8, y: 28 } })

@@ -1,3 +1,4 @@
+import { followServerNames } from '@/bills/registry/server-names'
 import { currentSession, initAppStore, login, startSignedInSession } from '@/core/session'
 import { loadTranslationPacks } from '@/core/translations'
 import { loadDefinitions } from '@/forms/sign-in'
@@ -9,4 +10,5 @@ export async function signInToSampleServer() {
   await loadTranslationPacks()
   await startSignedInSession(await login('demo123', 'demo'))
   await loadDefinitions(currentSession())
+  followServerNames()
 }

@@ -133,6 +133,11 @@ export class RecordRowModel extends Model {
     work.then(end, end)
   }
 
+  /** Waits until all that follows from former choices has come. */
+  async settle() {
+    while (this.coming.size) await Promise.allSettled(this.coming)
+  }
+
   /** Prepares a new record. */
   async applyDefaultValues() {
     for (const { default_value, dataKey } of this.definitions) {
@@ -144,7 +149,7 @@ export class RecordRowModel extends Model {
 
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
-    while (this.coming.size) await Promise.allSettled(this.coming)
+    await this.settle()
     for (const autoNumber of this.autoNumbers) await autoNumber.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }
