@@ -228,6 +228,8 @@ export const makeDictionaries = (): Dictionary[] => [
     8: '质检入库',
   }),
   list('DictGoodType', '货物类型', { 0: '产品', 1: '配件', 2: '原料' }),
+  list('Dict_TaskType', '任务类型', { 1: '生产', 2: '库存调用', 3: '采购' }),
+  list('Dict_InspectType', '验货类型', { 1: '采购验货', 2: '生产验货', 3: '外销验货' }),
   list('Dict_ContractType', '合同类型', { 0: '外销合同', 1: '采购合同', 2: '其他' }),
   list('DictTransferType', '调拨类型', { 0: '合同调拨', 1: '库存调拨' }),
   dictionary(

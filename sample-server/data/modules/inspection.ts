@@ -20,7 +20,7 @@ export const inspection = billModule(2400, {
     words: {
       igoodsunit: ['单位', 'Unit', 'DictNumUnt'],
       unnum: ['未验数量', 'Not inspected', 'decimal'],
-      tasktype: ['验货类型', 'Kind of inspection', 'int'],
+      tasktype: ['验货类型', 'Kind of inspection', 'Dict_InspectType'],
     },
     values: ({ goodsunit }) => ({ igoodsunit: goodsunit, unnum: 0, tasktype: 1 }),
   },

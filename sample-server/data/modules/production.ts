@@ -16,7 +16,7 @@ export const production = billModule(2000, {
     custopname: ['工厂联系人', 'Contact at the factory', 'text', { length: 50 }],
     custopcode: ['工厂联系人代码', 'Code of that contact', 'text', { is_visible: false }],
     billtype: ['来源', 'Made from', 'int', { is_visible: false }],
-    producetype: ['生产类型', 'Kind of production', 'int'],
+    producetype: ['生产类型', 'Kind of production', 'int', { is_visible: false }],
     finishdate: ['完成日期', 'Finished on', 'date'],
   },
   card: 'produceno, factoryname, contractno, opcode deliverydate',

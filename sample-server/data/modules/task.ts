@@ -10,8 +10,8 @@ export const task = billModule(1801, {
   words: {
     opcodename: ['业务员姓名', "Salesperson's name", 'text', { is_readonly: true }],
     taskexecopcode: ['执行人', 'Executed by', 'text', { length: 200 }],
-    tasktype: ['任务类型', 'Kind of task', 'int'],
-    producttype: ['产品类型', 'Kind of goods', 'int'],
+    tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
+    producttype: ['产品类型', 'Kind of goods', 'int', { is_visible: false }],
     boxid: ['任务箱', 'Task box', 'int', { is_visible: false }],
   },
   card: 'taskno, custname, contractno, opcode deliverydate',
@@ -22,7 +22,7 @@ export const task = billModule(1801, {
     fields: 'contractno contractproductid tasktype oldtasktype',
     words: {
       contractproductid: ['合同产品', 'Goods of the contract', 'int', { is_visible: false }],
-      tasktype: ['任务类型', 'Kind of task', 'int'],
+      tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
       oldtasktype: ['原任务类型', 'Former kind of task', 'int', { is_visible: false }],
     },
     values: (_row, { contractno, tasktype }, source) => ({
