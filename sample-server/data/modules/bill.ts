@@ -32,8 +32,13 @@ interface Additions {
 interface Goods extends Additions {
   /** The field that keeps the id of their bill. */
   master: string
+  /** The field with their own id, if that isn't "id". */
+  key?: string
   /** The field of their quantity, if that isn't "goodsNum". */
   quantity?: string
+  /** The lines of a card in lists, with commas between them, and the columns of a table. */
+  card?: string
+  columns?: string
   fields?: string
   words?: OwnWords
   /** The field of the source that is the price here, if that isn't its price. */
@@ -65,6 +70,7 @@ interface Bill extends Additions {
   quick?: string
   goods?: Goods
   parts?: Part[]
+  answers?: Part
   /** Whatever else sets the module apart. */
   settings?: Partial<Omit<BillModule, 'moduleId' | 'main' | 'tables' | 'makeRecords'>>
   bills: Origin
@@ -127,6 +133,7 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
         ...parts.map((part) => part({ moduleId, goodsOf })),
       ],
     }),
+    answers: bill.answers?.({ moduleId, goodsOf }),
     numberPrefix: head.some(({ name }) => name.startsWith('__')) ? prefix : undefined,
     makeRecords: () => numbered(prefix, [...drafts().values()], makeHead),
   })
@@ -172,13 +179,19 @@ function fieldsOfHead(moduleId: ModuleId, { head, words }: Bill): Field[] {
   ]
 }
 
-const fieldsOfGoods = ({ master, quantity = 'goodsNum', fields: more = '', words }: Goods) => [
-  ...hidden('int', 'id', master, 'productid', 'specid', 'sortid'),
+const fieldsOfGoods = ({
+  master,
+  key = 'id',
+  quantity = 'goodsNum',
+  fields: more = '',
+  words,
+}: Goods) => [
+  ...hidden('int', key, master, 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
   ...fields(
     `goodscode! specno goodscname goodsename goodsspec color goodsUnit! ${quantity}! price! amount costprice
       packagenum piecenum netweight grossweight goodsbulk stdunit stdnum unitrate remark`,
-    { remark: ['备注', 'Remarks', 'text', { length: 500 }] },
+    { remark: ['备注', 'Remarks', 'text', { length: 500 }], ...words },
   ),
   ...fields(more, words),
 ]
@@ -188,12 +201,14 @@ const amountOf = (source: Row, { price = 'price' }: Partial<Goods> = {}) =>
 
 function lineMaker(moduleId: number, goods: Goods | undefined, columns: string[]) {
   if (!goods) return undefined
-  const { master, values } = goods
+  const { master, key = 'id', values } = goods
   const quantity = goods.quantity?.toLowerCase() ?? 'goodsnum'
   return (source: Row, index: number, bill: Row): Row => {
     const row = takeOver(source, columns)
+    const id = Number(bill.id) * 1000 + index + 1
     Object.assign(row, {
-      id: Number(bill.id) * 1000 + index + 1,
+      id,
+      [key]: id,
       [master]: bill.id,
       recguid: `line-${moduleId}-${bill.id}-${index + 1}`,
       sourceguid: source.recguid ?? '',
@@ -210,7 +225,16 @@ function lineMaker(moduleId: number, goods: Goods | undefined, columns: string[]
 
 const goodsGroup = (
   moduleId: number,
-  { master, quantity = 'goodsnum', parts = [], customTables = [], customForms = [] }: Goods,
+  {
+    master,
+    key,
+    quantity = 'goodsnum',
+    card = `goodscname, goodscode specno, ${quantity} goodsunit, price amount`,
+    columns = `goodscode goodscname ${quantity} price amount goodsunit goodsspec color piecenum`,
+    parts = [],
+    customTables = [],
+    customForms = [],
+  }: Goods,
   fieldsOfRows: Field[],
   goodsOf: RowsOf,
 ) =>
@@ -218,16 +242,10 @@ const goodsGroup = (
     master,
     customTables,
     customForms,
+    ...(key && { idField: key }),
     list: {
-      card: [
-        ['goodscname'],
-        ['goodscode', 'specno'],
-        [quantity.toLowerCase(), 'goodsunit'],
-        ['price', 'amount'],
-      ],
-      columns: names(
-        `goodscode goodscname ${quantity.toLowerCase()} price amount goodsunit goodsspec color piecenum`,
-      ),
+      card: card.toLowerCase().split(',').map(names),
+      columns: names(columns.toLowerCase()),
     },
     rows: goodsOf,
     structure: {

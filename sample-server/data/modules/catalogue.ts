@@ -18,6 +18,8 @@ export type ApprovalOperation = keyof typeof approvalOperations
 export interface ModuleIdentity {
   /** The module's part of the paths. */
   module: string
+  /** Paths that are called otherwise than the module's part and theirs, by the latter. */
+  pathNames?: Record<string, string>
   /** Its number or name, by which people know a record. */
   numberField: string
   idField?: string
@@ -43,6 +45,8 @@ export interface ModuleIdentity {
 
 /** Every module of bills by its number. */
 export const catalogue = {
+  // Copies of the stock, which are counted.
+  1: { module: 'checkCopy', numberField: 'copyno', idField: 'checkid' },
   100: {
     module: 'customer',
     numberField: 'custno',
@@ -65,6 +69,20 @@ export const catalogue = {
     editRight: 50104,
     formulaTables: ['frmProductInfo.ftblMain'],
     formulaKind: 501,
+  },
+  900: {
+    module: 'contact_info',
+    pathNames: {
+      structure: 'message/structure-contact-info',
+      'field-list': 'message/field-list-contact-info',
+      'batch-get': 'message/batch-contact-info',
+      query: 'message/query-contact',
+      'quick-query': 'message/quick-query-contact',
+      save: 'message/save-contact-info',
+    },
+    numberField: 'id',
+    timeField: 'contacttime',
+    editRight: 90011,
   },
   1600: {
     module: 'quotation',
@@ -236,7 +254,6 @@ export const catalogue = {
   4100: {
     module: 'inquire',
     numberField: 'inquireno',
-    kinds: { field: 'producttype', rights: [410001, 410017, 410018] },
     formulaTables: ['frmInquireEditNew.FTTable1', 'frmInquireWriteProductInfo.FTWriteProduct1'],
     approvalRights: {
       submit: 0,
@@ -330,6 +347,7 @@ export const catalogue = {
   6321: {
     module: 'examine',
     numberField: 'examineno',
+    numbering: [6321, 632101],
     formulaTables: ['frmStorageInspectEdit.FTTable1', 'EXAMINEPRODUCTINFO.FTWriteProductExamine'],
     approvalRights: { revoke: 0, resume: 632111, finish: 632110 },
   },
@@ -341,24 +359,28 @@ export const catalogue = {
   6331: {
     module: 'saleOutstore',
     numberField: 'outstoreno',
+    numbering: [6331, 633101],
     formulaTables: ['frmSaleOutStoreEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
     approvalRights: { revoke: 633112, resume: 633111, finish: 633110 },
   },
   6332: {
     module: 'produceOutstore',
     numberField: 'outstoreno',
+    numbering: [6332, 633201],
     formulaTables: ['frmProduceOutStoreEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
     approvalRights: { revoke: 633212, resume: 633211, finish: 633210 },
   },
   6333: {
     module: 'purchaseBack',
     numberField: 'outstoreno',
+    numbering: [6333, 633301],
     formulaTables: ['frmPurchaseBackEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
     approvalRights: { revoke: 633315, resume: 633311, finish: 633310 },
   },
   6334: {
     module: 'otherOutstore',
     numberField: 'outstoreno',
+    numbering: [6334, 633401],
     formulaTables: ['frmOtherOutStoreEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
     approvalRights: { revoke: 633412, resume: 633411, finish: 633410 },
   },
@@ -376,19 +398,16 @@ export const catalogue = {
       'frmStorageTransferEdit.FTTable1',
       'frmStorageTransferProductEx.ftwrtprdctTrans',
     ],
-    approvalRights: { approve: undefined, resume: 635108, finish: 635107 },
+    approvalRights: { resume: 635108, finish: 635107 },
   },
   6361: {
     module: 'check',
     numberField: 'checkno',
+    numbering: [636101, 0],
     formulaTables: ['frmStorageCheckEdit.FTTable1', 'frmStorageCheckProduct.ftwrtprdctCheck'],
-    approvalRights: { approve: undefined, resume: 636108, finish: 636107 },
+    approvalRights: { resume: 636108, finish: 636107 },
   },
-  6371: {
-    module: 'storage',
-    numberField: 'storageno',
-    approvalRights: { revoke: 0, resume: 637111, finish: 637110 },
-  },
+  6371: { module: 'storage', numberField: 'goodscode' },
 } satisfies Record<number, ModuleIdentity>
 
 export type ModuleId = keyof typeof catalogue

@@ -3,6 +3,7 @@ import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { Random } from '../random.ts'
 import { users } from '../users.ts'
 import { fields } from '../forms/vocabulary.ts'
+import { commentFields, contactRecordFields } from './contact-info.ts'
 import { defineModule, type Row } from './module.ts'
 import { attachmentGroup } from './parts.ts'
 import { billedCustomers, dateAfter } from './sample-bills.ts'
@@ -18,23 +19,6 @@ const contact = [
   field('date', 'borndate', '生日', 'Birthday'),
   field('text', 'opnames', '负责人', 'Looked after by', { length: 200 }),
   field('flag', 'isbreak', '已离职', 'Has left'),
-]
-
-const contactRecord = [
-  ...hidden('int', 'id', 'customerid'),
-  field('dateTime', 'contacttime', '联系时间', 'Contacted on', { required: true }),
-  field('text', 'linker', '联系人', 'Contact', { length: 50 }),
-  field('memo', 'content', '联系内容', 'What it was about'),
-  field('text', 'opname', '业务员', 'Salesperson', { is_readonly: true }),
-]
-
-const comment = [
-  ...hidden('int', 'id', 'customerid', 'custcontactid'),
-  ...hidden('text', 'opcode', 'status'),
-  field('text', 'opname', '业务员', 'Salesperson', { length: 50 }),
-  field('dateTime', 'createtime', '时间', 'Written on'),
-  field('dateTime', 'edittime', '修改时间', 'Changed on'),
-  field('memo', 'comments', '批注', 'Comment'),
 ]
 
 const kindNumbers = { importer: 1, wholesaler: 2, retailer: 3, 'chain store': 4, 'online shop': 5 }
@@ -55,35 +39,6 @@ const contactsOf = (id: number): Row[] =>
     opnames: '',
     isbreak: '0',
   }))
-
-function contactRecordsOf(head: Row): Row[] {
-  return contactsOf(Number(head.id))
-    .slice(0, 2)
-    .map((person, index) => ({
-      id: Number(person.id),
-      customerid: head.id,
-      contacttime: dateAfter(Date.now(), -20 * (index + 1)),
-      linker: person.linkname,
-      content: index ? '寄送样品，对方确认收到。' : '讨论下一季的新品和价格。',
-      opname: head.opname,
-    }))
-}
-
-const commentsOf = (head: Row): Row[] =>
-  contactsOf(Number(head.id))
-    .slice(0, 1)
-    .map(({ id }) => ({
-      id: Number(id),
-      customerid: head.id,
-      custcontactid: Number(id),
-      opcode: 'boss',
-      opname: '顾岚',
-      createtime: dateAfter(Date.now(), -10),
-      edittime: dateAfter(Date.now(), -10),
-      comments:
-        '下次联系时请一并确认包装要求、唛头和交货期，并把去年同期的销量发给对方参考；如果对方提出降价，先报给我，不要当场答应。',
-      status: '0',
-    }))
 
 export const customer = defineModule(100, {
   main: formGroup(
@@ -152,19 +107,25 @@ export const customer = defineModule(100, {
           structure: { catalog_id: 10001, log_kind: 10001, func_id: 10002 },
           rows: ({ id }) => contactsOf(Number(id)),
         }),
-        formGroup('contact_info', { zh: '联系记录', en: 'Contact records' }, 10065, contactRecord, {
-          master: 'customerid',
-          structure: { catalog_id: 10002 },
-          rows: contactRecordsOf,
-          sub: [
-            formGroup('comment', { zh: '批注', en: 'Comments' }, 10071, comment, {
-              master: 'customerid',
-              parent: 'custcontactid',
-              path: null,
-              rows: commentsOf,
-            }),
-          ],
-        }),
+        formGroup(
+          'contact_info',
+          { zh: '联系记录', en: 'Contact records' },
+          10065,
+          contactRecordFields,
+          {
+            master: 'customerid',
+            structure: { catalog_id: 10002 },
+            // They are records of their own.
+            rows: () => [],
+            sub: [
+              formGroup('comment', { zh: '批注', en: 'Comments' }, 10071, commentFields, {
+                master: 'customerid',
+                parent: 'custcontactid',
+                path: null,
+              }),
+            ],
+          },
+        ),
         attachmentGroup(100),
       ],
     },

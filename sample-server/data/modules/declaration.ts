@@ -11,6 +11,7 @@ export const declaration = billModule(3101, {
     exchangerate rmbrate usdrate priceterm batchmode transfermode settlemode invoicemoney wtcustname wtid remark`,
   words: entrustingWords,
   card: 'invoiceno, custname, invoicemoney, opcode invoicedate',
+  columns: 'invoiceno custname invoicemoney invoicedate opcode contractno createtime',
   overview: 'invoiceno custname invoicemoney moneykind invoicedate',
   goods: {
     master: 'declareid',

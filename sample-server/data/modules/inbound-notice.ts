@@ -15,16 +15,17 @@ export const inboundNotice = billModule(6301, {
     leftnum: ['未入库数量', 'Still to come', 'decimal', { is_readonly: true }],
   },
   card: 'scheduleno, custname, leftnum stockno, opcode senddate',
-  goods: { master: 'scheduleid', fields: 'contractno' },
+  goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
   parts: [attachments()],
   settings: {
     remaining: { field: 'leftnum', later: [6312, 6315, 6321] },
+    marks: { 4: { isfinish: 1 }, 5: { isfinish: 0 } },
     paths: {
       'left-num': path(bill, ({ body, records }) => ({
         data: records.find(body.bill_id)?.leftnum,
       })),
       'undo-complete': path(bill, ({ body, records }) => ({
-        data: !!records.find(body.bill_id),
+        data: records.find(body.bill_id)?.isfinish === 1,
       })),
       'can-delete': path(bill, ({ body, records, recordsOf }) => {
         const notice = records.find(body.bill_id)

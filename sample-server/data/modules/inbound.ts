@@ -44,6 +44,7 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
     overview: 'instoreno instoretype storageid instoredate',
     goods: {
       master: 'instoreid',
+      key: 'instoreproductid',
       quantity: 'num',
       fields: 'instorageid! lotno skuno isgift contracttype contractno',
       words: {

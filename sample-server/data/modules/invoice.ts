@@ -2,7 +2,7 @@ import type { Row } from '../forms/form.ts'
 import { billModule, type Part } from './bill.ts'
 import { round, sumOf } from './goods.ts'
 import { attachments, costs, table } from './parts.ts'
-import { after, dateAfter } from './sample-bills.ts'
+import { after, dateAfter, today } from './sample-bills.ts'
 import { contractWords } from './shipping.ts'
 
 /** Most suppliers have sent their invoices, some of them two for one notice. */
@@ -10,12 +10,13 @@ function arrivalsOf({ id, noticemoney, noticedate }: Row): Row[] {
   const count = [1, 2, 0][Number(id) % 3] ?? 0
   const half = round(Number(noticemoney) / 2, 2)
   const amounts = count === 2 ? [half, round(Number(noticemoney) - half, 2)] : [noticemoney]
-  return amounts.slice(0, count).map((vatmoney, index) => ({
+  const arrivals = amounts.slice(0, count).map((vatmoney, index) => ({
     detailid: Number(id) * 1000 + index + 1,
     vatinvno: `2633${`${Number(id) * 10 + index}`.padStart(8, '0')}`,
     vatmoney,
     receivedate: dateAfter(Date.parse(`${noticedate}`), 6 + index),
   }))
+  return arrivals.filter(({ receivedate }) => Date.parse(receivedate) <= today)
 }
 
 const vatWords = {
@@ -117,6 +118,7 @@ export const invoice = billModule(3103, {
     invoicingtype: ['开票类型', 'Invoiced as', 'text', { length: 50 }],
   },
   card: 'noticeno, producername, noticemoney, opcode noticedate',
+  columns: 'noticeno producername noticemoney noticedate opcode salecontractno createtime',
   overview: 'noticeno producername noticemoney moneykind noticedate',
   goods: {
     master: 'declareid',

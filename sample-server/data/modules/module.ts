@@ -54,6 +54,8 @@ export interface BillModule extends ModuleForms, ModuleIdentity {
   paths?: Record<string, ModulePath>
   /** The field with what later bills have left of the goods, and the modules of these. */
   remaining?: { field: string; later: ModuleId[] }
+  /** What saves do to a record that only name the record and an edit mode of the module's own. */
+  marks?: Record<number, Row>
   /** What a request to delete a record must say besides its id. */
   removalFields?: string[]
   /** What an approved bill changes in the warehouses, from its goods and their places. */
@@ -155,7 +157,7 @@ export function defineModule(
     }),
     ...described,
     moduleId,
-    tables: tablesOf(described.main),
+    tables: { ...tablesOf(described.main), ...(described.answers && tablesOf(described.answers)) },
     makeRecords: () => (records ??= described.makeRecords()),
   }
   modules.set(moduleId, module)

@@ -18,7 +18,7 @@ function instalmentsOf({ reqmoney, occurdate, approvestatus, execstatus }: Row) 
 }
 
 const requested = table('payment_detail', {
-  caption: { zh: '付款明细', en: 'Requested for' },
+  caption: { zh: '申请明细', en: 'Requested for' },
   form: 31,
   master: 'billid',
   fields: 'stockno contractno chargetype amount remark',
@@ -38,6 +38,7 @@ const paid = table('paid_detail', {
     paydate: ['付款日期', 'Paid on', 'date'],
     paybankid: ['付款银行', 'Paid by', 'DictBankAcco'],
     payaccount: ['付款账号', 'Account no.', 'text', { length: 50 }],
+    moneykind: ['币种', 'Currency', 'DictCurrency'],
     rmbratio: ['人民币汇率', 'Rate to CNY', 'decimal', { precision: 6 }],
     paymoney: ['实付金额', 'Amount paid', 'decimal'],
     opcode: ['付款人代码', "Payer's code"],

@@ -15,7 +15,7 @@ export const amountColumns = names('contractmoney fctotalmoney totalprice invoic
 /** When a bill was made, by the names that modules have for it. */
 export const dateColumns = names(`
   signdate quoteddate orderdate producedate inspectdate carrydate invoicedate noticedate occurdate writetime senddate
-  instoredate outstoredate jsdate
+  instoredate outstoredate examinedate jsdate
 `)
 
 export function toHead(draft: Draft, moduleId: number, columns: string[]): Row {

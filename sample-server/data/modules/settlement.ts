@@ -11,6 +11,7 @@ export const settlement = billModule(3102, {
     exchangerate invoicemoney wtcustname wtid chgno remark`,
   words: entrustingWords,
   card: 'invoiceno, custname, invoicemoney, opcode invoicedate',
+  columns: 'invoiceno custname invoicemoney invoicedate opcode contractno createtime',
   overview: 'invoiceno custname invoicemoney moneykind invoicedate',
   goods: {
     master: 'billid',

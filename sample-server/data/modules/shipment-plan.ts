@@ -10,6 +10,7 @@ export const shipmentPlan = billModule(3000, {
   head: `carryinvoiceno carrydate! custname! custid! linker linkemail SaleContractNo CustContractNo opcode! opname
     moneykind! exchangerate usdrate deliverydate remark`,
   card: 'carryinvoiceno, custname, salecontractno, opcode carrydate',
+  columns: 'carryinvoiceno custname salecontractno carrydate opcode deliverydate createtime',
   overview: 'carryinvoiceno custname salecontractno carrydate',
   goods: {
     master: 'carryplanid',

@@ -10,6 +10,7 @@ export const shipment = billModule(3001, {
   head: `carryinvoiceno carrydate! custname! custid! linker linkemail SaleContractNo CustContractNo opcode! opname
     moneykind! exchangerate usdrate priceterm paymode transmode batchmode transfermode fctotalmoney chgno remark`,
   card: 'carryinvoiceno, custname, fctotalmoney, opcode carrydate',
+  columns: 'carryinvoiceno custname fctotalmoney carrydate opcode salecontractno createtime',
   overview: 'carryinvoiceno custname fctotalmoney moneykind carrydate',
   goods: {
     master: 'carrydetailid',

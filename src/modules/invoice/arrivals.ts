@@ -1,9 +1,9 @@
 import { watch } from 'vue'
-import { addDecimals } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/rules/edit-rules'
+import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
 import { currentDay, unitOfDictionary } from '../common/trade-rules'
 import { setWorkedOutValue } from '../common/worked-out'
 
@@ -17,12 +17,7 @@ export const arrivalPart: BlockKind = {
   rows: {
     fields: unitOfDictionary,
     presets: { receivedate: { valueIfEmpty: currentDay } },
-    prepare(row, { bill }) {
-      const amount = row.findFormField('vatmoney')
-      const expected = Number(bill.head?.data.noticemoney) || 0
-      const missing = addDecimals(expected, -sumOf(bill))
-      if (row.isNew && amount?.value === undefined && missing > 0) amount?.setFieldValue(missing)
-    },
+    prepare: proposeOpenAmount('detail', 'vatmoney', 'noticemoney'),
   },
 }
 
@@ -33,15 +28,12 @@ const valuesOf = (bill: Bill, name: string) =>
     ?.recordsOf()
     .map((arrival) => textOf(arrival[name])) ?? []
 
-const sumOf = (bill: Bill) =>
-  valuesOf(bill, 'vatmoney').reduce((sum, amount) => addDecimals(sum, Number(amount) || 0), 0)
-
 /** One card tells of all that has come in. */
 export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
   watch(
     [
       () => valuesOf(bill, 'vatinvno').filter(Boolean).join('/'),
-      () => sumOf(bill),
+      () => sumOfPart(bill, 'detail', 'vatmoney'),
       () =>
         valuesOf(bill, 'receivedate')
           .map((date) => date.slice(0, 10))

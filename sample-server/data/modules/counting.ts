@@ -1,0 +1,94 @@
+// What lies in the warehouses is counted, article by article, on a copy of what the books say.
+import { products } from '../products.ts'
+import type { Row } from '../forms/form.ts'
+import type { OwnWords } from '../forms/vocabulary.ts'
+import { homeOf } from '../warehouses.ts'
+import { billModule } from './bill.ts'
+import { voidBill } from './movement.ts'
+import { path } from './module.ts'
+import { attachments } from './parts.ts'
+import { series } from './sample-bills.ts'
+
+const fixed = { is_readonly: true }
+
+const specs = new Map(products.flatMap((product) => product.specs.map((spec) => [spec.code, spec])))
+
+/** What is printed on the boxes. */
+export const barcodeOf = ({ specno }: Row) => specs.get(`${specno}`)?.barCode ?? ''
+
+const stockFields = 'barcode instorageid locationid lotno'
+const stockWords: OwnWords = {
+  barcode: ['条形码', 'Bar code', 'text', { ...fixed, length: 20 }],
+  instorageid: ['仓库', 'Warehouse', 'DictStorage', fixed],
+  locationid: ['货位', 'Place', 'Dict_Location', fixed],
+  amount: ['账面数量', 'On the books', 'decimal', fixed],
+}
+
+const storedRow = (row: Row): Row => {
+  const { warehouseId, placeId } = homeOf(row)
+  return { barcode: barcodeOf(row), instorageid: warehouseId, locationid: placeId, lotno: '' }
+}
+
+/** Copies of the stock, of which each is counted once. */
+export const stockCopies = billModule(1, {
+  caption: { zh: '库存副本', en: 'Stock copy' },
+  prefix: 'FB',
+  head: 'copyno storageid opcode! opname remark',
+  words: {
+    copyno: ['副本编号', 'Copy no.', 'text', { length: 50 }],
+    opcode: ['复制人', 'Copied by'],
+    opname: ['复制人姓名', 'Name of who copied it'],
+  },
+  card: 'copyno, storageid, opname createtime',
+  goods: {
+    master: 'checkid',
+    key: 'propertyid',
+    fields: stockFields,
+    words: stockWords,
+    card: 'goodscname, goodscode specno, locationid lotno, amount goodsunit',
+    columns: 'goodscode specno goodscname instorageid locationid lotno amount goodsunit',
+    values: (row) => ({ ...storedRow(row), amount: row.goodsnum }),
+  },
+  settings: { boxes: [], listPath: undefined, approvalType: 0 },
+  bills: series({ count: 3, perDay: 1, isInternal: true }),
+  values: () => ({ status: '0', approvestatus: '3', execstatus: '1' }),
+})
+
+export const counting = billModule(6361, {
+  caption: { zh: '库存盘点', en: 'Stocktake' },
+  prefix: 'PD',
+  head: 'checkno writetime! storageid opcode! opname remark',
+  words: { opcode: ['盘点人', 'Counted by'], opname: ['盘点人姓名', 'Name of who counted'] },
+  card: 'checkno, storageid, opname writetime',
+  goods: {
+    master: 'checkid',
+    key: 'checkproductid',
+    quantity: 'actamount',
+    fields: `${stockFields} caluamount`,
+    words: {
+      ...stockWords,
+      actamount: ['实盘数量', 'Counted', 'decimal'],
+      caluamount: ['差异', 'Difference', 'decimal', fixed],
+    },
+    card: 'goodscname, goodscode specno, locationid lotno, amount actamount caluamount',
+    columns: 'goodscode specno goodscname locationid lotno amount actamount caluamount goodsunit',
+    values: (row) => ({ ...storedRow(row), amount: row.goodsnum, caluamount: 0 }),
+  },
+  parts: [attachments()],
+  settings: {
+    imports: [{ kind: 636106, from: 1, goods: { amount: 'amount' } }],
+    // What was counted holds from the approval on.
+    stock: (goods) =>
+      goods.map((row) => ({
+        row,
+        warehouseId: Number(row.instorageid),
+        placeId: Number(row.locationid),
+        lotNo: `${row.lotno ?? ''}`,
+        quantity: Number(row.actamount) - Number(row.amount),
+      })),
+    paths: {
+      abandon: path({ bill_id: 'integer' }, ({ body, records }) => voidBill(records, body.bill_id)),
+    },
+  },
+  bills: series({ count: 24, perDay: 1, isInternal: true }),
+})

@@ -1,0 +1,118 @@
+import { formGroup, hidden, type Row } from '../forms/form.ts'
+import { fields } from '../forms/vocabulary.ts'
+import { supplierPartner } from '../partners.ts'
+import { suppliers } from '../suppliers.ts'
+import { billModule, type Part } from './bill.ts'
+import { productOf, round } from './goods.ts'
+import { attachments } from './parts.ts'
+import { after } from './sample-bills.ts'
+import { takeOver } from './same-fields.ts'
+
+/** By the inquiry, and the supplier or -1 for all of them. */
+const request = { inquireid: 'integer', providerid: 'integer' } as const
+
+interface Answer {
+  id: number
+  supplierId: number
+  /** The other ones are a little dearer than who gets the order in the end. */
+  markup: number
+}
+
+/** Whoever has goods of the kind is asked for them, and one more of his trade. */
+function answersTo(inquiry: Row, goods: Row[]): Answer[] {
+  const makers = [...new Set(goods.map((row) => productOf(row)?.supplierId ?? 1))]
+  const other = suppliers.find(({ id }) => !makers.includes(id))?.id ?? 1
+  return [...makers, other].map((supplierId, index) => ({
+    id: Number(inquiry.id) * 1000 + index + 1,
+    supplierId,
+    markup: makers.includes(supplierId) ? 1 : 1.08,
+  }))
+}
+
+const offeredFields = [
+  ...hidden('int', 'id', 'inquireid', 'inquirertnid', 'productid', 'specid', 'sortid'),
+  ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
+  ...fields(
+    'providername goodscode! specno goodscname goodsspec goodsUnit! goodsNum! price! remark',
+    {
+      providername: ['供应商', 'Supplier', 'text', { is_readonly: true, length: 200 }],
+      remark: ['备注', 'Remarks', 'text', { length: 500 }],
+    },
+  ),
+]
+const offeredColumns = offeredFields.map(({ name }) => name.toLowerCase())
+
+/** What each supplier offers the goods for that he has. */
+const offers: Part = ({ goodsOf }) =>
+  formGroup('feedbackproduct', { zh: '厂商报价', en: 'Offers' }, 410041, offeredFields, {
+    master: 'inquireid',
+    parent: 'inquirertnid',
+    path: 'inquire/get-feedback-detail',
+    request,
+    structure: { catalog_id: 410004, caption_detail: '产品' },
+    list: {
+      card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price']],
+      columns: offeredColumns.slice(-9),
+    },
+    rows: (inquiry) => {
+      const goods = goodsOf(inquiry)
+      return answersTo(inquiry, goods).flatMap(({ id, supplierId, markup }) =>
+        goods
+          .filter((row) => markup > 1 || productOf(row)?.supplierId === supplierId)
+          .map((row, index) => ({
+            ...takeOver(row, offeredColumns),
+            id: id * 100 + index + 1,
+            inquireid: inquiry.id,
+            inquirertnid: id,
+            recguid: `offer-${id}-${index + 1}`,
+            sourceguid: '',
+            providername: supplierPartner(supplierId)?.name,
+            price: round(Number(row.costprice) * markup, 2),
+          })),
+      )
+    },
+  })
+
+/** What a supplier has answered. */
+const feedback: Part = (bill) =>
+  formGroup(
+    'feedback',
+    { zh: '询价反馈', en: 'Inquiry feedback' },
+    410031,
+    [
+      ...hidden('int', 'id', 'inquireid', 'providerid'),
+      ...fields('providername returndate moneykind! remark recguid', {
+        providername: ['供应商', 'Supplier', 'text', { is_readonly: true, length: 200 }],
+        returndate: ['反馈日期', 'Answered on', 'date'],
+      }),
+    ],
+    {
+      master: 'inquireid',
+      request,
+      sub: [offers(bill)],
+      rows: (inquiry) =>
+        answersTo(inquiry, bill.goodsOf(inquiry)).map(({ id, supplierId }) => ({
+          id,
+          inquireid: inquiry.id,
+          providerid: supplierPartner(supplierId)?.id,
+          providername: supplierPartner(supplierId)?.name,
+          returndate: inquiry.createtime,
+          moneykind: '1',
+          remark: '',
+          recguid: `feedback-${id}`,
+        })),
+    },
+  )
+
+export const inquiry = billModule(4100, {
+  caption: { zh: '询价单', en: 'Inquiry' },
+  prefix: 'IQ',
+  head: 'inquireno custname! telno opcode! opname deliverydate remark',
+  card: 'inquireno, custname, opcode deliverydate',
+  overview: 'inquireno custname deliverydate',
+  goods: { master: 'inquireid' },
+  parts: [offers, attachments()],
+  answers: feedback,
+  settings: { imports: [{ kind: 410001, from: 501 }] },
+  bills: after(1802, { days: 1 }),
+})

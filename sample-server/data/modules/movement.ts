@@ -1,0 +1,129 @@
+import { formGroup, type Row } from '../forms/form.ts'
+import { fields } from '../forms/vocabulary.ts'
+import { homeOf, places, warehouses } from '../warehouses.ts'
+import { billModule, type Part } from './bill.ts'
+import { path, type Records, type StockChange } from './module.ts'
+import { attachments } from './parts.ts'
+import { series } from './sample-bills.ts'
+
+const unseen = { is_visible: false }
+const fixed = { is_readonly: true }
+
+/** The places that the goods come from. */
+const details: Part = ({ goodsOf }) =>
+  formGroup(
+    'detail',
+    { zh: '货位', en: 'Places' },
+    635171,
+    fields('id transferid recguid sourceguid inlocationid stocknum! num unitrate allownum', {
+      transferid: ['transferid', 'transferid', 'int', unseen],
+      inlocationid: ['货位', 'Place', 'Dict_Location', fixed],
+      stocknum: ['调拨数量', 'To move', 'decimal'],
+      num: ['数量', 'Quantity', 'decimal', unseen],
+      allownum: ['可调拨数量', 'Can be moved', 'decimal', fixed],
+    }),
+    {
+      master: 'transferid',
+      structure: { catalog_id: 635107 },
+      list: {
+        card: [['inlocationid', 'stocknum'], ['allownum']],
+        columns: ['inlocationid', 'stocknum', 'allownum'],
+      },
+      rows: (bill) =>
+        goodsOf(bill).map(({ id, recguid, productid, num }) => ({
+          id,
+          transferid: bill.id,
+          recguid: `${recguid}-place`,
+          sourceguid: recguid,
+          inlocationid: homeOf({ productid }).placeId,
+          stocknum: num,
+          num,
+          unitrate: 1,
+          allownum: num,
+        })),
+    },
+  )
+
+/** Goods leave their place. In another warehouse they begin in its first one. */
+function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
+  return detailsOf.flatMap((detail) => {
+    const row = goods.find(({ recguid }) => recguid === detail.sourceguid)
+    const from = places.find(({ id }) => id === Number(detail.inlocationid))
+    if (!row || !from) return []
+    const to = places.find(({ warehouseId }) => warehouseId === Number(row.newstorageid)) ?? from
+    const lotNo = `${row.lotno ?? ''}`
+    const change = ({ id, warehouseId }: typeof from, quantity: number) => ({
+      row,
+      warehouseId,
+      placeId: id,
+      lotNo,
+      quantity,
+    })
+    const quantity = Number(detail.stocknum)
+    return to.warehouseId === from.warehouseId
+      ? []
+      : [change(from, -quantity), change(to, quantity)]
+  })
+}
+
+const otherWarehouse = (id: number) =>
+  (warehouses.find((warehouse) => warehouse.id !== id) ?? { id }).id
+
+export const voidBill = (records: Records, id: number) => {
+  const bill = records.find(id)
+  if (bill) records.put({ ...bill, approvestatus: '0', execstatus: '0', status: '1' })
+  return { data: bill ? 0 : 1 }
+}
+
+export const movement = billModule(6351, {
+  caption: { zh: '库存调拨', en: 'Stock movement' },
+  prefix: 'DB',
+  head: 'transferno writetime! transfertype opcode! opname remark',
+  words: {
+    transfertype: ['调拨类型', 'Kind', 'DictTransferType'],
+    opcode: ['制单人', 'Made by'],
+    opname: ['制单人姓名', 'Name of the maker'],
+  },
+  card: 'transferno, transfertype, opname writetime',
+  goods: {
+    master: 'transferid',
+    key: 'transferproductid',
+    quantity: 'num',
+    fields: `allownum instorageid newstorageid! lotno contracttype contractno contractid newcontracttype newcontractno
+      newcontractid`,
+    words: {
+      num: ['调拨数量', 'To move', 'decimal'],
+      allownum: ['可调拨数量', 'Can be moved', 'decimal', fixed],
+      instorageid: ['原仓库', 'From warehouse', 'DictStorage', fixed],
+      newstorageid: ['新仓库', 'To warehouse', 'DictStorage'],
+      contracttype: ['原合同类型', 'Kind of contract', 'Dict_ContractType', fixed],
+      contractno: ['原合同号', 'From contract', 'text', { ...fixed, length: 50 }],
+      newcontracttype: ['新合同类型', 'Kind of new contract', 'Dict_ContractType'],
+      newcontractno: ['新合同号', 'To contract', 'text', { length: 50 }],
+      newcontractid: ['newcontractid', 'newcontractid', 'int', unseen],
+    },
+    values: ({ num, productid }) => {
+      const { warehouseId } = homeOf({ productid })
+      const moved = Math.ceil(Number(num) / 10)
+      return {
+        num: moved,
+        allownum: moved,
+        instorageid: warehouseId,
+        newstorageid: otherWarehouse(warehouseId),
+        contracttype: '2',
+        newcontracttype: '2',
+      }
+    },
+    parts: [details],
+  },
+  parts: [attachments()],
+  settings: {
+    imports: [{ kind: 635110, from: 1700, menu: '库存产品调拨', goods: { allownum: 'goodsnum' } }],
+    stock: goodsMove,
+    paths: {
+      abandon: path({ bill_id: 'integer' }, ({ body, records }) => voidBill(records, body.bill_id)),
+    },
+  },
+  bills: series({ count: 24, perDay: 1, isInternal: true }),
+  values: () => ({ transfertype: '1' }),
+})

@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { isJsonMap, type JsonMap } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import type { ModuleDefinition } from '@/bills/definition'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { createBillRows } from '@/bills/list/bill-rows'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import type { BillEditRouteArgs } from '@/bills/model/route-args'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { pages } from '@/ui/page-stack/pages'
+import { payment as paymentsOfServer } from '../../../sample-server/data/modules/payment.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import payIn from './pay-in'
+import payment from './payment'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn() }))
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+beforeEach(() => void openPage.mockClear())
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+
+async function rowsOf(module: ModuleDefinition, box_value = 0) {
+  const model = await getOrCreateModuleModel(module)
+  const box = model.boxes.find((other) => other.box_value === box_value)
+  return createBillRows(model, { query: async () => [], box: () => box }, module)
+}
+
+/** Chooses something in the menu of a record, and answers what it opens. */
+async function choose(module: ModuleDefinition, record: JsonMap, title: string) {
+  const entries = await (await rowsOf(module)).buildRowMoreActions(record)
+  await entries.find((entry) => entry.title === title)?.action?.()
+  return openPage.mock.lastCall
+}
+
+test.each([
+  ['in the trash', { status: '1', slipstatus: '3' }, 0, 'cancel'],
+  ['registered', { slipstatus: '1' }, 2, 'register'],
+  ['in a box of those that are claimed', { slipstatus: '2' }, 7, 'not_all_claiming'],
+  [
+    'with its own number, whatever the box',
+    { slipstatus: '2', ___boxvalue_field: 6 },
+    2,
+    'to_be_confirm',
+  ],
+  ['claimed without a number', { slipstatus: '2' }, 0, undefined],
+  ['confirmed', { slipstatus: '3' }, 2, 'confirm'],
+  ['finished', { slipstatus: '4' }, 2, 'finish'],
+])('money received tells how far it is: %s', async (_, record, box, tag) => {
+  const tags = (await rowsOf(payIn, box)).buildStatusTags({ status: '0', ...record })
+  expect(tags.map(({ caption }) => caption)).toEqual(tag ? [`common.bill_tag_${tag}`] : [])
+})
+
+test('money received is deleted as long as nobody has claimed it, and can always get files', async () => {
+  const rows = await rowsOf(payIn)
+  const titles = (record: JsonMap) => rows.rowActions(record).map(({ title }) => title)
+  expect(titles({ slipstatus: '1', status: '0' })).toEqual(['common.delete', 'common.operator'])
+  expect(titles({ slipstatus: '1', status: '1' })).toEqual(['common.delete'])
+  expect(titles({ slipstatus: '2', status: '0' })).toEqual(['common.operator'])
+  expect(titles({ slipstatus: '3', status: '1' })).toEqual([])
+  const record = { id: 1, slipstatus: '2', status: '0' }
+  expect(await choose(payIn, record, 'sale.modify_attachments')).toMatchObject([
+    '/payIn/edit/file',
+    { billId: 1, options: { only: { parts: ['attachment'] } } },
+  ])
+})
+
+test('what was paid is noted, and more than was requested only if the user insists', async () => {
+  const payments = server.store.recordsOf(paymentsOfServer)
+  const record = payments.all.findLast((row) => row.approvestatus === '2' && row.execstatus === '1')
+  if (!record) throw new Error('no payment')
+  payments.putRows('paid_detail', record, [
+    { id: 7, realpaydtlid: record.id, recguid: 'paid', paydate: '2026-05-04', paymoney: 0.1 },
+  ])
+  payments.put({ ...record, reqmoney: 0.3 })
+
+  const [route, args] = (await choose(payment, record, 'payment.payment_details')) ?? []
+  expect(route).toBe('/payment/real_detail')
+  const leave = vi.fn()
+  const page = new BillEditPage(payment, args as BillEditRouteArgs, leave)
+  await page.start()
+  expect(page.title).toBe('payment.payment_details')
+  expect(page.blocks.map(({ name }) => name)).toEqual(['paid_detail'])
+
+  const [part] = page.blocks
+  const row = part?.addRecord()
+  if (!part || !row) throw new Error('no row')
+  await page.edited.prepareRow(part, row)
+  const valueOf = (name: string) => row.findFormField(name)?.value
+  expect([valueOf('paymoney'), valueOf('opcode')]).toEqual([0.2, 'boss'])
+  await pick(row, 'paybankid', '2')
+  await vi.waitFor(() => expect(valueOf('payaccount')).toBe('5740 0000 2002'))
+  await pick(row, 'moneykind', '2')
+  await vi.waitFor(() => expect(valueOf('rmbratio')).toBeGreaterThan(1))
+
+  row.findFormField('paymoney')?.enterText('0.5')
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  await page.save()
+  expect(showConfirmDialog).toHaveBeenCalledExactlyOnceWith(
+    'payment.actually_paid(0.6)payment.greater_than_application(0.3),payment.ok_to_save？',
+  )
+  expect(leave).not.toHaveBeenCalled()
+
+  // What was requested is paid without a question.
+  row.findFormField('paymoney')?.enterText('0.2')
+  await page.save()
+  expect(showConfirmDialog).toHaveBeenCalledOnce()
+  expect(leave).toHaveBeenCalledOnce()
+  const body = server.requests.findLast(({ path }) => path === 'payment/save')?.body
+  expect(isJsonMap(body) && body.data).toMatchObject({ edit_mode: -1 })
+  const stored = payments.rowsOf('paid_detail', record)
+  expect(stored.map(({ paymoney }) => paymoney)).toEqual([0.1, 0.2])
+})
+
+async function pick(row: RecordRowModel, name: string, key: string) {
+  const field = row.findFormField(name)
+  const dictionary = await dictionaryCache().loadDictionary(field?.dict_name ?? '')
+  const item = dictionary?.items.find((entry) => entry.key === key)
+  if (item) field?.applyDictionarySelection([item])
+}

@@ -1,0 +1,75 @@
+import { translateKey } from '@/core/translations'
+import { defineModule } from '@/bills/definition'
+import type { Bill } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { accountOfBank } from '../common/dictionary-entries'
+import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
+import { currentDay, operatorFields } from '../common/trade-rules'
+import { changeOfFiles, changeOfParts, linesPart } from './parts'
+
+const paidPart: BlockKind = {
+  ...linesPart('/payment/detail/view', '/paid-detail'),
+  keyField: 'paymentreqid',
+  masterKey: 'realpaydtlid',
+  rows: {
+    presets: { ...operatorFields, paydate: { valueIfEmpty: currentDay } },
+    prepare: proposeOpenAmount('paid_detail', 'paymoney', 'reqmoney'),
+    rules: {
+      paybankid: accountOfBank('payaccount'),
+      moneykind: { rates: { rmbratio: '1' } },
+    },
+  },
+}
+
+/** More can be paid than was requested, but not by mistake. */
+async function confirmAmount(bill: Bill) {
+  const paid = sumOfPart(bill, 'paid_detail', 'paymoney')
+  const requested = Number(bill.head?.data.reqmoney) || 0
+  if (paid <= requested) return true
+  const actually = `${translateKey('payment.actually_paid')}(${paid})`
+  const application = `${translateKey('payment.greater_than_application')}(${requested})`
+  const question = `${actually}${application},${translateKey('payment.ok_to_save')}？`
+  return (await showConfirmDialog(question)) === 'yes'
+}
+
+/** Somebody asks for money to be paid, and notes what was. */
+export default defineModule({
+  ...billModuleEntry(3202),
+  module_name: 'payment',
+  fields: { id: 'paymentreqid', bill_no: 'paymentreqno', create_time: 'occurdate' },
+  rights: {
+    edit: 320201,
+    edit_audited: 320210,
+    edit_unaudited: 320229,
+    delete: 320232,
+    garbage: 320233,
+    return_draft: 320228,
+  },
+  approval: [
+    ['aotReferAudit', 320201],
+    ['aotPass'],
+    ['aotReturnDraft'],
+    ['aotFinishToExec', 320224],
+    ['aotFinish', 320208, 'payment.split_complete'],
+    ['aotNoPass', 320206],
+  ],
+  amounts: { reqmoney: 'moneykind' },
+  report: { right: 320203 },
+  actions: [
+    changeOfFiles('/payment/edit/file', { right: 320211 }),
+    changeOfParts('/payment/real_detail', ['paid_detail'], {
+      title: 'payment.payment_details',
+      icon: 'payments',
+      right: 320231,
+      inAnyState: true,
+    }),
+  ],
+  checkBeforeSave: confirmAmount,
+  formulaKey: '{frmPayOutEdit.FTTable1}',
+  blocks: {
+    payment_detail: linesPart('/payment/detail/view', '/payment-detail'),
+    paid_detail: paidPart,
+  },
+})
