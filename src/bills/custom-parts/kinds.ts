@@ -69,7 +69,7 @@ export function customTableBlock({ show_mode, customize_table }: JsonMap): Block
     link: { field: '_guid', parentField: 'recguid' },
     query: ({ bill, entry }) => ({
       module_id: bill.model.module.module_id,
-      track_id: 0,
+      track_id: bill.model.module.track_id ?? 0,
       bill_id: bill.id,
       id: Number(entry.id),
     }),

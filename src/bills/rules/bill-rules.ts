@@ -1,4 +1,5 @@
 import { effectScope } from 'vue'
+import type { FormField } from '@/forms/record/form-field'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { RowModels } from '@/forms/record/row-models'
 import { withBlocksBelow, type Bill } from '../model/bill'
@@ -33,10 +34,13 @@ export class BillRules {
     this.runners.clear()
   }
 
-  /** What an import writes stays, whatever else follows from it, and starts no other import. */
-  takeUpImport(write: () => void) {
+  /**
+   * What an import writes stays, whatever else follows from it, and starts no other import. `kept`: what the user has
+   * written in the meantime stays as well.
+   */
+  takeUpImport(write: () => void, kept?: readonly FormField[]) {
     const before = this.imported.fields
-    this.imported.fields = new Set()
+    this.imported.fields = new Set(kept)
     try {
       write()
     } finally {
@@ -44,10 +48,11 @@ export class BillRules {
     }
   }
 
-  /** Lets a row that has come in with its values follow them, as if they had been written one by one. */
-  followImportedRow(row: RecordRowModel, { block }: RecordPlace) {
-    const rules = block && this.rulesOf(rulesOfRows(block.kind))
-    const filled = Object.keys(rules ?? {}).filter((name) => row.data[name] !== undefined)
+  /** Lets a record that has come in with its values follow them, as if they had been written one by one. */
+  followValues(row: RecordRowModel, { block }: RecordPlace) {
+    const { head = {} } = this.bill.model.module
+    const rules = this.rulesOf(block ? rulesOfRows(block.kind) : head)
+    const filled = Object.keys(rules).filter((name) => row.data[name] !== undefined)
     if (!filled.length) return
     this.takeUpImport(() => {
       for (const field of row.fields)

@@ -55,12 +55,15 @@ export type RunImport = (schemeId: number, key: string, signal?: AbortSignal) =>
 /** The imports that rules can start. */
 export interface RuleImports {
   runImport: RunImport
-  /** Fills a row of goods from the product that was chosen for it. */
+  /**
+   * Fills a row of goods from the product that was chosen for it. Answers how many products were not there any more;
+   * undefined: no such import is set up.
+   */
   importProduct(
     place: RecordPlace,
     row: RecordRowModel,
     product: { importKind: number; source: JsonMap; signal: AbortSignal },
-  ): Promise<unknown>
+  ): Promise<number | undefined>
 }
 
 /** What an import is writing right now: it stays, whatever else follows from it, and starts no other import. */

@@ -5,6 +5,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { RowModels } from '@/forms/record/row-models'
+import { FormulaEngine } from '@/formulas/engine'
 import product from '../product'
 import sale from '../sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -84,10 +85,24 @@ test('the sums of a bill follow its goods until somebody writes them himself', a
 
 test('goods are summed up for the customs, and take back what is changed there', async () => {
   const block = blockOf(page.bill, 'declare_sum')
-  const summary = new DeclarationSummary(block)
+  const sum = {
+    targetReference: '{frmContractEdit.FTTable1}.[contractmoney]',
+    hasTable: true,
+    text: `SUM(${block.blockReferenceKey}.[goodsnum])`,
+  }
+  const engine = new FormulaEngine(page.bill, 0, 0)
+  await engine.start([sum])
+  const summary = new DeclarationSummary(block, engine)
   await summary.start()
   await summary.summarizeRows()
   const goods = [...blockOf(page.bill, 'product').table.rows.values()]
+  const quantity = goods.reduce((total, { data }) => total + Number(data.goodsnum), 0)
+  // Formulas hear of the rows.
+  expect(page.head.data.contractmoney).toBe(quantity)
+  engine.disposeFormulaEngine()
+  // Papers that lack one of them would be wrong.
+  const rows = new DetailRows(page.edited, block)
+  expect([rows.mayDelete, rows.mayClear]).toEqual([false, true])
   const codes = new Set(goods.map(({ data }) => data.cdhsno))
   expect(block.table.rows.size).toBe(codes.size)
   const [first] = block.table.rows.values()

@@ -71,7 +71,14 @@ export const headInfoPart: BlockKind = {
   look: 'card',
   path: 'common/head-info-data',
   rows: shippingPartyRules,
-  rewrite: withoutZeros,
+  rewrite(text, fieldName, data, { bill }) {
+    // Only his key is kept, and most often the customer himself is the last one.
+    const { custid, custname } = bill.head?.data ?? {}
+    if (fieldName === 'finalcustid' && custid && textOf(data.finalcustid) === textOf(custid)) {
+      return textOf(custname)
+    }
+    return withoutZeros(text, fieldName, data)
+  },
   choices: {
     tidanheadpeoplekind: [
       '',

@@ -7,6 +7,7 @@ import { pickDictionaryItems } from '@/dict/picker'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/rules/edit-rules'
+import { showFailure } from '@/ui/overlay'
 
 /** Whom the shipping documents name: what is chosen is written out. */
 export const shippingPartyRules: EditRules = {
@@ -34,17 +35,49 @@ class ShippingParties {
 
   async start() {
     const { row, block } = this
-    const customerId = textOf(block.bill.head?.data.custid)
-    const [children] = await Promise.all([
-      this.loadChildCustomers(customerId),
-      this.loadCompanies(),
-    ])
-    this.children = children
-    this.applicant = children.find(({ id }) => textOf(id) === customerId) ?? nobody
-    if (customerId) row.findFormField('custid')?.setFieldValue(customerId)
+    await Promise.all([this.takeCustomer(), this.loadCompanies()])
+    if (this.customerId) row.findFormField('custid')?.setFieldValue(this.customerId)
     this.offerFinalCustomers()
+    if (block.bill.id <= 0) {
+      row.findFormField('finalcustaddr')?.setFieldValue(addressOf(this.applicant))
+    }
     this.offerFactGetters()
     row.onFieldChange((change) => this.follow(change))
+    block.bill.head?.onFieldChange(({ field }) => {
+      if (field.definition.dataKey === 'custid') row.saveAfter(this.changeCustomer())
+    })
+  }
+
+  /** The documents are for another customer from now on: those of his group go with the former one. */
+  private async changeCustomer() {
+    const former = addressOf(this.applicant)
+    try {
+      if (!(await this.takeCustomer())) return
+    } catch (error) {
+      return showFailure(error)
+    }
+    const { row, children, customerId, applicant } = this
+    this.offerFinalCustomers()
+    this.write({ custid: customerId })
+    const final = textOf(row.findFormField('finalcustid')?.value)
+    const isFormer = final || row.findFormField('finalcustaddr')?.value === former
+    if (isFormer && !children.some(({ id }) => textOf(id) === final)) {
+      this.write({ finalcustid: '', finalcustaddr: addressOf(applicant) })
+    }
+  }
+
+  /** Answers whether he still is the customer when all is known of him. */
+  private async takeCustomer() {
+    const { customerId } = this
+    const children = await this.loadChildCustomers(customerId)
+    if (customerId !== this.customerId) return false
+    this.children = children
+    this.applicant = children.find(({ id }) => textOf(id) === customerId) ?? nobody
+    return true
+  }
+
+  private get customerId() {
+    return textOf(this.block.bill.head?.data.custid)
   }
 
   private follow({ field, item }: FieldChange) {
@@ -120,8 +153,6 @@ class ShippingParties {
       key: textOf(id),
       text: textOf(custname),
     }))
-    if (this.block.bill.id > 0) return
-    this.row.findFormField('finalcustaddr')?.setFieldValue(addressOf(this.applicant))
   }
 
   /** Any customer can stand there, and any text. */

@@ -1,0 +1,169 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { isJsonMap, textOf } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import type { BillModule } from '@/bills/model/module'
+import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import declaration from './declaration'
+import invoice from './invoice'
+import settlement from './settlement'
+import shipment from './shipment'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
+
+async function open(module: BillModule, id = -1, source?: SourceBillSpec) {
+  const leave = vi.fn()
+  const args = new BillEditRouteArgs(id, undefined, source && { source })
+  const page = new BillEditPage(module, args, leave)
+  await page.start()
+  expect(page.loadError).toBe('')
+  return { page, leave }
+}
+
+function partOf({ bill }: BillEditPage, wanted: string) {
+  const part = bill.blocks.find(({ name }) => name === wanted)
+  if (!part) throw new Error(`no ${wanted}`)
+  return part
+}
+
+function fieldOf(row: RecordRowModel | undefined, name: string) {
+  const field = row?.findFormField(name)
+  if (!field) throw new Error(`no field ${name}`)
+  return field
+}
+
+async function addRow({ edited }: BillEditPage, part: ReturnType<typeof partOf>, values = {}) {
+  const row = part.addRecord(values)
+  if (!row) throw new Error('no row')
+  await edited.prepareRow(part, row)
+  return row
+}
+
+async function openCard({ edited }: BillEditPage, part: ReturnType<typeof partOf>) {
+  const card = part.openCard()
+  if (!card) throw new Error('no card')
+  await edited.prepareRow(part, card)
+  return card
+}
+
+const sum = (rows: readonly Record<string, unknown>[], name: string) =>
+  rows.reduce((total, row) => total + Number(row[name]), 0)
+
+test('a shipment gathers the contracts of its goods, and its fees belong to them', async () => {
+  const { page } = await open(shipment, -1, { importKind: 300101, ids: ['2980'] })
+  const { head } = page
+  const goods = partOf(page, 'product')
+  const number = fieldOf(head, 'salecontractno').value
+  expect(number).toMatch(/^SC/)
+  expect(goods.recordsOf()[0]).toMatchObject({ contractno: number, salecontractid: 2980 })
+
+  const fee = await addRow(page, partOf(page, 'fee'), { chargetype: '301' })
+  const [contract, ...others] = fieldOf(fee, 'contractno').options ?? []
+  expect([contract?.text, others]).toEqual([number, []])
+  if (contract) fieldOf(fee, 'contractno').chooseOption(contract)
+  expect(fee.data).toMatchObject({ contractno: number, contractid: 2980 })
+
+  await addRow(page, goods, { contractno: 'SC-2', custcontractno: 'PO-2', salecontractid: 7 })
+  await vi.waitFor(() => expect(fieldOf(head, 'salecontractno').value).toBe(`${number},SC-2`))
+  expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2$/)
+  goods.removeRecords(...goods.table.rows.keys())
+  await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
+})
+
+test('the papers of a shipment take over its goods and its contracts', async () => {
+  for (const [module, importKind] of [
+    [declaration, 310103],
+    [settlement, 310203],
+  ] as const) {
+    const { page } = await open(module, -1, { importKind, ids: ['3'] })
+    const { page: source } = await open(shipment, 3)
+    const goods = partOf(page, 'product').recordsOf()
+    expect(goods.length).toBeGreaterThan(0)
+    expect(sum(goods, 'amount')).toBe(sum(partOf(source, 'product').recordsOf(), 'amount'))
+    expect(fieldOf(page.head, 'contractno').value).toBe(source.head.data.salecontractno)
+    expect(goods[0]?.salecontractno).toBe(source.head.data.salecontractno)
+    // The company ships for nobody else.
+    expect(fieldOf(page.head, 'wtcustname').is_visible).toBe(false)
+  }
+})
+
+test('shipping documents follow the customer of the bill', async () => {
+  const { page } = await open(declaration, -1, { importKind: 310103, ids: ['3'] })
+  const documents = await openCard(page, partOf(page, 'head_info'))
+  fieldOf(page.head, 'custid').setFormFieldValue(12)
+  await vi.waitFor(() => expect(documents.data.custid).toBe(12))
+  const [final] = fieldOf(documents, 'finalcustid').options ?? []
+  expect(final?.key).toBe('12')
+  expect(fieldOf(documents, 'finalcustid').value).toBeUndefined()
+  fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
+  expect(documents.data.tidanheadpeople).toContain(`TO ${final?.text}`)
+})
+
+test('one card sums up which invoices have come in for a notice', async () => {
+  // It waits for two, and both are there.
+  const { page, leave } = await open(invoice, 4)
+  const [arrivals, ticket] = [partOf(page, 'detail'), partOf(page, 'ticket')]
+  const [first, second] = [...arrivals.table.rows.values()]
+  if (!first || !second) throw new Error('no arrivals')
+  expect(page.isModified).toBe(false)
+
+  arrivals.removeRecords(second.recordId)
+  const summary = () => ticket.openCard()?.data
+  await vi.waitFor(() => expect(summary()?.vatinvno).toBe(first.data.vatinvno))
+  const added = await addRow(page, arrivals)
+  expect(added.data.vatmoney).toBe(second.data.vatmoney)
+  fieldOf(added, 'vatinvno').enterText('X9')
+  fieldOf(added, 'receivedate').enterValue('2030-01-02')
+  await vi.waitFor(() =>
+    expect(summary()).toMatchObject({
+      vatinvno: `${textOf(first.data.vatinvno)}/X9`,
+      vatmoney: page.head.data.noticemoney,
+      receivedate: '2030-01-02',
+    }),
+  )
+  await page.save()
+  expect([overlay.snackBar, leave.mock.calls.length]).toEqual(['', 1])
+  const body = server.requests.findLast(({ path }) => path === 'invoice/save')?.body
+  expect(isJsonMap(body) && body.data).toMatchObject({
+    detail: { data: [{ edit_mode: 3, fields: { NoticeID: 4 } }, { edit_mode: 1 }] },
+  })
+})
+
+test('a notice asks before somebody else than the contracted factory invoices', async () => {
+  const { page, leave } = await open(invoice, 5)
+  fieldOf(page.head, 'signfactoryname').enterText('Other Works')
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  await page.save()
+  expect(leave).not.toHaveBeenCalled()
+  await page.save()
+  expect(showConfirmDialog).toHaveBeenCalledTimes(2)
+  expect(leave).toHaveBeenCalledOnce()
+})
+
+test('an invoice is made out to one of the companies, with a bank of its', async () => {
+  const { page } = await open(invoice, 5)
+  const issuer = await openCard(page, partOf(page, 'head_info'))
+  fieldOf(issuer, 'companyid').setFormFieldValue('1')
+  await vi.waitFor(() => expect(issuer.data.taxcode).toMatch(/^9133/))
+  fieldOf(issuer, 'bankid').setFormFieldValue('2')
+  await vi.waitFor(() => expect(issuer.data.bankacco).toBe('5740 0000 2002'))
+  fieldOf(issuer, 'companyid').setFormFieldValue(undefined)
+  await vi.waitFor(() => expect(textOf(issuer.data.taxcode)).toBe(''))
+  expect(textOf(issuer.data.bankacco)).toBe('')
+})
+
+test('a fee of a notice says what it is called and where it comes from', async () => {
+  const { page } = await open(invoice, 5)
+  const fee = await addRow(page, partOf(page, 'fee'), { chargetype: '301', typenamereg: '运费' })
+  expect(fieldOf(fee, 'chargetype').is_readonly).toBe(true)
+  expect(fieldOf(fee, 'srctype').options?.map(({ key }) => key)).toEqual([...'0123456'])
+  expect(fieldOf(fee, 'contractno').options).toHaveLength(1)
+})
