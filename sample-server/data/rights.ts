@@ -7,7 +7,6 @@ const rightGroups = {
   product: 501,
   file: 701,
   message: 900,
-  productPrices: 1002,
   quotation: 1600,
   sale: 1700,
   task: 1801,
@@ -52,7 +51,15 @@ const rightGroups = {
 type RightGroup = keyof typeof rightGroups
 
 const everybody: RightGroup[] = ['mail', 'message', 'file', 'express', 'followUp']
-const selling: RightGroup[] = ['customer', 'contact', 'quotation', 'sale', 'sample', 'sampleNotice']
+const selling: RightGroup[] = [
+  'customer',
+  'contact',
+  'inquiryTask',
+  'quotation',
+  'sale',
+  'sample',
+  'sampleNotice',
+]
 const buying: RightGroup[] = ['purchase', 'inquiry', 'inquiryTask', 'generatedInquiry', 'task']
 const shipping: RightGroup[] = ['shipmentPlan', 'shipment', 'declaration', 'settlement', 'invoice']
 const money: RightGroup[] = ['payIn', 'payment', 'fee', 'payable', 'receivables', 'payCent']
@@ -60,25 +67,34 @@ const storing = Object.entries(rightGroups).flatMap(([name, id]) =>
   id > 6300 ? [name as RightGroup] : [],
 )
 
+/** To see what a product costs the company, and what its customers pay. */
+const costs = 50121
+const salesPrices = 50122
+
 interface Role {
   full: RightGroup[]
   view: RightGroup[]
   lacks?: number[]
+  has?: number[]
 }
 
-/** `full`: may do all there is in the module, but for what he `lacks`. `view`: may open it and no more. */
+/**
+ * `full`: may do all there is in the module, but for what he `lacks`. `view`: may open it and no more than what he `has` a
+ * right to.
+ */
 export const roles = {
   administrator: { full: Object.keys(rightGroups) as RightGroup[], view: [] },
   salesManager: {
-    full: [...everybody, ...selling, ...shipping, 'product', 'productPrices', 'inquiry', 'task'],
+    full: [...everybody, ...selling, ...shipping, 'product', 'inquiry', 'task'],
     view: ['purchase', 'payIn', 'receivables', 'inspection', 'stock'],
   },
   salesperson: {
     full: [...everybody, ...selling, 'inquiry'],
     view: ['product', 'shipment', 'stock'],
+    has: [salesPrices],
   },
   buyer: {
-    full: [...everybody, ...buying, 'product', 'productPrices', 'inspection', 'production'],
+    full: [...everybody, ...buying, 'product', 'inspection', 'production'],
     view: ['sale', 'payable', 'payment', 'purchaseInbound', 'stock'],
   },
   // Buys and orders accessories, and nothing else.
@@ -90,8 +106,9 @@ export const roles = {
   documents: { full: [...everybody, ...shipping], view: ['customer', 'sale', 'purchase', 'stock'] },
   warehouse: { full: [...everybody, ...storing], view: ['product', 'purchase', 'shipment'] },
   accountant: {
-    full: [...everybody, ...money, 'settlement', 'invoice', 'productPrices'],
+    full: [...everybody, ...money, 'settlement', 'invoice'],
     view: ['customer', 'sale', 'purchase', 'shipment'],
+    has: [costs, salesPrices],
   },
   quality: {
     full: [...everybody, 'inspection', 'warehouseInspection'],
@@ -116,12 +133,11 @@ const keepsCustomers = 10043
 
 /** The right codes by group: a code is its group's number followed by two digits. */
 export function authorityOf(role: RoleName): Record<string, number[]> {
-  const { full, lacks = [] }: Role = roles[role]
+  const { full, lacks = [], has = [] }: Role = roles[role]
   const groups = full.map((name) => rightGroups[name])
-  return Object.fromEntries(
-    groups.map((group) => {
-      const codes = Array.from({ length: 100 }, (_, index) => group * 100 + index)
-      return [group, codes.filter((code) => code !== keepsCustomers && !lacks.includes(code))]
-    }),
-  )
+  const whole = groups.map((group) => {
+    const codes = Array.from({ length: 100 }, (_, index) => group * 100 + index)
+    return [group, codes.filter((code) => code !== keepsCustomers && !lacks.includes(code))]
+  })
+  return Object.fromEntries([...whole, ...(has.length ? [[rightGroups.product, has]] : [])])
 }

@@ -108,7 +108,7 @@ const vocabulary: Record<string, Word> = {
   noticemoney: ['开票金额', 'Amount', 'decimal', fixed],
   amount: ['金额', 'Amount', 'decimal', fixed],
   price: ['单价', 'Price', 'decimal', { precision: 4 }],
-  costprice: ['成本价', 'Cost', 'decimal', { precision: 4, right: 100242 }],
+  costprice: ['成本价', 'Cost', 'decimal', { precision: 4, right: 50121 }],
   chargetype: ['费用类型', 'Kind of fee', 'DictPaymentType'],
 
   // Terms

@@ -97,6 +97,11 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     if (this.options.stacked) this.current = node
   }
 
+  leaveOut(kinds: readonly TypeKind[]) {
+    const kept = this.roots.filter(({ type }) => !kinds.includes(type.typeKind))
+    this.roots.splice(0, Infinity, ...kept)
+  }
+
   /** Back to a level further up; without a node to the first one. */
   showLevel(node?: ProductTypeNode) {
     if (this.options.stacked) this.current = node

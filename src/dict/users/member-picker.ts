@@ -1,4 +1,5 @@
 import { markRaw } from 'vue'
+import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { PickOption } from '@/ui/sheets'
 import { Selection } from '@/ui/sheets/selection'
@@ -27,6 +28,7 @@ export class MemberPicker extends Model {
   readonly selection: Selection<Member>
   private units: readonly OrganizationUnit[] = []
   private members: readonly OrganizationUser[] = []
+  private loading: Promise<void> | undefined
 
   constructor(readonly options: MemberPickerOptions = {}) {
     super()
@@ -44,7 +46,18 @@ export class MemberPicker extends Model {
     return [...this.formerMembers, ...this.organizations.flatMap(membersOf)]
   }
 
-  async load() {
+  load() {
+    return (this.loading = this.loadMembers())
+  }
+
+  /** Also those who are still on their way. */
+  async selectAll() {
+    // Who isn't there for a failure can't be chosen.
+    await this.loading?.catch(debugLog)
+    this.selection.selectAll(this.shownMembers)
+  }
+
+  private async loadMembers() {
     const { units, users } = await loadOrganizationData()
     this.members = markRaw(await limitMembers(users, this.options))
     this.units = markRaw(units)

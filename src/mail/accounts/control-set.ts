@@ -63,6 +63,7 @@ function parseRule(map: JsonMap) {
   return {
     ...rule,
     send_type: rule.send_type ?? '',
+    operator: rule.operator ?? 0,
     reviewer: rule.reviewer ?? '',
     reviewer_name: rule.reviewer_name ?? '',
   }

@@ -4,7 +4,7 @@ import { readFields } from '@/core/record-fields'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
+import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import {
@@ -19,7 +19,7 @@ import {
   parseNamedMailAddress,
   splitMailAddressList,
 } from '../mime/addresses'
-import type { MailRecord } from '../record/mail-record'
+import { hasCustomer, type MailRecord } from '../record/mail-record'
 
 const linkFields = {
   customer_id: 'integer',
@@ -59,9 +59,8 @@ export function addAsCustomer(mail: MailRecord) {
   return file(mail, { customerName: counterpart(mail).name })
 }
 
-export async function viewCustomer({ cust_id }: MailRecord) {
-  await getPermittedModuleHandler(moduleIds.customer)?.openRecord(cust_id ?? 0)
-}
+export const viewCustomer = ({ cust_id }: MailRecord) =>
+  openLinkedRecord({ module_id: moduleIds.customer, record_id: cust_id ?? 0 })
 
 async function file(mail: MailRecord, filing: CustomerFiling) {
   const { name, address } = counterpart(mail)
@@ -71,7 +70,7 @@ async function file(mail: MailRecord, filing: CustomerFiling) {
   if (customerId > 0) await linkMail(mail, address, { id: customerId, guid: guids[0] })
 }
 
-/** Tells the server whose mail it is; answers whether it agrees. */
+/** Tells the server whose mail it is, and takes over whose it is then; answers whether that is anybody's. */
 async function linkMail(
   mail: MailRecord,
   email: string,
@@ -87,15 +86,14 @@ async function linkMail(
   const answer = await currentSession()
     .getPostData('mail/update-customer-contact', { data })
     .catch(debugLog)
-  // Without a customer of its own to name, the server has found none.
-  if (!answer || (!guid && !answer.customer_id)) return false
+  if (!answer) return false
   const link = readFields(answer, linkFields)
   mail.cust_id = guid ? id : (link.customer_id ?? 0)
   mail.contact_id = link.contact_id ?? 0
   mail.customer_name = link.customer_name ?? mail.customer_name
   mail.customer_short_name = link.short_name ?? mail.customer_short_name
   mail.customer_code = link.customer_code ?? mail.customer_code
-  return true
+  return hasCustomer(mail)
 }
 
 /** Some accounts get their mails through others, whose senders are no customers. */

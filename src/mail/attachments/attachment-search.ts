@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import type { QueryScheme } from '@/bills/search/query-scheme'
-import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
+import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -58,7 +58,8 @@ export function createAttachmentRows(scheme: QueryScheme) {
 }
 
 async function showAttachmentResultSheet(attachment: FoundAttachment) {
-  const openMail = () => getPermittedModuleHandler(moduleIds.mail)?.openRecord(attachment.foundIn)
+  const openMail = () =>
+    openLinkedRecord({ module_id: moduleIds.mail, record_id: attachment.foundIn })
   const entries = [
     menuEntry('mail.view_attachments', 'attach_file', () => downloadAttachmentFile(attachment)),
     menuEntry('mail.check_mail', 'mail', openMail),

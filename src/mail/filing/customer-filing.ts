@@ -1,11 +1,9 @@
 import { newDatedGuid } from '@/core/text/dated-guid'
-import type { Bill } from '@/bills/model/bill'
-import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { openCustomerWith } from '@/crm/open-customer'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showErrorToast } from '@/ui/overlay'
-import { pages } from '@/ui/page-stack/pages'
 
 interface NewContact {
   linkname: string
@@ -38,14 +36,8 @@ export async function openCustomerEditPage(filing: CustomerFiling, contacts: New
     onRecordSaved: (id: number) => void (customerId = id),
     onRowsChanged: () => {},
   }
-  const fill = ({ head, blocks }: Bill) => {
-    if ('customerName' in filing) {
-      const name = filing.customerName
-      head?.applyFormData({ ...head.data, custname: name, shortname: name })
-    }
-    const table = blocks.find(({ name }) => name === 'contact')?.table
-    for (const row of rows) table?.putRowFromMap(row, { isNew: true })
-  }
-  await pages.push('/customer/edit', new BillEditRouteArgs(customerId, opener, { fill }))
+  const name = 'customerName' in filing ? filing.customerName : ''
+  const known = { customer: { custname: name, shortname: name }, contacts: rows }
+  await openCustomerWith(known, { id: customerId, opener })
   return { customerId, guids: rows.map(({ recguid }) => recguid) }
 }

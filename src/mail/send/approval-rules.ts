@@ -58,7 +58,7 @@ export async function findMatchingApprovalRule(
 
 async function matches(rule: MailApprovalRule, mail: MailRecord, content: MailContent) {
   const { condition, operator, condition_value: value } = rule
-  const test = operators[operator ?? -1]
+  const test = operators[operator]
   // A rule that doesn't say what it looks for would hold up every mail.
   if (value === null || !test) return false
   const texts = (await subjects[condition ?? -1]?.(mail, content, rule)) ?? []

@@ -159,7 +159,8 @@ export class MailSending {
     const transit = colleagues && {
       transit_opcode: [...new Set([...colleagues, forced])].filter(Boolean).join(','),
     }
-    if (!rules?.auto_sended_merger) return { ...transit, grouping: rules?.auto_sended_merger }
+    if (!rules?.auto_sended_merger)
+      return { ...transit, grouping: rules?.auto_sended_merger ?? null }
 
     const addresses = [...to, ...cc].join(',')
     const rule = addresses ? await findMergeRule(this.session, addresses, true) : undefined

@@ -41,6 +41,7 @@ it.each([
   [{ condition: 0, send_type: '1' }, false],
   [{ condition: 2, operator: 1, condition_value: 'DEMO@example.com' }, true],
   [{ condition: 3, operator: 0, condition_value: 'y.example' }, true],
+  [{ condition: 3, condition_value: 'y.example' }, true],
   [{ condition: 3, operator: 0 }, false],
   [{ condition: 3, operator: 1, condition_value: 'B@y.example' }, true],
   [{ condition: 3, operator: 1, condition_value: 'y.example' }, false],

@@ -3,13 +3,19 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ListFilter } from '@/ui/filter-bar/list-filter'
 import type { BillListRouteArgs } from '@/bills/model/route-args'
-import { makeRoot, productTypeToMap } from '@/dict/product-types/product-type'
+import { makeRoot, productTypeToMap, type TypeKind } from '@/dict/product-types/product-type'
 import {
   ProductTypeTree,
   toNode,
   type ProductTypeTreeOptions,
 } from '@/dict/product-types/product-type-tree'
 import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
+import { readSystemOption } from '@/dict/system-options'
+import { hasUserRight } from '@/bills/rights'
+import { BOXES_OPTION } from './product-actions'
+
+const APPROVAL_OPTION = 50116
+const SEES_RECYCLE_BIN = 50103
 
 /** In which folder the products lie. */
 export class FolderFilter implements ListFilter {
@@ -37,7 +43,8 @@ export class FolderFilter implements ListFilter {
     return this.folder?.typeName ?? translateKey('product.select_directory')
   }
 
-  restore() {
+  async restore() {
+    this.tree.leaveOut(await listUnusedBoxes())
     return this.tree.start()
   }
 
@@ -52,4 +59,18 @@ export class FolderFilter implements ListFilter {
   panel(done: () => void) {
     return h(ProductTypeList, { tree: this.tree, onChoose: done })
   }
+}
+
+/** Boxes that the company does without, or the user may not see. */
+async function listUnusedBoxes() {
+  const [boxes = 0, approval = 0] = await Promise.all(
+    [BOXES_OPTION, APPROVAL_OPTION].map(readSystemOption),
+  )
+  const kinds: [TypeKind, isUsed: boolean][] = [
+    ['tkShop', boxes === 1 || boxes === 3],
+    ['tkTask', boxes === 2 || boxes === 3],
+    ['tkAudit', approval === 1 || approval === 2],
+    ['tkRecycle', hasUserRight(SEES_RECYCLE_BIN)],
+  ]
+  return kinds.flatMap(([kind, isUsed]) => (isUsed ? [] : [kind]))
 }

@@ -13,7 +13,8 @@ import { runOperation } from '@/ui/overlay/run-operation'
 import { openModulePage } from '@/bills/registry/module-handlers'
 
 const FOLDER_RIGHT_OPTION = 50143
-const BOXES_OPTION = 501141
+/** Which boxes there are besides the folders: 1 for shopping, 2 for tasks, 3 both. */
+export const BOXES_OPTION = 501141
 
 const rights = { mail: 50108, activate: 50134, file: 50174 }
 /** What one must hold to change what a folder holds. */

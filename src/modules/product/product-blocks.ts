@@ -1,15 +1,8 @@
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { hasUserRight } from '@/bills/rights'
-import { partRows, specificationRows, supplyRows } from './product-head'
+import { partRows, priceRights, specificationRows, supplyRows } from './product-head'
 import { whySpecificationsStay } from './specification-rows'
-
-/** The rights to see prices. */
-const priceRights: Record<string, number> = {
-  costprice: 100242,
-  buyprice: 100242,
-  fobprice: 100244,
-}
 
 export function hidePrice(text: string, fieldName: string) {
   const right = priceRights[fieldName]

@@ -57,6 +57,13 @@ export const productHead: EditRules = {
   },
 }
 
+/** The rights to see prices. */
+export const priceRights: Readonly<Record<string, number>> = {
+  costprice: 50121,
+  buyprice: 50121,
+  fobprice: 50122,
+}
+
 const unitChoice: FieldSetup = {
   definition: { dict_name: 'DictNumUnt', editorType: 'etDictInput' },
 }
@@ -79,8 +86,7 @@ export const specificationRows: EditRules = {
     barcode: { module_id: moduleIds.product, rule: 1 },
   },
   async prepare(row) {
-    const prices = { costprice: 50121, fobprice: 50122 }
-    for (const [name, right] of Object.entries(prices)) {
+    for (const [name, right] of Object.entries(priceRights)) {
       const field = row.findFormField(name)
       if (field && !hasUserRight(right)) field.is_visible = false
     }

@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { BillViewPage } from '@/bills/view/bill-view-page'
 import { productTypeToMap } from '@/dict/product-types/product-type'
 import type { FieldDefinition } from '@/forms/fields/definition'
@@ -19,6 +20,12 @@ export class ProductViewPage extends BillViewPage {
 
   protected override async load() {
     await super.load()
+    // Without it the product can be read all the same.
+    this.hideFieldsOfOthers().catch(debugLog)
+  }
+
+  /** Fields of other kinds of products. */
+  private async hideFieldsOfOthers() {
     const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid) || undefined)
     const isOther = (field: FieldDefinition) => field.is_custom && isOfScheme?.(field) === false
     const namesOf = (fields: readonly FieldDefinition[]) =>

@@ -18,7 +18,7 @@ test('a product shows the fields of its scheme, and is asked for by the folder i
   await page.start()
   const { body } = server.requests.findLast(({ path }) => path === 'product/get') ?? {}
   expect(body).toEqual({ product_id: 1, type_kind: 7, is_edit: false })
-  expect(page.hiddenFields).toEqual(['fabric'])
+  await vi.waitFor(() => expect(page.hiddenFields).toEqual(['fabric']))
 })
 
 test('a product goes into the shopping box and out of it', async () => {

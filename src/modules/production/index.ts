@@ -31,7 +31,7 @@ const chooseFactory: EditRules['prepare'] = (row, { bill }) => {
 }
 
 /** Some imports leave the goods to others. */
-const feeds: Readonly<Record<number, number>> = { 400002: 200003, 400010: 200002 }
+const feeds: Readonly<Record<number, number>> = { 200001: 200003, 200005: 200002 }
 
 export default defineModule({
   ...billModuleEntry(2000),

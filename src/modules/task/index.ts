@@ -30,7 +30,7 @@ const passTaskTypeOn: FieldRule = {
 
 /** The parts of a contract are planned: a task for them takes what the plan has left. */
 const feedFromContract: EditRules['feed'] = async (importKind, contractId, { bill }) => {
-  if (importKind === 360366) return { importKind: 180184 }
+  if (importKind === 180183) return { importKind: 180184 }
   const goods = kindOf(bill.model.module, bill.head?.data ?? {})?.name
   if (goods !== 'part') return { importKind: goods === 'material' ? 180105 : 180101 }
   const data = { contract_id: Number(contractId) || 0 }
