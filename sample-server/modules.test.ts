@@ -47,8 +47,15 @@ test.each(bills.map((module) => [module.module, module] as const))(
     if (goods?.path === undefined && goods) {
       expect((await ask(`${name}/product`, { bill_id })).length).toBeGreaterThan(0)
     }
-    const { name: called, sub } = await ask(`${name}/structure`, {})
-    expect([called, sub.fix_form.length]).toEqual([main.name, main.sub.length])
+    const structures =
+      name === 'inspect'
+        ? [
+            await ask('inspect/structure-ex', { style: 0 }),
+            await ask('inspect/structure-ex', { style: 1 }),
+          ]
+        : [await ask(`${name}/structure`, {})]
+    expect(structures.map((structure) => structure.name)).toContain(main.name)
+    expect(structures.flatMap(({ sub }) => sub.fix_form)).toHaveLength(main.sub.length)
     await ask('formula/get', { module_id: moduleId, kind_id: formulaKind ?? moduleId * 100 + 1 })
   },
 )

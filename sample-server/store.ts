@@ -2,18 +2,26 @@ import { randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
 import { Account } from './account.ts'
 import { remainingOf } from './bills/follow-ups.ts'
+import { CustomerRecords } from './bills/customer-records.ts'
+import { CustomerShares } from './bills/customer-shares.ts'
 import { ModuleRecords } from './bills/records.ts'
 import { Stock } from './bills/stock.ts'
+import { StockRecords } from './bills/stock-records.ts'
+import { TrackedRecords } from './bills/tracked-records.ts'
 import { Refusal } from './calls.ts'
 import { Chat } from './chat/chat.ts'
 import { billFiles } from './data/bill-files.ts'
 import { deviceBindings } from './data/devices.ts'
 import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
+import { contactInfo } from './data/modules/contact-info.ts'
+import { customer } from './data/modules/customer.ts'
 import { moduleOf, type BillModule } from './data/modules/module.ts'
+import { storage } from './data/modules/storage.ts'
 import { users } from './data/users.ts'
 import { MailArchive } from './mail/archive.ts'
 import { Agenda } from './messages/agenda.ts'
+import { ContactReminders } from './messages/contact-reminders.ts'
 import { MessageBox } from './messages/message-box.ts'
 import type { StoredFile } from './stored-file.ts'
 
@@ -62,6 +70,9 @@ export class Store {
   readonly chat = new Chat(this.accounts, this.files)
   readonly messages = new MessageBox((module) => this.recordsOf(module))
   readonly agenda = new Agenda(this.messages)
+  private readonly contactReminders = new ContactReminders(this.messages, () =>
+    this.recordsOf(contactInfo),
+  )
   readonly feedback: Feedback[] = []
   readonly approvalLog: ApprovalLogEntry[] = []
   readonly operationLog: OperationLogEntry[] = []
@@ -78,18 +89,25 @@ export class Store {
   readonly productBoxes = new Map<string, Set<number>>()
   /** The customers that users have marked for themselves: "0" in common use, "1" followed. */
   customerMarks: { user: string; cust_id: number; kind: '0' | '1' }[] = []
+  readonly customerShares = new CustomerShares()
+  readonly followUps = new TrackedRecords()
   readonly stock = new Stock((module) => this.recordsOf(module))
   private records = new Map<BillModule, ModuleRecords>()
   private sessions = new Map<string, { account: Account; expiresAt: number }>()
 
   recordsOf(module: BillModule): ModuleRecords {
-    const records = this.records.get(module) ?? this.makeRecords(module)
+    const known = this.records.get(module)
+    if (known) return known
+    const records = this.makeRecords(module)
+    records.isSharedWith = (user, row) => this.customerShares.shows(user, module, row)
     this.records.set(module, records)
     return records
   }
 
   private makeRecords(module: BillModule): ModuleRecords {
     const { remaining } = module
+    if (module === customer) return new CustomerRecords(module, this.recordsOf(contactInfo))
+    if (module === storage) return new StockRecords(module, () => this.stock.entries)
     if (!remaining) return new ModuleRecords(module)
     const records: ModuleRecords = new ModuleRecords(module, () => {
       const later = remaining.later.flatMap((id) => moduleOf(id) ?? [])
@@ -100,6 +118,12 @@ export class Store {
       )
     })
     return records
+  }
+
+  /** Sends what is due; a real server does so by itself. */
+  remind() {
+    this.agenda.remind()
+    this.contactReminders.remind()
   }
 
   /** Where an upload lies. */

@@ -19,7 +19,14 @@ import {
   type Fields,
   type Page,
 } from '../calls.ts'
-import { areaSearchForms, mailQuickFields, messageQuickFields } from '../data/area-search.ts'
+import {
+  areaSearchForms,
+  followUpQuickFields,
+  mailQuickFields,
+  messageQuickFields,
+} from '../data/area-search.ts'
+import { followUpKinds } from '../data/follow-ups.ts'
+import { pathOf } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
@@ -74,25 +81,23 @@ export default (store: Store): Area => {
     ),
 
     'query/quick-fields': call({ module_id: 'integer', query_kind: 'integer' }, ({ body }) =>
-      (areaQuickFields[body.module_id] ?? quickFieldsOf(findModule(body.module_id))).map(
-        ({ id, field }) => ({
-          id,
-          field_name: field.name,
-          field_caption: field.caption.zh,
-          query_kind: body.query_kind,
-          query_detail_i_d: 0,
-          table_type: 0,
-          condition_type: 0,
-          value_type: 1,
-          fixed_value: '',
-        }),
-      ),
+      quickFieldsFor(body).map(({ id, field }) => ({
+        id,
+        field_name: field.name,
+        field_caption: field.caption.zh,
+        query_kind: body.query_kind,
+        query_detail_i_d: 0,
+        table_type: 0,
+        condition_type: 0,
+        value_type: 1,
+        fixed_value: '',
+      })),
     ),
   }
 
   for (const module of billModules) {
     const records = store.recordsOf(module)
-    const path = (name: string) => `${module.module}/${name}`
+    const path = (name: string) => pathOf(module, name)
 
     const listPage = (user: User, body: Record<string, unknown>) => {
       checkFields(body, billListFields)
@@ -130,9 +135,15 @@ export default (store: Store): Area => {
     })
 
     const recordFields = module.request ?? { bill_id: 'integer' }
-    area[path('get')] = call(recordFields, ({ body, account }) => {
-      const row = findRecord(records, account.user, idIn(body, recordFields))
-      return row ? showRecord(row, module, account.user) : null
+    area[path('get')] = freeCall(({ body, account: { user } }) => {
+      const { name = '', request } = module.answers ?? {}
+      if (request && Object.keys(request).some((field) => field in body)) {
+        checkFields(body, request)
+        return rowsBelow(records, user, name, idIn(body, request))
+      }
+      checkFields(body, recordFields)
+      const row = findRecord(records, user, idIn(body, recordFields))
+      return row ? showRecord(row, module, user) : null
     })
 
     for (const [name, { asks, answer }] of Object.entries(module.paths ?? {})) {
@@ -156,6 +167,14 @@ export default (store: Store): Area => {
   }
   return area
 }
+
+/** Messages share a number with a module of records, and have other search forms. */
+const quickFieldsFor = ({ module_id, query_kind }: { module_id: number; query_kind: number }) =>
+  followUpKinds
+    .filter(({ id }) => module_id === 3900 && id === query_kind)
+    .map(followUpQuickFields)[0] ??
+  (areaSearchForms[query_kind] && areaQuickFields[module_id]) ??
+  quickFieldsOf(findModule(module_id))
 
 /** The tables below the records that have a path of their own. Files and the company's own tables share theirs. */
 const loadedTables = ({ main }: BillModule) =>
@@ -188,7 +207,7 @@ export function visibleRows(records: ModuleRecords, user: User): Row[] {
   const { module } = records
   requireModule(user, module)
   const isSeen = seenOwners(user, module)
-  return records.all.filter(({ opcode }) => isSeen(opcode))
+  return records.all.filter((row) => isSeen(row.opcode) || records.isSharedWith(user, row))
 }
 
 /** A record that the user may see, with all that it holds. */
@@ -196,7 +215,7 @@ export function findRecord(records: ModuleRecords, user: User, id: number): Row 
   const { module } = records
   requireModule(user, module)
   const row = records.find(id)
-  if (!row || seenOwners(user, module)(row.opcode)) return row
+  if (!row || seenOwners(user, module)(row.opcode) || records.isSharedWith(user, row)) return row
   throw new Refusal(403, {
     zh: '没有查看这条记录的权限',
     en: 'You may not see this record',

@@ -31,7 +31,13 @@ export default (store: Store): Area => {
 
     // The list and the page of a record name the one to be deleted in different ways.
     'trace/save': call(
-      { edit_mode: 'integer', fields: 'map', comment: 'maps?', id: 'integer?', bill_id: 'integer?' },
+      {
+        edit_mode: 'integer',
+        fields: 'map',
+        comment: 'maps?',
+        id: 'integer?',
+        bill_id: 'integer?',
+      },
       ({ body, account: { user } }) => {
         const { edit_mode, fields, comment } = body
         if (edit_mode === modes.remove) {

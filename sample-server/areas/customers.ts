@@ -2,13 +2,18 @@ import { askedOwners, hasRight } from '../bills/rights.ts'
 import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
+import type { User } from '../data/users.ts'
 import { listFields, queryRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { findRecord, showPage, visibleRows } from './bills.ts'
+import { mayChange } from './saves.ts'
 
 /** The kinds of lists by their numbers: what a user looks after, and what nobody does. */
 const ownList = 0
 const publicPool = 1
+/** Those whom others share with him, and he with others. */
+const sharedList = 4
+const lentList = 7
 /** ... and those whom he has marked, by the kind of the mark. */
 const markedLists: Record<number, string> = { 2: '0', 3: '1' }
 
@@ -22,6 +27,8 @@ const duplicateColumns: Record<string, string> = {
 
 export default (store: Store): Area => {
   const records = store.recordsOf(customer)
+  const isLent = (user: User, { id, opcode }: Row) =>
+    opcode === user.code && store.customerShares.membersOf(Number(id)).length > 0
   return {
     'customer/batch-get': call(
       {
@@ -38,6 +45,9 @@ export default (store: Store): Area => {
           (mark) => mark.user === user.code && mark.kind === markedLists[body.list_type],
         )
         const isListed = (row: Row) => {
+          const isShared = row.opcode !== user.code && records.isSharedWith(user, row)
+          if (body.list_type === sharedList) return isShared
+          if (body.list_type === lentList) return isLent(user, row)
           if (body.list_type === ownList) return row.status === '0'
           if (marked.some(({ cust_id }) => cust_id === row.id)) return row.status === '0'
           if (body.list_type !== publicPool || row.status !== '2') return false
@@ -48,7 +58,7 @@ export default (store: Store): Area => {
             isListed(row) &&
             (!body.group_type || row.grouptype === `${body.group_type}`) &&
             // Nobody looks after those in the pool.
-            (body.list_type === publicPool || isAsked(row.opcode)),
+            ([publicPool, sharedList].includes(body.list_type) || isAsked(row.opcode)),
         )
         const sort = body.sort?.length ? body.sort : [{ field_name: 'id', order: 1 }]
         return showPage(queryRows(rows, { ...body, sort }), customer, user)
@@ -85,9 +95,12 @@ export default (store: Store): Area => {
           .filter(({ custcontactid }) => custcontactid === body.bill_id),
     ),
 
-    'customer/allowed-edit': call({ bill_id: 'integer' }, ({ body, account: { user } }) => ({
-      allowed_edit: hasRight(user, customer.editRight) && !!findRecord(records, user, body.bill_id),
-    })),
+    'customer/allowed-edit': call({ bill_id: 'integer' }, ({ body, account: { user } }) => {
+      const row = findRecord(records, user, body.bill_id)
+      const allowed_edit =
+        !!row && hasRight(user, customer.editRight) && mayChange(store, user, customer, row)
+      return { allowed_edit }
+    }),
 
     // The contact's phone and address are hidden from those who may not work with the customer.
     'common/cache-data': call({ table_name: 'texts' }, ({ body }) => {

@@ -1,6 +1,6 @@
 import { mayUseField } from '../bills/rights.ts'
 import { call, existing, type Area } from '../calls.ts'
-import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
+import { pathOf, toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import { groupsOf, modules, type StoredForm } from '../data/forms/index.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
@@ -45,7 +45,11 @@ export default (store: Store): Area => {
       ({ body }) => {
         const style = body.form_type === 4 ? 1 : 0
         const form = formsOf(EVERYBODY).find(
-          (other) => other.moduleId === body.module_id && other.style === style,
+          (other) =>
+            other.style === style &&
+            (other.trackId
+              ? other.trackId === body.track_id && [0, other.moduleId].includes(body.module_id)
+              : other.moduleId === body.module_id),
         )
         return form ? onAllDevices(form) : []
       },
@@ -68,19 +72,31 @@ export default (store: Store): Area => {
     return store.forms.filter((form) => form.schemeId === schemeId)
   }
 
-  for (const { module, moduleId, main } of modules) {
+  for (const module of modules) {
+    const { moduleId, main, answers } = module
     const own = store.forms.filter(
       (form) => form.moduleId === moduleId && form.schemeId === EVERYBODY,
     )
-    area[`${module}/structure`] = call({}, () => toStructure(main))
-    area[`${module}/field-list`] = call(definitionFields, ({ body, account }) =>
+    const tellOf = (isReported: boolean) =>
+      toStructure({ ...main, sub: main.sub.filter((part) => !!part.isReported === isReported) })
+    area[pathOf(module, 'structure')] = main.sub.some(({ isReported }) => isReported)
+      ? call({ style: 'integer' }, ({ body }) => tellOf(body.style === 1))
+      : call({}, () => tellOf(false))
+    if (answers) {
+      const structure = toStructure({ ...answers, name: 'main' })
+      area[pathOf(module, `structure-${answers.name}`)] = call({}, () => structure)
+    }
+    area[pathOf(module, 'field-list')] = call(definitionFields, ({ body, account }) =>
       answerFieldList(own, body.field_list, account.user),
     )
-    area[`${module}/field`] = call({ name: 'text', style: 'integer' }, ({ body, account }) => {
-      const form = existing(findForm(own, body), `表单 ${body.name}`, `form ${body.name}`)
-      return definitionsOf(form, account.user)
-    })
-    area[`${module}/form-set`] = call({ form_id: 'integer' }, ({ body }) =>
+    area[pathOf(module, 'field')] = call(
+      { name: 'text', style: 'integer' },
+      ({ body, account }) => {
+        const form = existing(findForm(own, body), `表单 ${body.name}`, `form ${body.name}`)
+        return definitionsOf(form, account.user)
+      },
+    )
+    area[pathOf(module, 'form-set')] = call({ form_id: 'integer' }, ({ body }) =>
       own.filter(({ id }) => id === body.form_id).flatMap(onAllDevices),
     )
   }

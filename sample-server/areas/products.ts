@@ -15,6 +15,13 @@ const trash = 8
 /** ... and the boxes that they are put into, by their names. */
 const boxNames: Record<number, string> = { 5: 'shop', 6: 'task' }
 
+const scanFields = {
+  value: 'text',
+  module_id: 'integer',
+  page_size: 'integer?',
+  page_index: 'integer?',
+} as const
+
 export default (store: Store): Area => {
   const records = store.recordsOf(product)
   const listed = (user: User) => visibleRows(records, user).filter(({ status }) => status === '0')
@@ -73,12 +80,20 @@ export default (store: Store): Area => {
       ),
     ),
 
-    'product/code': call({ value: 'text', module_id: 'integer' }, ({ body, account }) => {
+    'product/code': call(scanFields, ({ body, account }) => {
       const isMeant = ({ barcode, specno, goodscode }: Row) =>
         [barcode, specno, goodscode].includes(body.value)
       const columns = { specno: '规格编号', goodscname: '中文品名', color: '颜色' }
       return {
-        data: listed(account.user).flatMap(toSpecifications).filter(isMeant),
+        data: listed(account.user)
+          .flatMap(toSpecifications)
+          .filter(isMeant)
+          .map((row) => ({
+            ...row,
+            code: row.goodscode,
+            name: row.goodscname,
+            ename: row.goodsename,
+          })),
         select_fields: Object.entries(columns).map(([field_name, field_caption]) => ({
           query_kind: 0,
           field_name,

@@ -14,6 +14,7 @@ export default (store: Store): Area => ({
   'review/check': call(
     { audit_type: 'integer', bill_id: 'integer' },
     ({ body, account: { user } }) => {
+      if (store.followUps.kindOfApproval(body.audit_type)) return { b: true }
       const row = findRecord(store.recordsOf(moduleOf(body.audit_type)), user, body.bill_id)
       return { b: !!row && mayApprove(user, row) }
     },
@@ -34,6 +35,8 @@ export default (store: Store): Area => ({
       result: 'integer',
     },
     ({ body, account: { user } }) => {
+      const followUps = store.followUps.kindOfApproval(body.audit_type)
+      if (followUps) return { data: store.followUps.review(followUps, body.bill_ids, body.result) }
       const module = moduleOf(body.audit_type)
       const records = store.recordsOf(module)
       // All of them or none.

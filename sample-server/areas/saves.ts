@@ -1,11 +1,19 @@
-import { mayEdit } from '../bills/rights.ts'
+import { mayEdit, seenOwners } from '../bills/rights.ts'
 import { firstChange } from '../bills/history.ts'
 import type { ModuleRecords } from '../bills/records.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
 import { call, isMap, malformedField, Refusal, type Area } from '../calls.ts'
+import { pathOf, type FormGroup } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
+import { customer } from '../data/modules/customer.ts'
 import { billModules } from '../data/modules/index.ts'
-import { customTable, directoryTable, fileTable, type Row } from '../data/modules/module.ts'
+import {
+  customTable,
+  directoryTable,
+  fileTable,
+  type BillModule,
+  type Row,
+} from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import type { Account } from '../account.ts'
 import type { Store } from '../store.ts'
@@ -15,6 +23,16 @@ import { findModule, findRecord, requireModule, rowsBelow } from './bills.ts'
 const removal = 3
 const removalOfPicture = 5
 const logTypes = { add: 2, change: 4, remove: 6 }
+
+/** Answers to a record are saved where it is itself: they say whose they are, or what was offered. */
+const isAnswer = ({ sub, master = '' }: FormGroup, { fields, ...data }: Row) =>
+  sub.some(({ name }) => name in data) || (isMap(fields) && master in fields)
+
+/** Who sees a customer only because he is shared changes him if that was granted, too. */
+export const mayChange = ({ customerShares }: Store, user: User, module: BillModule, row: Row) =>
+  module !== customer ||
+  seenOwners(user, module)(row.opcode) ||
+  customerShares.lendsEditing(user, row)
 
 export default (store: Store): Area => {
   const rowsOf = (
@@ -114,7 +132,7 @@ export default (store: Store): Area => {
     const records = store.recordsOf(module)
     const requireEditor = (user: User, row?: Row) => {
       requireModule(user, module)
-      if (mayEdit(user, module, row)) return
+      if (mayEdit(user, module, row) && (!row || mayChange(store, user, module, row))) return
       throw new Refusal(403, {
         zh: `没有编辑${module.main.caption.zh}的权限`,
         en: `You may not change this: ${module.main.caption.en}`,
@@ -141,7 +159,7 @@ export default (store: Store): Area => {
       log(records, user, id, logTypes.remove, `APP删除: (${row[module.numberField]})`)
     }
 
-    area[`${module.module}/save`] = call(
+    area[pathOf(module, 'save')] = call(
       { bill_id: 'integer', data: 'map' },
       ({ body: { bill_id, data }, account: { user } }) => {
         requireEditor(user)
@@ -157,6 +175,19 @@ export default (store: Store): Area => {
           }
           discard(user, bill_id)
           return []
+        }
+        const mark = module.marks?.[Number(data.edit_mode)]
+        if (mark) {
+          const row = findRecord(records, user, bill_id)
+          requireEditor(user, row)
+          records.put({ ...row, ...mark })
+          return []
+        }
+        if (module.answers && isAnswer(module.answers, data)) {
+          const save = new RecordSave(records, user, Math.floor(bill_id / 1000))
+          save.changeAnswer(module.answers, bill_id, data)
+          save.write()
+          return [{ name: module.idField, value: bill_id }]
         }
         const save = new RecordSave(records, user, bill_id)
         if (save.stored) requireEditor(user, save.stored)

@@ -74,11 +74,12 @@ export default (store: Store): Area => {
   return {
     'workspace/get-todo-items-name': call({}, () => todoKinds.map(toTodo)),
 
-    'workspace/get-todo-items': call({}, ({ account: { user } }) =>
-      Promise.all(
+    'workspace/get-todo-items': call({}, ({ account: { user } }) => {
+      store.remind()
+      return Promise.all(
         todoKinds.map(async (kind) => ({ ...toTodo(kind), count: await countTodos(user, kind) })),
-      ),
-    ),
+      )
+    }),
 
     'workspace/get-warning-items-name': call(pageFields, ({ body }) =>
       pageRows(warnings.map(toWarning), body),

@@ -37,6 +37,6 @@ export class CustomerRecords extends ModuleRecords {
     const kept = new Set(rows.map(({ id }) => id))
     for (const { id } of this.contactsOf(head)) if (!kept.has(id)) this.contacts.remove(Number(id))
     const whose = { custid: head.id, customerid: head.id, custname: head.custname }
-    for (const row of rows) this.contacts.put({ status: '0', isfinished: 0, ...row, ...whose })
+    for (const row of rows) this.contacts.put({ isfinished: 0, ...row, ...whose, status: '0' })
   }
 }

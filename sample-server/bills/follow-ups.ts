@@ -19,7 +19,9 @@ export function remainingOf(
     const left = records
       .rowsOf('product', bill)
       .map((row) => Math.max(0, quantityOf(row) - (taken.get(row.recguid) ?? 0)))
-    return { ...bill, [field]: left.reduce((sum, quantity) => sum + quantity, 0) }
+    // Nothing more comes of what somebody has completed by hand.
+    const open = bill.isfinish === 1 ? [] : left
+    return { ...bill, [field]: open.reduce((sum, quantity) => sum + quantity, 0) }
   }
 }
 

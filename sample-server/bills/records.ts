@@ -1,7 +1,10 @@
 import type { BillModule, Records, Row } from '../data/modules/module.ts'
+import type { User } from '../data/users.ts'
 
 /** The records of one module on one server. */
 export class ModuleRecords implements Records {
+  /** Whether a user sees a record of somebody else because that one shares its customer with him. */
+  isSharedWith: (user: User, row: Row) => boolean = () => false
   private heads: Map<number, Row> | undefined
   private changedTables = new Map<string, Row[]>()
 
@@ -46,6 +49,11 @@ export class ModuleRecords implements Records {
 
   get nextId(): number {
     return Math.max(0, ...this.byId.keys()) + 1
+  }
+
+  /** For a new row below a record, beside those that are there. */
+  newRowId(head: Row, known: Iterable<number>): number {
+    return Math.max(this.idOf(head) * 1000, ...known) + 1
   }
 
   private get byId(): Map<number, Row> {

@@ -4,8 +4,9 @@ import type { BillModule, Row } from '../data/modules/module.ts'
 import { authorityOf, modulesOf } from '../data/rights.ts'
 import { manages, users, type User } from '../data/users.ts'
 
+/** What has a number below 100 belongs to other modules, and needs no right of its own. */
 export const mayOpen = ({ role }: User, { moduleId }: BillModule) =>
-  modulesOf(role).includes(moduleId)
+  moduleId < 100 || modulesOf(role).includes(moduleId)
 
 export const hasRight = ({ role }: User, code: number) =>
   Object.values(authorityOf(role)).some((codes) => codes.includes(code))

@@ -80,6 +80,12 @@ export class RecordSave {
     if (goods) Object.assign(head, picturesOf(goods))
   }
 
+  /** An answer to the record is a row below it. */
+  changeAnswer(answers: FormGroup, id: number, data: EditRecord) {
+    const { customize_table: _, ...answer } = data
+    this.changeRows(answers, { data: [{ ...answer, id }] })
+  }
+
   write() {
     this.records.put(this.head)
     for (const [name, rows] of this.tables) this.records.putRows(name, this.head, rows)
@@ -186,8 +192,7 @@ export class RecordSave {
     const id = Number(sentId ?? values[column] ?? 0)
     // A picture that was changed is put in once more.
     if (edit_mode === modes.add && !rows.has(id)) {
-      const newId =
-        Math.max(Number(this.head[this.records.module.idField]) * 1000, ...rows.keys()) + 1
+      const newId = this.records.newRowId(this.head, rows.keys())
       rows.set(newId, { ...read(values), [column]: newId })
       return newId
     }

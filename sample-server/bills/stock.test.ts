@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { purchaseInbound } from '../data/modules/inbound.ts'
-import { saleOutbound } from '../data/modules/sale-outbound.ts'
+import { saleOutbound } from '../data/modules/outbound.ts'
 import { Store } from '../store.ts'
 
 const store = new Store()

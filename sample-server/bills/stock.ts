@@ -37,10 +37,25 @@ export class Stock {
     return [...entries.values()]
   }
 
+  /** What has changed one entry, the newest first. */
+  movementsOf(key: string) {
+    return billModules
+      .filter(({ stock }) => stock)
+      .flatMap((module) => {
+        const records = this.recordsOf(module)
+        return records.all.filter(countsInStock).flatMap((bill) =>
+          this.changesOf(records, bill)
+            .filter((change) => keyOf(change) === key && change.quantity)
+            .map(({ quantity }) => ({ module, bill, quantity })),
+        )
+      })
+      .toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : -1))
+  }
+
   /** Refuses a bill that takes more than there is, and names the row. */
   check(records: ModuleRecords, { stored, rowsOf }: CheckedBill) {
     const goods = rowsOf('product')
-    const changes = records.module.stock?.(goods, rowsOf('location')) ?? []
+    const changes = records.module.stock?.(goods, rowsOf(tableOfPlaces(records.module))) ?? []
     const taken = changes.filter(({ quantity }) => quantity < 0)
     if (!taken.length) return
     const balance = new Map(this.entries.map(({ key, quantity }) => [key, quantity]))
@@ -59,14 +74,20 @@ export class Stock {
   private changesOf(records: ModuleRecords, bill: Row): StockChange[] {
     const rowsOf = (table: string) => records.rowsOf(table, bill)
     const { stock } = records.module
-    const changes = this.known.get(bill) ?? stock?.(rowsOf('product'), rowsOf('location')) ?? []
+    const places = () => rowsOf(tableOfPlaces(records.module))
+    const changes = this.known.get(bill) ?? stock?.(rowsOf('product'), places()) ?? []
     this.known.set(bill, changes)
     return changes
   }
 }
 
+/** What stands below the goods is called otherwise where these are moved. */
+const tableOfPlaces = ({ tables }: BillModule) => (tables.detail ? 'detail' : 'location')
+
 const countsInStock = ({ status, approvestatus, execstatus }: Row) =>
   status !== '1' && Number(approvestatus) > 1 && execstatus !== '3'
+
+const timeOf = ({ module, bill }: { module: BillModule; bill: Row }) => `${bill[module.timeField]}`
 
 const keyOf = ({ row, warehouseId, placeId, lotNo }: StockChange) =>
   [warehouseId, placeId, lotNo, row.goodscode, row.specno].join('|')

@@ -1,6 +1,8 @@
 // What can be searched besides the records of modules: mails, their attachments and messages.
 import type { QuickField } from '../lists.ts'
+import { followUpKinds, followUpSearch, type FollowUpKind } from './follow-ups.ts'
 import { field, formGroup, type Field } from './forms/form.ts'
+import { sale } from './modules/sale.ts'
 
 const form = (moduleId: number, fields: Field[]) => ({
   moduleId,
@@ -23,6 +25,8 @@ const messages = form(900, [...messageTexts, field('date', 'created_at', '发送
 
 /** By the numbers of the search forms. */
 export const areaSearchForms: Record<number, ReturnType<typeof form>> = {
+  // Contracts to which goods can be moved.
+  210133: sale,
   20001: form(200, [
     ...mailTexts,
     field('text', 'note_content', '标签', 'Label'),
@@ -38,10 +42,19 @@ export const areaSearchForms: Record<number, ReturnType<typeof form>> = {
   90002: messages,
   90004: messages,
   90005: messages,
+  // A kind of follow-up is searched by its own number.
+  ...Object.fromEntries(followUpKinds.map((kind) => [kind.id, followUpSearch(kind)])),
 }
 
 const quickFields = (firstId: number, fields: Field[]): QuickField[] =>
   fields.map((column, index) => ({ id: firstId + index, field: column }))
+
+/** The first texts of a follow-up. */
+export const followUpQuickFields = ({ id, fields }: FollowUpKind) =>
+  quickFields(
+    390_000 + id * 10,
+    fields.filter(({ definition }) => definition.sys_type === 'nvarchar').slice(0, 2),
+  )
 
 export const mailQuickFields = quickFields(20_001, mailTexts)
 export const messageQuickFields = quickFields(90_001, messageTexts)

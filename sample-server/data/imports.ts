@@ -182,7 +182,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
       {
         id: kind * 100 + 2,
         caption: { zh: '产品明细', en: 'Goods' },
-        idField: 'ID',
+        idField: from?.idField ?? 'ID',
         masterField: from?.master,
         ...rows,
       },

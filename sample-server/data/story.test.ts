@@ -61,8 +61,28 @@ test('what a contract sells and buys is paid to the cent', () => {
   ])
 })
 
+test('the papers of a shipment are worth what the contract is, and suppliers invoice what was bought', () => {
+  const worthOf = (name: string, column: string) => {
+    const bills = billModules.find(({ module }) => module === name)?.makeRecords() ?? []
+    const { contractno } = contract
+    return sum(
+      bills.filter((bill) => [bill.contractno, bill.salecontractno].includes(contractno)),
+      column,
+    )
+  }
+  const total = Number(contract.contractmoney)
+  expect([
+    worthOf('shipment', 'fctotalmoney'),
+    worthOf('declaration', 'invoicemoney'),
+    worthOf('settlement', 'invoicemoney'),
+  ]).toEqual([expect.closeTo(total, 2), expect.closeTo(total, 2), expect.closeTo(total, 2)])
+  expect(worthOf('invoice', 'noticemoney')).toBeCloseTo(worthOf('purchase', 'totalprice'), 2)
+})
+
 test('every module shows its first bills, each with its own number', () => {
-  for (const { module, makeRecords, numberField, main } of billModules) {
+  // What lies in the warehouses follows from the bills.
+  const modules = billModules.filter(({ module }) => module !== 'storage')
+  for (const { module, makeRecords, numberField, main } of modules) {
     const rows = makeRecords()
     expect([module, rows.length > 0]).toEqual([module, true])
     expect([module, new Set(rows.map((row) => row[numberField])).size]).toEqual([

@@ -4,20 +4,22 @@ import type { Text } from '../texts.ts'
 export interface Warehouse {
   id: number
   name: Text
+  /** It is a single room. */
+  hasOnePlace?: true
 }
 
 export const warehouses: Warehouse[] = [
   { id: 1, name: { zh: '北仑成品仓', en: 'Beilun Warehouse' } },
   { id: 2, name: { zh: '余姚周转仓', en: 'Yuyao Transit Warehouse' } },
-  { id: 3, name: { zh: '样品仓', en: 'Sample Room' } },
+  { id: 3, name: { zh: '样品仓', en: 'Sample Room' }, hasOnePlace: true },
 ]
 
 /** Each shelf of a warehouse has this many places. */
 const placesOfShelf = 6
 
-export const places = warehouses.flatMap(({ id: warehouseId }) =>
-  ['A', 'B', 'C'].flatMap((shelf, shelfIndex) =>
-    Array.from({ length: placesOfShelf }, (_, index) => ({
+export const places = warehouses.flatMap(({ id: warehouseId, hasOnePlace }) =>
+  (hasOnePlace ? ['A'] : ['A', 'B', 'C']).flatMap((shelf, shelfIndex) =>
+    Array.from({ length: hasOnePlace ? 1 : placesOfShelf }, (_, index) => ({
       id: warehouseId * 100 + shelfIndex * placesOfShelf + index + 1,
       warehouseId,
       name: `${shelf}-${`${index + 1}`.padStart(2, '0')}`,

@@ -150,6 +150,8 @@ export interface FormGroup {
   customForms: CustomForm[]
   /** What else the structure tells of it, as the wire has it. */
   structure: Record<string, unknown>
+  /** The module has a second structure, which alone tells of it: that of its reports. */
+  isReported?: boolean
   /** What the bills of the sample company have in it. */
   rows?: RowsOf
   /** Where the app asks for the rows, if that isn't the module's name and the table's; none: it never does. */
@@ -221,10 +223,23 @@ export interface ModuleForms {
   moduleId: number
   /** The module's part of the paths. */
   module: string
+  /** Paths that are called otherwise. */
+  pathNames?: Record<string, string>
   main: FormGroup
   /** Forms that the module's structure doesn't tell of. */
   others?: FormGroup[]
+  /**
+   * What others have answered to a record, such as suppliers to an inquiry: records that have a structure of their own, and
+   * are asked for by the one that they belong to.
+   */
+  answers?: FormGroup
 }
+
+/** Where a module answers what all modules do. */
+export const pathOf = (
+  { module, pathNames }: Omit<ModuleForms, 'main' | 'moduleId'>,
+  name: string,
+) => pathNames?.[name] ?? `${module}/${name}`
 
 export function toDefinition({ name, caption, definition }: Field): FieldDefinition {
   return {

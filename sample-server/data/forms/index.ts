@@ -1,3 +1,4 @@
+import { followUpForms } from '../follow-ups.ts'
 import { billModules } from '../modules/index.ts'
 import { shortScheme } from '../users.ts'
 import { everyEditor } from './every-editor.ts'
@@ -8,19 +9,36 @@ export const modules: ModuleForms[] = [...billModules, everyEditor]
 /** A form as the server keeps it: its layout has a version, which a test may raise. */
 export interface StoredForm extends Form {
   moduleId: number
+  /** The kind of follow-up whose form it is. */
+  trackId?: number
   name: string
   version: number
   /** Whose layout this is: everybody's, or that of the users of a scheme. */
   schemeId: number
 }
 
+/** The list and the edit form of a kind of follow-up, or of its steps. */
+const formsOfFollowUps = ({ id, fields, card }: (typeof followUpForms)[number]): StoredForm[] =>
+  [0, 1].map((style) => ({
+    id: (390_000 + id) * 100 + 1 + style,
+    name: `track${id}`,
+    style,
+    kind: 0,
+    fields,
+    ...(!style && { layout: { card, columns: card.flat() } }),
+    moduleId: 3900,
+    trackId: id,
+    version: 1,
+    schemeId: -1,
+  }))
+
 /** What the layouts of the scheme with short forms show of the head of sales contracts. */
 const shortSaleFields = ['custname', 'contractno', 'signdate', 'contractmoney']
 
 /** Made anew for each server. */
 export function makeForms(): StoredForm[] {
-  const forms = modules.flatMap(({ moduleId, main, others = [] }) =>
-    [main, ...others].flatMap(groupsOf).flatMap((group) =>
+  const forms = modules.flatMap(({ moduleId, main, others = [], answers }) =>
+    [...[main, ...others].flatMap(groupsOf), ...(answers ? [answers] : [])].flatMap((group) =>
       [...group.forms, ...customFormsOf(group)].map((form): StoredForm => ({
         name: group.name,
         ...form,
@@ -32,6 +50,7 @@ export function makeForms(): StoredForm[] {
   )
   return [
     ...forms,
+    ...followUpForms.flatMap(formsOfFollowUps),
     ...forms
       .filter(({ moduleId, name, style }) => moduleId === 1700 && name === 'main' && style === 1)
       .map((form) => ({

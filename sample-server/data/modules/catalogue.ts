@@ -157,6 +157,7 @@ export const catalogue = {
   },
   2400: {
     module: 'inspect',
+    pathNames: { structure: 'inspect/structure-ex' },
     numberField: 'inspectno',
     formulaTables: ['frmInspectEdit.FTTable1', 'InspectProduct.ftwpSchedule'],
     approvalRights: { toDraft: 240003, resume: 240011, execute: 0, finish: 240010 },

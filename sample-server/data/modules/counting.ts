@@ -49,7 +49,7 @@ export const stockCopies = billModule(1, {
     columns: 'goodscode specno goodscname instorageid locationid lotno amount goodsunit',
     values: (row) => ({ ...storedRow(row), amount: row.goodsnum }),
   },
-  settings: { boxes: [], listPath: undefined, approvalType: 0 },
+  settings: { boxes: [], listPath: undefined, approvalType: 0, isShared: true },
   bills: series({ count: 3, perDay: 1, isInternal: true }),
   values: () => ({ status: '0', approvestatus: '3', execstatus: '1' }),
 })
@@ -72,7 +72,7 @@ export const counting = billModule(6361, {
     },
     card: 'goodscname, goodscode specno, locationid lotno, amount actamount caluamount',
     columns: 'goodscode specno goodscname locationid lotno amount actamount caluamount goodsunit',
-    values: (row) => ({ ...storedRow(row), amount: row.goodsnum, caluamount: 0 }),
+    values: (row) => ({ ...storedRow(row), amount: row.actamount, caluamount: 0 }),
   },
   parts: [attachments()],
   settings: {

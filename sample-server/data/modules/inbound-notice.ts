@@ -18,7 +18,7 @@ export const inboundNotice = billModule(6301, {
   goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
   parts: [attachments()],
   settings: {
-    remaining: { field: 'leftnum', later: [6312, 6315, 6321] },
+    remaining: { field: 'leftnum', later: [6312, 6321] },
     marks: { 4: { isfinish: 1 }, 5: { isfinish: 0 } },
     paths: {
       'left-num': path(bill, ({ body, records }) => ({

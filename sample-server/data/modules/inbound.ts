@@ -21,7 +21,7 @@ interface Inbound {
   storeType: number
   /** The field of the places with the id of the bill. */
   placesKey?: string
-  values?: (row: Row) => Row
+  values?: (row: Row, source: Row) => Row
   imports?: Import[]
   bills: Origin
 }
@@ -46,17 +46,18 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
       master: 'instoreid',
       key: 'instoreproductid',
       quantity: 'num',
+      card: 'goodscname, goodscode specno, num goodsunit, instorageid lotno',
       fields: 'instorageid! lotno skuno isgift contracttype contractno',
       words: {
         skuno: ['特征码', 'SKU', 'text', { length: 50 }],
         isgift: ['赠品', 'Gift', 'DictBoolean'],
         contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],
       },
-      values: (row) => ({
+      values: (row, _bill, source) => ({
         ...storedRow(row),
         isgift: '0',
         contracttype: row.contractno ? '0' : '2',
-        ...bill.values?.(row),
+        ...bill.values?.(row, source),
       }),
       parts: [locations(bill.placesKey ?? 'instoreid')],
     },
@@ -70,11 +71,13 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
     }),
   })
 
+const quantityOf = (num: number, { price }: Row): Row => ({
+  num,
+  amount: round(num * Number(price), 2),
+})
+
 /** Only a part of what went out comes back. */
-const tenth = ({ num, price }: Row): Row => {
-  const back = Math.ceil(Number(num) / 10)
-  return { num: back, amount: round(back * Number(price), 2) }
-}
+const tenth = (row: Row) => quantityOf(Math.ceil(Number(row.num) / 10), row)
 
 const supplier = { custname: ['供应商', 'Supplier'] } as const
 
@@ -131,11 +134,12 @@ inbound(6315, {
   words: supplier,
   storeType: 8,
   imports: [
-    { kind: 631501, from: 6321, menu: '不合格品入库' },
-    { kind: 631502, from: 6321, menu: '合格品入库' },
+    { kind: 631501, from: 6321, menu: '不合格品入库', goods: { num: 'uneligiblenum' } },
+    { kind: 631502, from: 6321, menu: '合格品入库', goods: { num: 'eligiblenum' } },
     { kind: 631523, from: 6315 },
   ],
-  bills: after(6301, { days: 6, when: goesByInspection }),
+  values: (row, { eligiblenum }) => quantityOf(Number(eligiblenum), row),
+  bills: after(6321, { days: 1 }),
 })
 
 inbound(6316, {

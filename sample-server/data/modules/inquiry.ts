@@ -1,5 +1,5 @@
 import { formGroup, hidden, type Row } from '../forms/form.ts'
-import { fields } from '../forms/vocabulary.ts'
+import { fields, names } from '../forms/vocabulary.ts'
 import { supplierPartner } from '../partners.ts'
 import { suppliers } from '../suppliers.ts'
 import { billModule, type Part } from './bill.ts'
@@ -49,10 +49,10 @@ const offers: Part = ({ goodsOf }) =>
     parent: 'inquirertnid',
     path: 'inquire/get-feedback-detail',
     request,
-    structure: { catalog_id: 410004, caption_detail: '产品' },
+    structure: { catalog_id: 410004 },
     list: {
       card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price']],
-      columns: offeredColumns.slice(-9),
+      columns: names('providername goodscname price goodsnum goodsunit goodscode specno remark'),
     },
     rows: (inquiry) => {
       const goods = goodsOf(inquiry)
@@ -66,6 +66,7 @@ const offers: Part = ({ goodsOf }) =>
             inquirertnid: id,
             recguid: `offer-${id}-${index + 1}`,
             sourceguid: '',
+            __product_image_url: row.__product_image_url,
             providername: supplierPartner(supplierId)?.name,
             price: round(Number(row.costprice) * markup, 2),
           })),

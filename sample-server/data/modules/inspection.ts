@@ -1,5 +1,5 @@
 import { billModule } from './bill.ts'
-import { attachments } from './parts.ts'
+import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
 
 export const inspection = billModule(2400, {
@@ -24,7 +24,25 @@ export const inspection = billModule(2400, {
     },
     values: ({ goodsunit }) => ({ igoodsunit: goodsunit, unnum: 0, tasktype: 1 }),
   },
-  parts: [attachments()],
+  parts: [
+    attachments(),
+    table('report', {
+      caption: { zh: '验货报告', en: 'Findings' },
+      form: 31,
+      master: 'inspectid',
+      fields: 'goodscode! goodscname num igoodsunit remark',
+      words: { igoodsunit: ['单位', 'Unit', 'DictNumUnt'] },
+      isReported: true,
+      rows: (_bill, goods) =>
+        goods.map(({ goodscode, goodscname, num, igoodsunit }) => ({
+          goodscode,
+          goodscname,
+          num,
+          igoodsunit,
+          remark: '合格',
+        })),
+    }),
+  ],
   settings: {
     imports: [
       { kind: 240011, from: 2101 },

@@ -13,7 +13,7 @@ const fixed = { is_readonly: true }
 const details: Part = ({ goodsOf }) =>
   formGroup(
     'detail',
-    { zh: '货位', en: 'Places' },
+    { zh: '货位明细', en: 'Places' },
     635171,
     fields('id transferid recguid sourceguid inlocationid stocknum! num unitrate allownum', {
       transferid: ['transferid', 'transferid', 'int', unseen],
@@ -76,7 +76,7 @@ export const voidBill = (records: Records, id: number) => {
 }
 
 export const movement = billModule(6351, {
-  caption: { zh: '库存调拨', en: 'Stock movement' },
+  caption: { zh: '库存调拨', en: 'Stock transfer' },
   prefix: 'DB',
   head: 'transferno writetime! transfertype opcode! opname remark',
   words: {
@@ -84,7 +84,7 @@ export const movement = billModule(6351, {
     opcode: ['制单人', 'Made by'],
     opname: ['制单人姓名', 'Name of the maker'],
   },
-  card: 'transferno, transfertype, opname writetime',
+  card: 'transferno, transfertype, opcode writetime',
   goods: {
     master: 'transferid',
     key: 'transferproductid',

@@ -89,7 +89,7 @@ const outbound = (moduleId: ModuleId, bill: Outbound) =>
       ...bill.words,
     },
     card: `outstoreno, ${bill.head ? `${bill.head.split(' ')[0]}, ` : ''}storageid, outopname writetime`,
-    overview: 'outstoreno storageid outopname writetime',
+    overview: `outstoreno ${bill.head ? `${bill.head.split(' ')[0]} ` : ''}storageid outopname writetime`,
     goods: {
       master: 'outstoreid',
       fields: 'outstorageid! lotno skuno contracttype contractno',

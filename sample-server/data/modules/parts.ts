@@ -29,6 +29,7 @@ interface Table {
   path?: string | null
   request?: FormGroup['request']
   structure?: Record<string, unknown>
+  isReported?: boolean
   rows: (bill: Row, goods: Row[]) => Row[]
 }
 

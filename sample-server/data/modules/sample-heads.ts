@@ -32,6 +32,8 @@ export function toHead(draft: Draft, moduleId: number, columns: string[]): Row {
     _custname: partner?.id ?? 0,
     linker: contact?.name ?? '',
     _linker: contact?.id ?? 0,
+    linkname: contact?.name ?? '',
+    _linkname: contact?.id ?? 0,
     linkerid: contact?.id ?? 0,
     linkemail: contact?.email ?? '',
     linktel: contact?.phone ?? '',
@@ -70,7 +72,8 @@ function ownerOf(moduleId: number, owner: string | undefined, random: Draft['ran
     workersOf.get(moduleId) ??
     users.filter(({ role }) => role !== 'administrator' && worksIn(role, moduleId))
   workersOf.set(moduleId, workers)
-  const found = workers.find(({ code }) => code === owner) ?? random.pick(workers)
+  const found =
+    workers.find(({ code }) => code === owner) ?? random.pick(workers.length ? workers : users)
   return { opcode: found.code, opname: found.name }
 }
 

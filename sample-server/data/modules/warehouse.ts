@@ -27,20 +27,25 @@ export const locations =
   ({ moduleId, goodsOf }) =>
     formGroup(
       'location',
-      { zh: '货位', en: 'Places' },
+      { zh: '货位明细', en: 'Places' },
       moduleId * 100 + 71,
       fields(
         `id ${master} recguid instorageid locationid! stocknum! goodsnum unitrate storagenum`,
         {
           [master]: [master, master, 'int', { is_visible: false }],
-          stocknum: ['库存数量', 'Quantity in stock units', 'decimal'],
+          stocknum: ['货位数量', 'Quantity', 'decimal'],
+          goodsnum: ['数量', 'Quantity', 'decimal', { is_visible: false }],
           storagenum: ['现有库存', 'In stock', 'decimal', { is_readonly: true }],
         },
       ),
       {
         master,
         structure: { catalog_id: moduleId * 100 + 7 },
-        list: { card: [['locationid', 'stocknum']], columns: ['locationid', 'stocknum'] },
+        // Whoever takes goods out wants to know how many there are.
+        list: {
+          card: [['locationid', 'stocknum'], ...(master === 'outstoreid' ? [['storagenum']] : [])],
+          columns: ['locationid', 'stocknum', ...(master === 'outstoreid' ? ['storagenum'] : [])],
+        },
         rows: (bill) =>
           goodsOf(bill).map((row) => {
             const { warehouseId, placeId } = homeOf(row)

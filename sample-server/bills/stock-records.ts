@@ -1,0 +1,47 @@
+import { barcodeOf } from '../data/modules/counting.ts'
+import type { BillModule, Row } from '../data/modules/module.ts'
+import { ModuleRecords } from './records.ts'
+import type { StockEntry } from './stock.ts'
+
+/** What lies in the warehouses, as records that can be listed and taken over. */
+export class StockRecords extends ModuleRecords {
+  /** An article keeps its number in each place. */
+  private readonly ids = new Map<string, number>()
+
+  constructor(
+    module: BillModule,
+    private readonly entries: () => StockEntry[],
+  ) {
+    super(module)
+  }
+
+  override get all(): Row[] {
+    return this.entries().map((entry) => this.toRow(entry))
+  }
+
+  override find(id: number): Row | undefined {
+    return this.all.find((row) => row.id === id)
+  }
+
+  private toRow({ key, row, warehouseId, placeId, lotNo, quantity }: StockEntry): Row {
+    const id = this.ids.get(key) ?? this.ids.size + 1
+    this.ids.set(key, id)
+    return {
+      ...row,
+      id,
+      recguid: `stock-${id}`,
+      barcode: barcodeOf(row),
+      instorageid: warehouseId,
+      storageid: warehouseId,
+      locationid: placeId,
+      lotno: lotNo,
+      contracttype: '2',
+      amount: quantity,
+      goodsnum: quantity,
+      num: quantity,
+      goodsunit: row.stdunit,
+      status: '0',
+      key,
+    }
+  }
+}

@@ -1,0 +1,161 @@
+// Kinds of follow-ups, which each company makes for itself.
+import { dateAfter } from './modules/sample-bills.ts'
+import { sale } from './modules/sale.ts'
+import { choice, field, formGroup, hidden, type Field, type Row } from './forms/form.ts'
+import { users } from './users.ts'
+
+export interface FollowUpKind {
+  id: number
+  name: string
+  /** 0: other records wait here to be finished; 1: people make them. */
+  source: 0 | 1
+  isApproved?: boolean
+  hasPictures?: boolean
+  fields: Field[]
+  /** The lines of a card. */
+  card: string[][]
+  boxes: { id: number; name: string; holds: (row: Row) => boolean }[]
+  steps?: Steps
+  makeRecords: () => Row[]
+}
+
+interface Steps {
+  id: number
+  name: string
+  fields: Field[]
+  card: string[][]
+  rowsOf: (row: Row) => Row[]
+}
+
+const boxes = [
+  { id: 1, name: '未完成', holds: ({ isfinished }: Row) => isfinished !== '1' },
+  { id: 6, name: '已完成', holds: ({ isfinished }: Row) => isfinished === '1' },
+]
+
+const common = [
+  ...hidden('int', 'propertyid'),
+  field('user', 'opcode', '跟单员', 'Merchandiser'),
+  field('dateTime', 'createtime', '创建时间', 'Created on', { is_readonly: true }),
+]
+
+const state = hidden('text', '_opcode', '_opname', '_approvestatus', '_execstatus')
+
+const stepNames = ['确认样', '大货投产', '中期验货', '尾期验货', '订舱']
+
+const nameOf = (code: unknown) => users.find((user) => user.code === code)?.name
+
+const orders = (): Row[] =>
+  sale
+    .makeRecords()
+    .filter(({ status, execstatus }) => status === '0' && execstatus === '1')
+    .slice(-70)
+    .map(({ id, contractno, custname, deliverydate, opcode, createtime }) => ({
+      propertyid: id,
+      contractno,
+      custname,
+      deliverydate,
+      remark: '',
+      isfinished: '0',
+      opcode,
+      createtime,
+    }))
+
+export const followUpKinds: FollowUpKind[] = [
+  {
+    id: 1,
+    name: '大货跟单',
+    source: 0,
+    hasPictures: true,
+    fields: [
+      field('text', 'contractno', '合同号', 'Contract no.', { is_readonly: true }),
+      field('text', 'custname', '客户', 'Customer', { is_readonly: true }),
+      field('date', 'deliverydate', '交货日期', 'Delivery date', { is_readonly: true }),
+      field('memo', 'remark', '跟单情况', 'Progress'),
+      field('flag', 'isfinished', '完成', 'Finished'),
+      ...common,
+    ],
+    card: [['contractno', 'deliverydate'], ['custname'], ['remark'], ['opcode']],
+    boxes,
+    steps: {
+      id: 11,
+      name: '跟单节点',
+      fields: [
+        ...hidden('int', 'propertyid'),
+        field('text', 'stepname', '节点', 'Step', { is_readonly: true }),
+        field('date', 'plandate', '计划日期', 'Planned for'),
+        field('date', 'donedate', '完成日期', 'Done on'),
+        field('text', 'remark', '备注', 'Remarks', { length: 200 }),
+      ],
+      card: [['stepname'], ['plandate', 'donedate'], ['remark']],
+      rowsOf: ({ propertyid, deliverydate }) =>
+        stepNames.map((stepname, index) => ({
+          propertyid: Number(propertyid) * 10 + index + 1,
+          stepname,
+          plandate: dateAfter(Date.parse(`${deliverydate}`), (index - stepNames.length) * 7),
+          donedate: null,
+          remark: '',
+        })),
+    },
+    makeRecords: orders,
+  },
+  {
+    id: 2,
+    name: '样品跟单',
+    source: 1,
+    isApproved: true,
+    fields: [
+      field('text', 'samplename', '样品', 'Sample', { required: true, length: 100 }),
+      choice('custname', '客户', 'Customer', 'DictCustFast'),
+      field('date', 'senddate', '寄出日期', 'Sent on'),
+      field('memo', 'remark', '客户反馈', 'What the customer says'),
+      ...common,
+      ...state,
+    ],
+    card: [['samplename'], ['custname', 'senddate'], ['remark'], ['opcode']],
+    boxes: [{ id: 1, name: '全部', holds: () => true }],
+    makeRecords: () =>
+      ['铸铁煎锅 24cm', '橡木砧板', '陶瓷马克杯', '花园剪'].map((samplename, index) => ({
+        propertyid: index + 1,
+        samplename,
+        custname: '',
+        senddate: dateAfter(Date.now(), -3 * (index + 1)).slice(0, 10),
+        remark: '',
+        opcode: index % 2 ? 'linyue' : 'demo',
+        createtime: dateAfter(Date.now(), -5 * (index + 1)),
+        _opcode: index % 2 ? 'linyue' : 'demo',
+        _opname: nameOf(index % 2 ? 'linyue' : 'demo'),
+        _approvestatus: '0',
+        _execstatus: '0',
+      })),
+  },
+  {
+    id: 5,
+    name: 'LC documents',
+    source: 0,
+    fields: [
+      field('text', 'contractno', '合同号', 'Contract no.', { is_readonly: true }),
+      field('text', 'custname', '客户', 'Customer', { is_readonly: true }),
+      field('memo', 'remark', '单据情况', 'State of the documents'),
+      field('flag', 'isfinished', '完成', 'Finished'),
+      ...common,
+    ],
+    card: [['contractno'], ['custname'], ['remark']],
+    boxes,
+    makeRecords: () => orders().slice(-8),
+  },
+]
+
+/** All of them, with the steps below their records: each has forms of its own. */
+export const followUpForms = followUpKinds.flatMap((kind) => [
+  kind,
+  ...(kind.steps ? [kind.steps] : []),
+])
+
+/** By which a kind is searched. */
+export const followUpSearch = ({ fields }: Pick<FollowUpKind, 'fields'>) => ({
+  moduleId: 3900,
+  main: formGroup('', { zh: '', en: '' }, 0, fields),
+  searchFields: fields
+    .filter(({ definition }) => definition.is_visible !== false)
+    .map(({ name }) => name),
+})

@@ -1,0 +1,84 @@
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { getOrCreateModuleModel, type ModuleModel } from '@/bills/model/module-model'
+import { askForConditions } from '@/bills/search/condition-panel'
+import { QueryScheme } from '@/bills/search/query-scheme'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
+import { Page } from '@/ui/page'
+import { pages } from '@/ui/page-stack/pages'
+import { Selection } from '@/ui/sheets/selection'
+import sale from '../../sale'
+import { ContractChoiceRouteArgs } from './route-args'
+
+const SEARCH_FORM = { module_id: 6351, query_kind: 210133 }
+
+/** Goods of this kind belong to no contract. */
+export const withoutContract = '2'
+
+/** The contracts that a search has found for the goods. One of them is chosen. */
+export class ContractChoicePage extends Page {
+  readonly list: PagedRows<JsonMap>
+  readonly selection = new Selection<JsonMap>(({ id }) => [id])
+  private model: ModuleModel | undefined
+  private readonly session = currentSession()
+
+  constructor(private readonly args: ContractChoiceRouteArgs) {
+    super()
+    this.list = new PagedRows<JsonMap>({
+      rowKey: ({ id }) => Number(id),
+      query: (request) => this.queryContracts(request),
+      open: (contract) => this.toggle(contract),
+    })
+  }
+
+  get title() {
+    return translateKey('warehouse.contract')
+  }
+
+  get form() {
+    return this.model?.listForm
+  }
+
+  toggle(contract: JsonMap) {
+    if (this.selection.isChosen(contract)) this.selection.selectNone([contract])
+    else this.selection.chooseOnly(contract)
+  }
+
+  protected override async load() {
+    this.model = await getOrCreateModuleModel(sale, this.session)
+  }
+
+  private queryContracts({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
+    const { scheme, goods } = this.args
+    const data = {
+      ...scheme.buildQuery(),
+      page_size: size,
+      page_index: index,
+      goods_code: textOf(goods.goodscode),
+      spec_no: textOf(goods.specno),
+      contract_id: Number(goods.contractid) || 0,
+    }
+    return this.session.loadDataList('transfer/contract', { data, signal, pageCounts })
+  }
+}
+
+/** Lets the user say to which contract goods are moved. */
+export async function chooseContract(goods: RecordRowModel) {
+  const type = textOf(goods.data.newcontracttype)
+  if (!type || type === withoutContract) return
+  const session = currentSession()
+  const scheme = await askForConditions(translateKey('warehouse.contract'), () =>
+    QueryScheme.load(session, SEARCH_FORM),
+  )
+  if (!scheme) return
+  const args = new ContractChoiceRouteArgs(scheme, goods.data)
+  const contract = await pages.push('/warehouse/movement/search_contract_result', args)
+  if (!isJsonMap(contract)) return
+  const { contractno, contractid, leftnum } = contract
+  const values = { newcontractno: contractno, newcontractid: contractid, allownum: leftnum }
+  for (const [name, value] of Object.entries(values)) {
+    goods.findFormField(name)?.setFormFieldValue(value)
+  }
+}

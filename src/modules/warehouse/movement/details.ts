@@ -1,0 +1,138 @@
+// Below each row of goods that is moved stand the places where these lie, with how much of each goes.
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { BillBlock } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import type { BillModule } from '@/bills/model/module'
+import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { changeRowsTogether } from '@/forms/record/row-models'
+import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { placesOf, sumByGoods, sumOf } from '@/warehouse/places'
+import { spread } from '@/warehouse/stock-places'
+
+const rateOf = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
+
+const detailsBelow = (goods: BillBlock | undefined) =>
+  goods?.childBlocks.find(({ name }) => name === 'detail')
+
+/** They come with their goods; what can be changed is how much of them goes. */
+export const detailsPart: BlockKind = {
+  look: 'rows',
+  path: '/detail',
+  masterKey: 'transferid',
+  link: { field: 'sourceguid', parentField: 'recguid' },
+  keepsRows: () => true,
+  rows: {
+    fields: { unitrate: { valueIfEmpty: 1 } },
+    prepare(detail) {
+      const rate = detail.findFormField('unitrate')
+      if (rate && !Number(rate.value)) rate.setFieldValue(1)
+    },
+    rules: {
+      stocknum: {
+        run: ({ field }, { row, fill }) => fill({ num: rateOf(row) * (Number(field.value) || 0) }),
+      },
+    },
+  },
+}
+
+/** The quantity to move is taken from the places in their order, from each as far as it may go. */
+function takeFromPlaces(details: BillBlock, goods: RecordRowModel) {
+  const quantity = Number(goods.data.num) || 0
+  const places = placesOf(details, goods)
+  if (
+    quantity < 0 ||
+    sumOf(
+      places.map(({ data }) => data),
+      'stocknum',
+    ) === quantity
+  )
+    return
+  const taken = spread(
+    quantity,
+    places.map(({ data }) => Number(data.allownum) || 0),
+  )
+  for (const [index, place] of places.entries()) {
+    const field = place.findFormField('stocknum')
+    if (field && Number(field.value ?? 0) !== taken[index]) field.setFormFieldValue(taken[index])
+  }
+}
+
+export const spreadQuantity: FieldRule = {
+  async run(_change, { row, block, signal }) {
+    const details = detailsBelow(block)
+    await details?.load()
+    if (details && !signal.aborted) takeFromPlaces(details, row)
+  },
+}
+
+/** Goods that an import brings lie somewhere: only the server knows in which places, and how much may go. */
+export const findPlaces: FieldRule = {
+  async run(_change, { row, block, bill, signal, isImported }: RuleContext) {
+    const details = detailsBelow(block)
+    if (!details || !isImported) return
+    const [found, hasPlaces] = await Promise.all([
+      bill.session.loadDataList('transfer/storage-detail', { data: toQuery(row.data), signal }),
+      isWarehouseParamOn(warehouseParams.places),
+      details.load(),
+    ])
+    if (signal.aborted) return
+    // Goods that say where they lie know it better than the stock.
+    const inlocationid = row.data.locationid
+    changeRowsTogether(() => {
+      for (const { id: _id, recguid: _guid, ...place } of found) {
+        const known = {
+          ...(inlocationid !== undefined && { inlocationid }),
+          ...(hasPlaces && { allownum: place.locaallownum }),
+        }
+        details.addRecord({ ...place, ...known }, row)
+      }
+    })
+    takeFromPlaces(details, row)
+  },
+}
+
+const toQuery = (goods: JsonMap) => ({
+  instore_product_id: goods.transpropertyid ?? null,
+  spec_id: goods.specid ?? null,
+  goods_code: goods.goodscode ?? null,
+  spec_no: goods.specno ?? null,
+  lot_no: goods.lotno ?? null,
+  sku_no: goods.skuno ?? null,
+  product_source: goods.productsource ?? null,
+  instorage_id: Number(goods.instorageid ?? goods.storageid) || null,
+  contract_id: goods.contractid ?? null,
+  contract_type: goods.contracttype ?? null,
+  location_id: Number(goods.locationid) || 0,
+  allow_num: 0,
+  loca_allow_num: 0,
+  trans_property: goods.transproperty ?? null,
+})
+
+/** Before a save: as much goes from the places as is to be moved, and no more than may go. */
+export const checkMovement: BillModule['checkBeforeSave'] = async ({ blocks }) => {
+  for (const block of blocks) {
+    const details = detailsBelow(block)
+    if (!details) continue
+    await details.load()
+    const moved = sumByGoods(details)
+    for (const goods of block.table.rows.values()) {
+      const field = goods.findFormField('num')
+      const problem = problemOf(goods.data, moved(goods.data))
+      if (!field || !problem) continue
+      const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
+      return { block, field, message }
+    }
+  }
+  return true
+}
+
+function problemOf({ num, allownum }: JsonMap, moved: number) {
+  const quantity = Number(num) || 0
+  const allowed = Number(allownum) || 0
+  if (!quantity) return 'warehouse.less_than_or_equal_0'
+  if (!allowed) return 'warehouse.allow_transfer'
+  if (moved > allowed) return 'warehouse.quantity_greater_than'
+  return moved === quantity ? undefined : 'warehouse.not_equal'
+}

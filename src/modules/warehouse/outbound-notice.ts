@@ -1,0 +1,111 @@
+import { textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+import { defineModule } from '@/bills/definition'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { findEntriesOf, type FieldRule } from '@/bills/rules/field-rules'
+import {
+  checkNotice,
+  completeByHand,
+  isClosed,
+  isOpen,
+  mayEditNotice,
+  NoticeRows,
+} from '@/warehouse/notices'
+import { hiddenUnlessOn, warehouseParams } from '@/warehouse/parameters'
+import { goodsPart } from '../common/parts'
+import { currentTime, operatorFields } from '../common/trade-rules'
+
+/** Whether bills can still be made from it. */
+const isAwaited = (notice: JsonMap) => isOpen(notice) && textOf(notice.isfinish) === '0'
+const isFor =
+  (...types: string[]) =>
+  (notice: JsonMap) =>
+    isAwaited(notice) && types.includes(textOf(notice.tasktype))
+
+const complete = (type: 0 | 1) => (id: number, session: UserSession) =>
+  session.getPostData('outNotify/complete', { data: { bill_id: id, type } })
+
+/** The goods go to the first contact of the chosen customer. */
+const chooseContact: FieldRule = {
+  async run({ field, item }, { row, fill, signal }) {
+    const key = item?.key ?? textOf(row.data._custname ?? field.value)
+    const [contact] = Number(key) > 0 ? await findEntriesOf('DictCustLinkerFast', key) : []
+    if (signal.aborted) return
+    fill({ linkname: contact?.value ?? '', linktel: contact?.extra?.tel ?? '' })
+  },
+}
+
+export default defineModule({
+  ...billModuleEntry(6330),
+  module_name: 'outNotify',
+  audit_type: 0,
+  fields: { bill_no: 'scheduleno', approve_status: '', exec_status: '' },
+  rights: { edit: 633001 },
+  mayEdit: mayEditNotice(633001, 633007),
+  rows: NoticeRows,
+  hasCopies: false,
+  followOns: [
+    {
+      title: ['module.warehouse_outbound_other'],
+      module_id: 6334,
+      rights: [633401, 633010],
+      importKind: 633414,
+      when: isFor('1'),
+      inAnyState: true,
+    },
+    {
+      title: ['module.warehouse_outbound_sale'],
+      module_id: 6331,
+      rights: [633101, 633010],
+      importKind: 633136,
+      when: isFor('0', '2'),
+      inAnyState: true,
+    },
+  ],
+  actions: [
+    completeByHand({
+      right: 633006,
+      when: isAwaited,
+      send: complete(0),
+      result: () => ({ isfinish: '1' }),
+    }),
+    completeByHand({
+      isUndone: true,
+      right: 633011,
+      when: (notice) => isOpen(notice) && isClosed(notice),
+      send: complete(1),
+      result: () => ({ isfinish: '0' }),
+    }),
+  ],
+  report: { right: 633003 },
+  formulaKey: '{frmOutStoreNotifyEdit.FTTable1}',
+  head: {
+    fields: { ...operatorFields, tasktype: { readOnly: true } },
+    presets: { tasktype: { valueIfEmpty: '0' }, senddate: { valueIfEmpty: currentTime } },
+    rules: { custname: chooseContact },
+  },
+  checkBeforeSave: checkNotice,
+  blocks: {
+    product: goodsPart({
+      keyField: 'scheduleproductid',
+      masterKey: 'scheduleid',
+      goods: { pictures: 633001 },
+      formulaKey: '{OutStoreNotifyProduct.ftwrtprdctInfo}',
+      rows: {
+        fields: {
+          contracttype: { readOnly: true },
+          contractno: { readOnly: true },
+          isgift: { valueIfEmpty: '0' },
+        },
+        locks: [
+          {
+            when: (_row, { bill }) => isClosed(bill.head?.data ?? {}),
+            fields: ['goodscode', 'specno', 'goodsnum', 'stdnum', 'unitrate', 'stdunit'],
+          },
+          hiddenUnlessOn(warehouseParams.lots, 'lotno'),
+          hiddenUnlessOn(warehouseParams.skus, 'skuno'),
+        ],
+      },
+    }),
+  },
+})

@@ -1,0 +1,236 @@
+import { nextTick } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { textOf, type JsonMap } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
+import { buildModuleActions } from '@/bills/actions/module-actions'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import type { BillModule } from '@/bills/model/module'
+import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
+import { QueryScheme } from '@/bills/search/query-scheme'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { placesBelow, placesOf } from '@/warehouse/places'
+import { spread } from '@/warehouse/stock-places'
+import {
+  outboundNotice as noticeData,
+  saleOutbound,
+} from '../../../sample-server/data/modules/outbound.ts'
+import { movement as movementData } from '../../../sample-server/data/modules/movement.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import movement from './movement'
+import { ContractChoicePage } from './movement/contract-choice'
+import { ContractChoiceRouteArgs } from './movement/route-args'
+import outboundNotice from './outbound-notice'
+import { outboundBills } from './outbound'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+beforeEach(() => void (overlay.snackBar = ''))
+const { stock } = server.store
+
+/** What lies somewhere, the most of it first. */
+const [article] = stock.entries.toSorted((a, b) => b.quantity - a.quantity)
+if (!article) throw new Error('there is no stock')
+const { goodscode, specno } = article.row
+const inStock = () =>
+  stock.entries.filter(
+    ({ row, warehouseId, quantity }) =>
+      row.specno === specno && warehouseId === article.warehouseId && quantity > 0,
+  )
+const total = () => inStock().reduce((sum, { quantity }) => sum + quantity, 0)
+
+async function open(module: BillModule, source?: SourceBillSpec, id = -1) {
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, undefined, { source }), vi.fn())
+  await page.start()
+  expect(page.loadError).toBe('')
+  const goods = page.bill.blocks.find(({ kind }) => kind.goods)
+  if (!goods) throw new Error('no goods')
+  return { page, goods }
+}
+
+const enter = (row: RecordRowModel | undefined, values: Record<string, unknown>) => {
+  for (const [name, value] of Object.entries(values)) {
+    row?.findFormField(name)?.setFormFieldValue(value)
+  }
+}
+
+async function openWithGoods(quantity: number) {
+  const { page, goods } = await open(outboundBills.other)
+  const row = goods.addRecord({ goodscode, specno, goodsunit: 'PCS', price: 1 })
+  const places = placesBelow(goods)
+  if (!row || !places) throw new Error('no row')
+  await page.edited.prepareRow(goods, row)
+  enter(row, { goodsnum: quantity, outstorageid: `${article?.warehouseId}` })
+  const taken = () => placesOf(places, row).map(({ data }) => Number(data.stocknum))
+  return { page, row, places, taken }
+}
+
+const told = () => [overlay.snackBar, overlay.content?.text]
+
+test.each([
+  [10, [4, 5, 8], [4, 5, 1]],
+  [3, [4, 5], [3, 0]],
+  [20, [4, 5], [4, 5]],
+  [0.3, [0.1, 0.5], [0.1, 0.2]],
+])('%d of what lies in places with %j is taken as %j', (quantity, limits, taken) => {
+  expect(spread(quantity, limits)).toEqual(taken)
+})
+
+test('goods that go out are taken from where they lie, once for each choice of a warehouse', async () => {
+  const { page, row, taken } = await openWithGoods(10)
+  await vi.waitFor(() => expect(taken()).toHaveLength(inStock().length))
+  enter(row, { outstorageid: '3' })
+  enter(row, { outstorageid: `${article.warehouseId}` })
+  await row.runBeforeSaveHooks()
+  expect(taken()).toHaveLength(inStock().length)
+  expect(taken().reduce((sum, quantity) => sum + quantity, 0)).toBe(10)
+
+  // Other goods lie elsewhere.
+  enter(row, { goodscode: 'NONE', specno: 'NONE' })
+  await nextTick()
+  await row.settle()
+  expect(taken()).toEqual([])
+  enter(row, { goodscode, specno })
+  await nextTick()
+
+  // More than there is: the user is led to the goods before anything is sent.
+  const sent = () => server.requests.filter(({ path }) => path === 'otherOutstore/save').length
+  enter(row, { goodsnum: total() + 1 })
+  await page.save()
+  expect(overlay.snackBar).toBe(`${textOf(goodscode)} warehouse.quantity_does_not_match`)
+  expect(sent()).toBe(0)
+  enter(row, { goodsnum: 12 })
+  await page.save()
+  expect(sent()).toBe(1)
+  expect(overlay.content?.text).toBe('common.save_success')
+})
+
+test('when somebody else has taken the last ones meanwhile, the goods are named and nothing is lost', async () => {
+  const { page, row, taken } = await openWithGoods(total())
+  await row.runBeforeSaveHooks()
+  const before = taken()
+  const records = server.store.recordsOf(saleOutbound)
+  const rival = {
+    ...records.all[0],
+    id: records.nextId,
+    status: '0',
+    approvestatus: '2',
+    execstatus: '1',
+  }
+  const [place] = inStock()
+  records.putRows('product', rival, [
+    {
+      ...article.row,
+      id: 1,
+      recguid: 'rival',
+      outstorageid: article.warehouseId,
+      lotno: place?.lotNo,
+    },
+  ])
+  records.putRows('location', rival, [
+    { recguid: 'rival', locationid: place?.placeId, stocknum: 5 },
+  ])
+  records.put(rival)
+  await page.save()
+  expect(overlay.content?.text).toContain(`${textOf(goodscode)} ${textOf(specno)} 库存不足`)
+  expect([page.isModified, taken()]).toEqual([true, before])
+  records.remove(rival.id)
+})
+
+test('without an answer about the stock no place is kept that belongs to another warehouse', async () => {
+  const { page, row, taken } = await openWithGoods(10)
+  await row.runBeforeSaveHooks()
+  server.disturb('otherOutstore/storage', { status: 500 })
+  enter(row, { outstorageid: '3' })
+  await page.save()
+  server.disturb('otherOutstore/storage')
+  expect([taken(), told()[0]]).toEqual([
+    [],
+    `${textOf(goodscode)} warehouse.quantity_does_not_match`,
+  ])
+  expect(page.isModified).toBe(true)
+})
+
+test('a notice leads to its outbound bill until somebody completes it by hand', async () => {
+  const notices = server.store.recordsOf(noticeData)
+  const notice = notices.all.find(({ leftnum, tasktype }) => Number(leftnum) > 0 && tasktype === 0)
+  if (!notice) throw new Error('nothing is left to go')
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  const offered = (record: JsonMap) => ({
+    bills: buildFollowOnMenu(outboundNotice, record).map(({ title }) => title),
+    actions: buildModuleActions(outboundNotice, record, listener),
+  })
+  const { bills, actions } = offered(notice)
+  expect([bills, actions.map(({ title }) => title)]).toEqual([
+    ['module.warehouse_outbound_sale'],
+    ['warehouse.manual_complete'],
+  ])
+  const { page, goods } = await open(outboundBills.sale, {
+    importKind: 633136,
+    ids: [Number(notice.id)],
+  })
+  expect(page.head.data).toMatchObject({ custname: notice.custname, outtype: 0, billtype: 0 })
+  expect(goods.recordsOf()).toHaveLength(notices.rowsOf('product', notice).length)
+
+  void actions[0]?.action?.()
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalled())
+  const [, change] = listener.onRowsChanged.mock.lastCall ?? []
+  const completed = offered({ ...notice, ...change.rows[0] })
+  expect([completed.bills, completed.actions.map(({ title }) => title)]).toEqual([
+    [],
+    ['warehouse.undo_manual_complete'],
+  ])
+})
+
+test('goods that are moved come from their places, as far as these allow it', async () => {
+  const { page, goods } = await open(movement, { importKind: 635110, ids: ['2980'] })
+  const details = goods.childBlocks.find(({ name }) => name === 'detail')
+  const [row] = goods.table.rows.values()
+  if (!row || !details) throw new Error('no goods')
+  await row.runBeforeSaveHooks()
+  const moved = () => placesOf(details, row).map(({ data }) => Number(data.stocknum))
+  expect(moved().reduce((sum, quantity) => sum + quantity, 0)).toBe(row.data.num)
+  enter(row, { num: 7 })
+  await row.runBeforeSaveHooks()
+  expect(moved().reduce((sum, quantity) => sum + quantity, 0)).toBe(7)
+  for (const other of goods.table.rows.values()) enter(other, { newstorageid: '3' })
+  await page.save()
+  expect(told()).toEqual(['', 'common.save_success'])
+
+  // Nobody has opened the places of the stored one, and they follow all the same.
+  const records = server.store.recordsOf(movementData)
+  const saved = records.all.at(-1) ?? {}
+  const stored = await open(movement, undefined, Number(saved.id))
+  const [first] = stored.goods.table.rows.values()
+  enter(first, { num: 5 })
+  await stored.page.save()
+  expect(told()).toEqual(['', 'common.save_success'])
+  const places = records.rowsOf('detail', saved)
+  expect(places).toHaveLength(details.recordsOf().length)
+  expect(places.find(({ sourceguid }) => sourceguid === row.data.recguid)?.stocknum).toBe(5)
+})
+
+test('goods go to another contract that has sold them, and a movement can be declared invalid', async () => {
+  const records = server.store.recordsOf(movementData)
+  const running = records.all.find((bill) => bill.execstatus === '1' && bill.status !== '1')
+  const { page, goods } = await open(movement, undefined, Number(running?.id))
+  const [row] = goods.table.rows.values()
+  if (!row || !running) throw new Error('nothing is moved')
+  const scheme = await QueryScheme.load(page.bill.session, { module_id: 6351, query_kind: 210133 })
+  const choice = new ContractChoicePage(new ContractChoiceRouteArgs(scheme, row.data))
+  await choice.start()
+  await choice.list.restart()
+  expect(choice.list.error).toBe('')
+  const [contract] = choice.list.rows
+  expect(Number(contract?.leftnum)).toBeGreaterThan(0)
+
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  void buildModuleActions(movement, running, listener)[0]?.action?.()
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalled())
+  expect(records.find(Number(running.id))?.status).toBe('1')
+})

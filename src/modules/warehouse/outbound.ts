@@ -1,0 +1,201 @@
+// What leaves the warehouse: bills that differ in values, and in whether their places come from the stock.
+import { watch } from 'vue'
+import { defineModule, type ModuleDefinition } from '@/bills/definition'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import type { FieldSetups } from '@/bills/rules/field-setups'
+import { loadStorageFilter } from '@/forms/storage-filter'
+import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import {
+  checkLocationQuantities,
+  goingOut,
+  passWarehouseOn,
+  placesPart,
+  warehouseOfBill,
+} from '@/warehouse/places'
+import { allScans, scanArticle, scanGoods, scanStock } from '@/warehouse/scanning/scans'
+import { checkTaken, takeFromStock } from '@/warehouse/stock-places'
+import { isAudited, isBooked } from '@/warehouse/standing'
+import { goodsPart } from '../common/parts'
+import { currentDay, draftFields, hideEntrustingCustomer } from '../common/trade-rules'
+import { changeWarehouse } from './place-rules'
+
+interface Outbound {
+  module_name: string
+  /** What formulas call its form. */
+  form: string
+  /** What the warehouse calls this way out. */
+  outType?: number
+  /** The rights to change what is approved, and what waits for it. */
+  editRights: readonly [audited: number, unaudited: number]
+  /** The right to take an approval back, and to return to a draft where the company asks for one. */
+  revokeRight: number
+  returnRight: number
+  /** By what the server knows the pictures of its goods. */
+  pictures: number
+  /** Who knows where the goods lie; missing: the user says from which places they come. */
+  stockPath?: string
+  /** What nobody changes in its goods any more once they are out, besides what is so in all. */
+  settled: readonly string[]
+  headPresets?: FieldSetups
+  imports?: EditRules['imports']
+  goodsPresets?: FieldSetups
+  goods?: Partial<BlockKind>
+}
+
+const settledInAll =
+  `goodscode specno contracttype outstorageid goodsnum goodsunit stdunit stdnum cost subcost price
+  saletotal subtotal contractno unitrate lotno`.split(/\s+/)
+const ofContract = ['custcontractno']
+const ofPurchase = ['stockno', 'productsource', 'sourceqty']
+
+const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
+  presets: {
+    ...draftFields,
+    writetime: { valueIfEmpty: currentDay },
+    outtype: { value: outType, readOnly: true },
+    billtype: { value: 0, readOnly: true },
+    ...headPresets,
+  },
+  locks: [
+    { when: (_row, { bill }) => isAudited(bill), fields: ['outtype', 'billtype', 'linkno'] },
+    hideEntrustingCustomer,
+  ],
+  rules: {
+    outopname: {
+      run: ({ field, item }, { fill }) => fill({ outopcode: item?.key ?? field.value }),
+    },
+    linkname: { fill: { linktel: 'tel' } },
+    storageid: passWarehouseOn(goingOut),
+  },
+  prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
+  ...(imports && { imports }),
+})
+
+function rows({ settled, goodsPresets, stockPath }: Outbound): EditRules {
+  const change = changeWarehouse()
+  const take = stockPath ? takeFromStock(stockPath, change) : undefined
+  return {
+    fields: { unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
+    presets: goodsPresets ?? {},
+    locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
+    rules: take ? { outstorageid: take, goodsnum: take } : { outstorageid: change },
+    // Other goods lie in other places.
+    follow(row) {
+      const choosePlaces = () => {
+        const field = row.findFormField(goingOut.warehouse)
+        if (field?.value) row.announceChange({ field })
+      }
+      watch(() => [row.data.goodscode, row.data.specno].join(' '), choosePlaces)
+    },
+    async prepare(row) {
+      const warehouse = row.findFormField(goingOut.warehouse)
+      if (warehouse) warehouse.required = true
+      await loadStorageFilter(warehouse)
+    },
+  }
+}
+
+function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
+  const { module_name, form, editRights, revokeRight, returnRight, pictures, stockPath } = bill
+  const own = (number: number) => moduleId * 100 + number
+  const [edit_audited, edit_unaudited] = editRights
+  return defineModule({
+    ...billModuleEntry(moduleId),
+    module_name,
+    fields: { bill_no: 'outstoreno' },
+    rights: { edit: own(1), edit_audited, edit_unaudited, return_draft: returnRight },
+    approval: [
+      ['aotReferAudit', own(1)],
+      ['aotPass'],
+      ['aotReturnDraft'],
+      ['aotFinishToExec', own(11)],
+      ['aotFinish', own(10)],
+      ['aotNoPass', revokeRight],
+    ],
+    // The same goods leave only once.
+    hasCopies: false,
+    numbers: { rule: own(1) },
+    report: { right: own(3), module_id: own(1) },
+    formulaKey: `{${form}.FTTable1}`,
+    head: head(bill),
+    checkBeforeSave: stockPath ? checkTaken : checkLocationQuantities(goingOut),
+    blocks: {
+      product: goodsPart({
+        masterKey: 'outstoreid',
+        goods: { pictures },
+        formulaKey: '{OutStoreProductInfo.ftwrtprdctOutStore}',
+        keepsRows: isAudited,
+        rows: rows(bill),
+        blocks: {
+          location: placesPart(goingOut, { masterKey: 'outstoreid', isLocked: isBooked }),
+        },
+        ...bill.goods,
+      }),
+    },
+  })
+}
+
+const ofHead: FieldSetups = { outstorageid: { valueIfEmpty: warehouseOfBill } }
+const withoutContract: FieldSetups = { contracttype: { valueIfEmpty: '2' } }
+
+/** By their modules. */
+export const outboundBills = {
+  sale: outbound(6331, {
+    module_name: 'saleOutstore',
+    form: 'frmSaleOutStoreEdit',
+    outType: 0,
+    editRights: [633107, 633140],
+    revokeRight: 633112,
+    returnRight: 633112,
+    pictures: 633102,
+    stockPath: 'store/amount',
+    settled: ofContract,
+    goodsPresets: ofHead,
+    async imports() {
+      const hasPlaces = await isWarehouseParamOn(warehouseParams.places)
+      return ({ import_kind }) => hasPlaces || ![633113, 633114].includes(import_kind)
+    },
+    goods: { scans: scanGoods({ side: goingOut, exactParameter: 633103 }) },
+  }),
+  produce: outbound(6332, {
+    module_name: 'produceOutstore',
+    form: 'frmProduceOutStoreEdit',
+    outType: 1,
+    editRights: [633213, 633240],
+    revokeRight: 633212,
+    returnRight: 633212,
+    pictures: 633202,
+    stockPath: 'store/amount',
+    settled: ofContract,
+    headPresets: { custid: { valueIfEmpty: 0 }, producetype: { valueIfEmpty: 0 } },
+    // Production orders say what is needed.
+    goods: { isImported: true },
+  }),
+  purchaseBack: outbound(6333, {
+    module_name: 'purchaseBack',
+    form: 'frmPurchaseBackEdit',
+    editRights: [633313, 633340],
+    revokeRight: 633315,
+    returnRight: 633330,
+    pictures: 633301,
+    settled: ofPurchase,
+    goodsPresets: withoutContract,
+  }),
+  other: outbound(6334, {
+    module_name: 'otherOutstore',
+    form: 'frmOtherOutStoreEdit',
+    outType: 2,
+    editRights: [633407, 633440],
+    revokeRight: 633412,
+    returnRight: 633407,
+    pictures: 633401,
+    stockPath: 'otherOutstore/storage',
+    settled: ofPurchase,
+    goodsPresets: { ...ofHead, ...withoutContract },
+    goods: {
+      scans: allScans(scanArticle({ path: 'product/code', importKind: 633401 }), scanStock(633403)),
+    },
+  }),
+} satisfies Record<string, ModuleDefinition>

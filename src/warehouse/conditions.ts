@@ -1,0 +1,59 @@
+// Search forms that the app itself knows.
+import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
+import { ProductSelectRouteArgs } from '@/bills/model/route-args'
+import { QueryScheme } from '@/bills/search/query-scheme'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { EditorType } from '@/forms/fields/types'
+import type { FormField } from '@/forms/record/form-field'
+import { pages } from '@/ui/page-stack/pages'
+
+const types = { flag: 0, text: 1, date: 4 }
+
+export interface Condition {
+  name: string
+  /** A translation key. */
+  caption: string
+  type?: keyof typeof types
+  dictionary?: string
+  isMultiple?: boolean
+  /** The condition whose value limits what the dictionary offers. */
+  parent?: string
+  editor?: EditorType
+}
+
+export async function makeScheme(conditions: readonly Condition[]) {
+  // The other conditions can be used without them.
+  const dictionaries = conditions.flatMap(({ dictionary }) => dictionary ?? [])
+  await dictionaryCache().loadDictionaries(dictionaries).catch(debugLog)
+  const scheme = new QueryScheme({
+    fields: conditions.map(({ name, caption, type = 'text', dictionary, isMultiple, parent }) => ({
+      id: 0,
+      field_name: name,
+      field_caption: translateKey(caption),
+      field_type: types[type],
+      dict_name: dictionary ?? '',
+      is_multi_select: !!isMultiple,
+      parent_dict_field_name: parent ?? '',
+    })),
+  })
+  for (const { name, editor } of conditions) {
+    if (editor) scheme.row.findFormField(name)?.redefine({ editorType: editor })
+  }
+  return scheme
+}
+
+/** Lets the user say of which products. The field shows their numbers. */
+export function offerProducts(field: FormField | undefined, keep: (products: JsonMap[]) => void) {
+  if (!field) return
+  field.openPicker = async () => {
+    const products = await pages.push<JsonMap[]>(
+      '/product/Select',
+      new ProductSelectRouteArgs(0, false),
+    )
+    if (!products) return
+    keep(products)
+    field.enterValue(products.map(({ goodscode }) => textOf(goodscode)).join(','))
+  }
+}

@@ -1,0 +1,97 @@
+// Notices tell the warehouse what is to come in or to go out. Nobody approves them: they are open until all of it has.
+import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import type { UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { BillRows } from '@/bills/list/bill-rows'
+import type { BillModule, ModuleAction } from '@/bills/model/module'
+import { isLive, type BillTag } from '@/bills/model/standing'
+import { hasUserRight } from '@/bills/rights'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { sumOf } from './places'
+
+/** Whether something of a notice is still to come or to go. */
+export const isOpen = ({ leftnum }: JsonMap) => Number(leftnum) > 0
+
+/** Whether somebody has declared that nothing more of it will. */
+export const isClosed = ({ isfinish }: JsonMap) => textOf(isfinish) === '1'
+
+const openTag: BillTag = { caption: 'common.bill_tag_draft', colour: 'grey' }
+const doneTag: BillTag = { caption: 'common.bill_tag_finish', colour: 'green' }
+
+export class NoticeRows extends BillRows {
+  override buildStatusTags(row: JsonMap) {
+    if (!isLive(row)) return super.buildStatusTags(row)
+    return [isOpen(row) && !isClosed(row) ? openTag : doneTag]
+  }
+
+  protected override mayDelete(row: JsonMap) {
+    const { delete_right, garbage_right } = this.model
+    if (!isLive(row)) return hasUserRight(garbage_right)
+    return isOpen(row) && !isClosed(row) && hasUserRight(delete_right)
+  }
+}
+
+/** What is done is changed only by those who hold a right for it. */
+export const mayEditNotice =
+  (right: number, rightWhenDone: number): BillModule['mayEdit'] =>
+  (notice) =>
+    isLive(notice) && hasUserRight(right) && (isOpen(notice) || hasUserRight(rightWhenDone))
+
+interface Completion {
+  right: number
+  when: (notice: JsonMap) => boolean
+  /** Opens again what somebody has completed. */
+  isUndone?: boolean
+  /** Whether the server lets it be done; otherwise it always does. */
+  isAllowed?: (id: number, session: UserSession) => Promise<boolean>
+  send: (id: number, session: UserSession) => Promise<unknown>
+  /** What the notice says of itself from then on. */
+  result: (id: number, session: UserSession) => JsonMap | Promise<JsonMap>
+}
+
+/** Nothing more comes of a notice, although something is left; or it does after all. */
+export function completeByHand({ isUndone, isAllowed, ...step }: Completion): ModuleAction {
+  const [title, question, icon] = isUndone
+    ? ['warehouse.undo_manual_complete', 'warehouse.confirm_undo_manual_complete', 'undo']
+    : ['warehouse.manual_complete', 'warehouse.confirm_manual_complete', 'done_all']
+  return {
+    title,
+    icon,
+    right: step.right,
+    when: step.when,
+    inAnyState: true,
+    async run({ id, module, session, listener }) {
+      const answer = await prepareOperation(async () => ({
+        isAllowed: (await isAllowed?.(id, session)) ?? true,
+      }))
+      if (!answer) return
+      if (!answer.isAllowed) {
+        return showErrorToast(`${translateKey('warehouse.manual_can_undo_manual_complete')}!`)
+      }
+      if ((await showConfirmDialog(`${translateKey(question)}?`)) !== 'yes') return
+      const isDone = await runOperation(() => step.send(id, session), {
+        waiting: translateKey('mail.processing'),
+        done: translateKey('common.success'),
+      })
+      // Without an answer it may have been done all the same.
+      const look = async () =>
+        isDone
+          ? step.result(id, session)
+          : session.loadData(`${module.module_name}/get`, { data: { bill_id: id } })
+      const news = await look().catch(debugLog)
+      if (news) listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
+    },
+  }
+}
+
+/** A notice announces at least something. */
+export const checkNotice: BillModule['checkBeforeSave'] = ({ blocks }) => {
+  const rows = blocks.find(({ kind }) => kind.goods)?.recordsOf()
+  if (!rows || sumOf(rows, 'stdnum')) return true
+  const problem = rows.length ? 'detail_cannot_be_all_zero' : 'detail_cannot_be_empty'
+  showInfoToast(translateKey(`warehouse.${problem}`))
+  return false
+}

@@ -1,0 +1,38 @@
+import { debugLog } from '@/core/log'
+import { currentSession } from '@/core/session'
+import { loadCached } from '@/forms/load-cached'
+import type { FieldLock } from '@/bills/rules/edit-rules'
+
+/** What a company can switch on in its warehouses. */
+export const warehouseParams = {
+  lots: 600004,
+  skus: 600005,
+  /** Another way from purchases into the warehouse, where that isn't by notices. */
+  secondWay: 620002,
+  /** Warehouses are divided into places. */
+  places: 630002,
+  /** What comes in was announced by a notice. */
+  notices: 630003,
+} as const
+
+/** Whether the company has switched a parameter on. What can't be asked is off. */
+export async function isWarehouseParamOn(paramId: number) {
+  const session = currentSession()
+  const parameters = await loadCached(
+    'StoreConfig',
+    () => session.loadDataList('store/parameter', { data: {} }),
+    session,
+  ).catch((error: unknown) => {
+    debugLog('store/parameter: ', error)
+    return []
+  })
+  const parameter = parameters.find(({ param_id }) => param_id === paramId)
+  return parameter?.param_value === '1'
+}
+
+/** Only companies that use a parameter see what it is for. */
+export const hiddenUnlessOn = (paramId: number, field: string): FieldLock => ({
+  when: async () => !(await isWarehouseParamOn(paramId)),
+  fields: [field],
+  hidden: true,
+})

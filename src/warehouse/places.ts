@@ -1,0 +1,143 @@
+// Below the goods of a bill stand the places of their warehouse which they go to, or come from.
+import { addDecimals } from '@/core/decimals'
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { BillBlock } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import type { BillModule, CheckResult } from '@/bills/model/module'
+import type { RecordPlace } from '@/bills/rules/edit-rules'
+import type { FieldRule } from '@/bills/rules/field-rules'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+
+/** Where goods keep their warehouse and their quantity: it depends on which way they go. */
+export interface StockSide {
+  readonly warehouse: string
+  readonly quantity: string
+}
+
+export const goingIn: StockSide = { warehouse: 'instorageid', quantity: 'num' }
+export const goingOut: StockSide = { warehouse: 'outstorageid', quantity: 'goodsnum' }
+
+export const sumOf = (rows: readonly JsonMap[], field: string) =>
+  rows.reduce((sum, row) => addDecimals(sum, Number(row[field]) || 0), 0)
+
+/** The part that keeps the places of the goods in this one. */
+export const placesBelow = (goods: BillBlock | undefined) =>
+  goods?.childBlocks.find(({ name }) => name === 'location')
+
+/** The places of one row of goods. */
+export const placesOf = (places: BillBlock, { data }: RecordRowModel) =>
+  [...places.table.rows.values()].filter((place) => places.belongsTo(place.data, data))
+
+/** The key of the warehouse that is chosen in a field; empty for none. */
+export const warehouseKey = (value: unknown) => (Number(value) > 0 ? textOf(value) : '')
+
+/** Whatever is done to the places of goods: there are as many of these as lie in them. */
+function sumUpPlaces(places: BillBlock, goods: RecordRowModel, { quantity }: StockSide) {
+  const field = goods.findFormField(quantity)
+  const sum = sumOf(places.recordsOf(goods.data), 'stocknum')
+  if (field && Number(field.value ?? 0) !== sum) field.setFormFieldValue(sum)
+}
+
+interface PlacesKind extends Partial<BlockKind> {
+  /** The field that keeps the id of the bill. */
+  masterKey: string
+}
+
+export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
+  /** What of the goods has no place yet. */
+  const openQuantity = (place: RecordRowModel, { block }: RecordPlace) => {
+    const { owner } = place
+    const placed = block && owner ? sumOf(block.recordsOf(owner.data), 'stocknum') : 0
+    const open = addDecimals(Number(owner?.data[side.quantity]) || 0, -placed)
+    return open > 0 ? open : undefined
+  }
+  return {
+    look: 'rows',
+    path: '/location',
+    link: { field: 'recguid', parentField: 'recguid' },
+    whyNoneAdded: (goods) =>
+      warehouseKey(goods?.data[side.warehouse])
+        ? undefined
+        : `${translateKey('warehouse.select_warehouse')}！`,
+    afterChange: (places, goods) => sumUpPlaces(places, goods, side),
+    // Two rows for the same goods in one place make no sense: only the user knows what lies in the other.
+    copiedWith: { locationid: undefined, stocknum: undefined, goodsnum: undefined },
+    rows: {
+      fields: { instorageid: { readOnly: true } },
+      prepare(place, where) {
+        const warehouse = warehouseKey(place.owner?.data[side.warehouse])
+        const location = place.findFormField('locationid')
+        if (location) location.filterValue = warehouse
+        if (!place.isNew) return
+        place.findFormField('instorageid')?.setFieldValue(warehouse)
+        if (place.data.stocknum !== undefined) return
+        const open = openQuantity(place, where)
+        for (const name of ['stocknum', 'goodsnum']) {
+          place.findFormField(name)?.setFieldValue(open)
+        }
+      },
+      presets: { unitrate: { valueIfEmpty: 1 } },
+      rules: {
+        stocknum: {
+          run: ({ field }, { fill }) => fill({ unitrate: 1, goodsnum: field.value }),
+        },
+      },
+    },
+    ...kind,
+  }
+}
+
+/** The warehouse of the whole bill is that of all goods which name none. */
+export const passWarehouseOn = ({ warehouse }: StockSide): FieldRule => ({
+  run({ field }, { bill }) {
+    for (const { kind, table } of bill.blocks) {
+      for (const goods of kind.goods ? table.rows.values() : []) {
+        const own = goods.findFormField(warehouse)
+        if (own && !warehouseKey(own.value)) own.setFormFieldValue(field.value)
+      }
+    }
+  },
+})
+
+/** Goods that come in later begin with it, too. */
+export const warehouseOfBill = ({ owner }: RecordRowModel) =>
+  warehouseKey(owner?.data.storageid) || undefined
+
+/** How much lies in the places of each row of goods, added up in one go. */
+export function sumByGoods(places: BillBlock) {
+  const { field = 'recguid', parentField = 'recguid' } = places.link ?? {}
+  const keyOf = (guid: unknown) => textOf(guid).toLowerCase()
+  const sums = new Map<string, number>()
+  for (const place of places.recordsOf()) {
+    const key = keyOf(place[field])
+    sums.set(key, addDecimals(sums.get(key) ?? 0, Number(place.stocknum) || 0))
+  }
+  return (goods: JsonMap) => sums.get(keyOf(goods[parentField])) ?? 0
+}
+
+/** Before a save: the places of all goods must add up to their quantity. */
+export const checkLocationQuantities =
+  ({ quantity }: StockSide): BillModule['checkBeforeSave'] =>
+  async ({ blocks }): Promise<CheckResult> => {
+    for (const block of blocks) {
+      const places = placesBelow(block)
+      if (!places?.isShownInEdit) continue
+      // Those of goods that nobody has opened are not here yet.
+      await places.load()
+      const placed = sumByGoods(places)
+      for (const goods of block.table.rows.values()) {
+        const field = goods.findFormField(quantity)
+        const problem = problemOf(Number(field?.value) || 0, placed(goods.data))
+        if (!field || !problem) continue
+        const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
+        return { block, field, message }
+      }
+    }
+    return true
+  }
+
+function problemOf(quantity: number, placed: number) {
+  if (!quantity) return 'warehouse.quantity_is_0'
+  return quantity === placed ? undefined : 'warehouse.quantity_does_not_match'
+}

@@ -1,0 +1,142 @@
+import { addDecimals } from '@/core/decimals'
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { BillBlock } from '@/bills/model/bill'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { changeRowsTogether } from '@/forms/record/row-models'
+import { placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
+import type { FoundGoods } from './found-goods'
+
+/** How many of the scanned goods go to a place, or come from there. */
+export interface TakenPlace {
+  readonly place: number
+  readonly quantity: number
+  readonly stock?: number
+  readonly unit?: string
+}
+
+export interface ScannedQuantity {
+  readonly warehouse: string
+  readonly quantity: number
+  /** Together they have the quantity; none: the warehouse has no places. */
+  readonly places: readonly TakenPlace[]
+}
+
+interface Booking {
+  edited: EditedBill
+  block: BillBlock
+  side: StockSide
+  /** What the goods say of themselves besides. */
+  values?: JsonMap | undefined
+  /** The rows that have come in by scanning: more of the same adds up there. */
+  scanned: Set<RecordRowModel>
+}
+
+/** The rows of a bill that have come from the scanned goods. */
+export const findBooked = (block: BillBlock, { sourceGuid }: FoundGoods) =>
+  [...block.table.rows.values()].filter(
+    ({ data }) => !!sourceGuid && textOf(data.sourceguid) === sourceGuid,
+  )
+
+/** Puts scanned goods into a bill, or more of them where it has them already. Answers their row. */
+export async function bookGoods(
+  { edited, block, side, values, scanned }: Booking,
+  found: FoundGoods,
+  { warehouse, quantity, places: taken }: ScannedQuantity,
+): Promise<RecordRowModel | undefined> {
+  const places = placesBelow(block)
+  // Those that nobody has looked at yet are stored all the same.
+  await places?.load()
+  const isHere = ({ data }: RecordRowModel) =>
+    [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
+  const known = findBooked(block, found).find(isHere)
+  const before = known && places ? placesOf(places, known).map(({ data }) => data) : []
+  const row = known ?? (await importGoods(edited, block, found, scanned.size > 0))
+  if (!row) return undefined
+  await edited.prepareRow(block, row)
+  await row.settle()
+
+  const filled = joinPlaces(before, taken, warehouse)
+  const total = taken.length
+    ? sumOf(filled, 'stocknum')
+    : addDecimals(quantity, scanned.has(row) ? Number(row.data[side.quantity]) || 0 : 0)
+  scanned.add(row)
+  write(row, { ...values, unitrate: 1, [side.warehouse]: warehouse, [side.quantity]: total })
+  // Where goods lie may follow from their warehouse: what was scanned counts.
+  await row.settle()
+  if (!places || !taken.length) return row
+  changeRowsTogether(() => {
+    places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
+    for (const place of filled) places.addRecord(place, row)
+  })
+  return row
+}
+
+async function importGoods(
+  edited: EditedBill,
+  block: BillBlock,
+  { importKind, source, sourceGuid }: FoundGoods,
+  keepsHead: boolean,
+) {
+  const { imports } = edited
+  if ('product' in source)
+    return importProduct(edited, block, sourceGuid, source.product, importKind)
+  const result = await imports.importRecords(importKind, { ...source, keepsHead })
+  if (result?.missing !== 0) throw missingEntries(result?.missing)
+  return result.records.find(({ table, isAdded }) => table === block && isAdded)?.row
+}
+
+async function importProduct(
+  { bill, imports }: EditedBill,
+  block: BillBlock,
+  sourceguid: string,
+  source: JsonMap,
+  importKind: number,
+) {
+  const row = block.addRecord({ sourceguid })
+  if (!row) return undefined
+  try {
+    const { signal } = new AbortController()
+    const missing = await imports.importProduct({ bill, block }, row, {
+      importKind,
+      source,
+      signal,
+    })
+    if (missing !== 0) throw missingEntries(missing)
+    return row
+  } catch (error) {
+    // Nobody has seen it.
+    block.removeRecords(row.recordId)
+    throw error
+  }
+}
+
+const missingEntries = (count?: number) =>
+  new Error(translateKey(count ? 'common.import_missing' : 'common.no_import_main', count))
+
+function write(row: RecordRowModel, values: JsonMap) {
+  for (const [name, value] of Object.entries(values)) {
+    const field = row.findFormField(name)
+    if (field && textOf(field.value) !== textOf(value)) field.setFormFieldValue(value)
+  }
+}
+
+/** Each place once, with what it had before and what comes to it now. */
+function joinPlaces(before: readonly JsonMap[], taken: readonly TakenPlace[], warehouse: string) {
+  const joined = new Map<number, JsonMap>()
+  const add = (place: number, quantity: number, values: JsonMap) => {
+    const sum = addDecimals(Number(joined.get(place)?.stocknum ?? 0), quantity)
+    joined.set(place, { ...joined.get(place), ...values, stocknum: sum, goodsnum: sum })
+  }
+  for (const { locationid, stocknum, storagenum, storagestdunit } of before) {
+    add(Number(locationid), Number(stocknum) || 0, { locationid, storagenum, storagestdunit })
+  }
+  for (const { place, quantity, stock, unit } of taken) {
+    if (quantity)
+      add(place, quantity, { locationid: place, storagenum: stock, storagestdunit: unit })
+  }
+  return [...joined.values()]
+    .filter(({ stocknum }) => stocknum)
+    .map((place) => ({ ...place, instorageid: Number(warehouse), unitrate: 1 }))
+}

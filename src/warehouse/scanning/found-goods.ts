@@ -1,0 +1,93 @@
+// What the server knows of a scanned code.
+import { listMaps, textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+import type { ImportSource } from '@/bills/import/source-rows'
+
+/** A place of a warehouse where the goods lie. */
+export interface KnownPlace {
+  readonly warehouse: string
+  readonly place: number
+  readonly stock: number
+  readonly unit: string
+}
+
+export interface FoundGoods {
+  readonly code: string
+  /** What they are called, as far as the answer tells. */
+  readonly name: string
+  /** How many there are in the other bill; undefined: they come from none. */
+  readonly quantity?: number
+  readonly places: readonly KnownPlace[]
+  /** By which rows of a bill say that they come from there. */
+  readonly sourceGuid: string
+  /** What brings them into the bill: rows of another bill, or a product. */
+  readonly importKind: number
+  readonly source: ImportSource | { product: JsonMap }
+}
+
+/** Another bill from which goods can be scanned, as the company has set it up. */
+export interface SourceBill {
+  readonly number: string
+  readonly id: number
+  readonly importKind: number
+}
+
+/** Undefined: the company has set up nothing for the number. */
+export async function findSourceBill(
+  session: UserSession,
+  moduleName: string,
+  number: string,
+): Promise<SourceBill | undefined> {
+  const answer = await session.loadData(`${moduleName}/bill`, { data: { value: number } })
+  const id = Number(answer?.id)
+  return id ? { number, id, importKind: Number(answer?.importkind) } : undefined
+}
+
+export async function findGoodsOfBill(
+  session: UserSession,
+  moduleName: string,
+  { id, importKind }: SourceBill,
+  code: string,
+): Promise<FoundGoods | undefined> {
+  const [row] = await session.loadDataList(`${moduleName}/code`, { data: { value: code, id } })
+  if (!row) return undefined
+  const places = listMaps(row.locations)
+  return {
+    code,
+    name: nameOf(places[0]?.goodscode, places[0]?.specno),
+    quantity: Number(row.field_name_num) || 0,
+    places: places.map(toPlace),
+    sourceGuid: textOf(row.source_guid),
+    importKind,
+    source: { ids: [`${id}`], rowIds: [textOf(row.master_id)] },
+  }
+}
+
+/** Products that come from no other bill. */
+export async function findProduct(
+  session: UserSession,
+  { module_id, importKind }: { module_id: number; importKind: number },
+  code: string,
+): Promise<FoundGoods | undefined> {
+  const answer = await session.loadData('product/code', { data: { value: code, module_id } })
+  const [product] = listMaps(answer?.data)
+  if (!product) return undefined
+  return {
+    code,
+    name: nameOf(product.name ?? product.code, product.specno),
+    places: [],
+    sourceGuid: textOf(product.recguid),
+    importKind,
+    source: { product },
+  }
+}
+
+const nameOf = (...words: readonly unknown[]) =>
+  [...new Set(words.map(textOf))].filter(Boolean).join(' ')
+
+const toPlace = ({ instorageid, locationid, amount, stdunit }: JsonMap): KnownPlace => ({
+  warehouse: textOf(instorageid),
+  place: Number(locationid) || 0,
+  stock: Number(amount) || 0,
+  unit: textOf(stdunit),
+})

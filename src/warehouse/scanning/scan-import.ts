@@ -1,0 +1,357 @@
+import { markRaw } from 'vue'
+import { addDecimals, formatNumberText } from '@/core/decimals'
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { BillBlock } from '@/bills/model/bill'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { readModuleParameter } from '@/dict/system-options'
+import { FieldDefinition } from '@/forms/fields/definition'
+import type { FormField } from '@/forms/record/form-field'
+import { RecordRowModel } from '@/forms/record/record-row-model'
+import { loadStorageFilter } from '@/forms/storage-filter'
+import { scanCodeText } from '@/scan/open'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showInfoToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { Page } from '@/ui/page'
+import { isWarehouseParamOn, warehouseParams } from '../parameters'
+import { goingIn, placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
+import { spread } from '../stock-places'
+import { bookGoods, findBooked } from './book-goods'
+import {
+  findGoodsOfBill,
+  findProduct,
+  findSourceBill,
+  type FoundGoods,
+  type KnownPlace,
+  type SourceBill,
+} from './found-goods'
+
+/** How goods are scanned into the bills of a module. */
+export interface ScanWay {
+  side: StockSide
+  /** The goods are products of the company, which this import brings in. Otherwise they are those of another bill. */
+  importKind?: number
+  /** The parameter by which a company asks for exactly as many as the other bill has. */
+  exactParameter?: number
+  /** What the goods say of themselves besides. */
+  values?: JsonMap
+}
+
+/** What was scanned last, to be read at a glance. */
+interface Imported {
+  name: string
+  quantity: string
+}
+
+const quantityType = { data_type: 3, precision: 6 }
+const [warehouseField, quantityField, placeField, stockField] = [
+  'storageid',
+  'quantity',
+  'locationid',
+  'stock',
+] as const
+
+/** Scans goods into a bill, one code after the other: the number of the bill they come from, then what is on each box. */
+export class ScanImport extends Page {
+  bill: SourceBill | undefined
+  found: FoundGoods | undefined
+  /** How many of the found goods the bill has already. */
+  booked = 0
+  /** The warehouse and the quantity. */
+  readonly form: RecordRowModel
+  /** The places that the goods are put into, or come from. */
+  places: RecordRowModel[] = []
+  hasPlaces = false
+  last: Imported | undefined
+  count = 0
+  private readonly scanned = markRaw(new Set<RecordRowModel>())
+  private isBusy = false
+
+  constructor(
+    private readonly edited: EditedBill,
+    private readonly block: BillBlock,
+    private readonly way: ScanWay,
+  ) {
+    super()
+    this.form = makeForm({
+      [warehouseField]: ['module.warehouse', { data_type: 1, dict_name: 'DictStorage' }],
+      [quantityField]: ['public.number_of_entries', quantityType],
+    })
+    this.form.onFieldChange(({ field }) => {
+      if (field === this.fieldOf(warehouseField)) this.choosePlaces()
+    })
+  }
+
+  get isFromBill() {
+    return !this.way.importKind
+  }
+
+  get isComing() {
+    return this.way.side.warehouse === goingIn.warehouse
+  }
+
+  /** What the one large button does next. */
+  get nextStep() {
+    if (this.isFromBill && !this.bill) return 'public.scan_code_query_number'
+    if (!this.found) return 'warehouse.scan_goods'
+    return this.booked ? 'warehouse.scan_next' : 'warehouse.import_and_scan'
+  }
+
+  async goOn() {
+    if (this.isFromBill && !this.bill) return this.scanBillNumber()
+    // What is there already is put in once more only by those who say so.
+    if (!this.found || this.booked || (await this.runScanImport())) await this.scanGoods()
+  }
+
+  protected override async load() {
+    const [hasPlaces] = await Promise.all([
+      isWarehouseParamOn(warehouseParams.places),
+      dictionaryCache().loadDictionaries(['DictStorage', 'Dict_Location']),
+      loadStorageFilter(this.fieldOf(warehouseField)),
+    ])
+    this.hasPlaces = hasPlaces && !!placesBelow(this.block)
+    this.resetForNextCode()
+  }
+
+  /** Nothing changes unless the number leads to a bill. */
+  async scanBillNumber() {
+    const { session, moduleName } = this
+    const number = await scanCodeText()
+    const bill = number && (await lookUp(() => findSourceBill(session, moduleName, number)))
+    if (bill === undefined) showInfoToast(translateKey('public.please_configure_first'))
+    if (!bill) return
+    this.bill = bill
+    this.resetForNextCode()
+  }
+
+  /** Nothing changes unless the code leads to goods. */
+  async scanGoods() {
+    const { bill, isFromBill } = this
+    if (isFromBill && !bill) {
+      return showInfoToast(translateKey('public.scan_code_query_number'))
+    }
+    const code = await scanCodeText()
+    const found = code && (await lookUp(() => this.findGoods(code)))
+    if (found === undefined) showInfoToast(translateKey('public.product_not_found'))
+    if (!found || this.closed) return
+    this.resetForNextCode()
+    this.found = found
+    this.booked = await this.countBooked(found)
+    for (const field of this.form.fields) field.is_readonly = false
+    const { quantity } = found
+    this.fieldOf(quantityField)?.setFieldValue(quantity)
+    this.fieldOf(warehouseField)?.setFormFieldValue(this.likelyWarehouse(found))
+  }
+
+  addPlace({ warehouse, place, stock, unit }: Partial<KnownPlace> = {}, quantity?: number) {
+    const owner = warehouse ?? this.warehouse
+    if (!owner) return showInfoToast(translateKey('public.please_select_warehouse'))
+    const row = makeForm({
+      [placeField]: ['warehouse.cargo_space', { data_type: 1, dict_name: 'Dict_Location' }],
+      [quantityField]: ['public.number_slots', quantityType],
+      ...(!this.isComing && {
+        [stockField]: ['public.inventory_quantity', { data_type: 1, is_readonly: true }],
+      }),
+    })
+    const location = row.findFormField(placeField)
+    if (location) location.filterValue = owner
+    location?.setFieldValue(place ? `${place}` : this.firstPlaceOf(owner))
+    row.findFormField(quantityField)?.setFieldValue(quantity)
+    row.findFormField(stockField)?.setFieldValue(formatNumberText(stock ?? 0))
+    row.data.unit = unit
+    row.onFieldChange(({ field }) => {
+      if (field === row.findFormField(quantityField)) this.sumPlaces()
+    })
+    this.places.push(row)
+  }
+
+  removePlace(row: RecordRowModel) {
+    this.places = this.places.filter((other) => other !== row)
+    this.sumPlaces()
+  }
+
+  /** Answers whether the sheet may close. */
+  async confirmCancel() {
+    if (!this.found) return true
+    return (await showConfirmDialog(translateKey('customer.whether_to_cancel'))) === 'yes'
+  }
+
+  /** Puts the found goods into the bill. Answers whether they are there now. */
+  async runScanImport() {
+    const { found, isBusy } = this
+    const problem = await this.findProblem()
+    if (problem || !found || isBusy) {
+      showInfoToast(problem)
+      return false
+    }
+    this.isBusy = true
+    const isDone = await runOperation(() => this.book(found), {
+      waiting: translateKey('mail.processing'),
+      done: translateKey('public.import_successful'),
+    })
+    this.isBusy = false
+    if (isDone) this.resetForNextCode()
+    return isDone
+  }
+
+  private async book(found: FoundGoods) {
+    const { edited, block, warehouse, scanned, hasPlaces } = this
+    const { side, values } = this.way
+    const places = hasPlaces ? this.places.map(readPlace) : []
+    const quantity = Number(this.fieldOf(quantityField)?.value)
+    const row = await bookGoods({ edited, block, side, values, scanned }, found, {
+      warehouse,
+      quantity,
+      places,
+    })
+    if (!row) return false
+    const { goodscode, specno, goodscname } = row.data
+    const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
+    this.last = { name: name || found.name || found.code, quantity: formatNumberText(quantity) }
+    this.count += 1
+    return true
+  }
+
+  /** Why the goods can't be put in yet. */
+  private async findProblem() {
+    const { bill, found, places } = this
+    if (this.isFromBill && !bill) return translateKey('public.scan_code_get_number')
+    if (!found) return translateKey('public.scan_the_code_get')
+    const field = this.fieldOf(quantityField)
+    if (!field?.text) return translateKey('public.input_cannot_empty')
+    const quantity = Number(field.value)
+    if (field.message || !(quantity > 0)) return translateKey('public.wrong_input')
+    if (!this.warehouse) return translateKey('public.please_select_warehouse')
+    if (quantity !== found.quantity && (await this.asksForExactQuantity())) {
+      const goods = `${translateKey('public.barcode')}：${found.code}`
+      return `${goods} ${translateKey('public.inconsistent_number_sources')}`
+    }
+    const placed = places.reduce((sum, row) => addDecimals(sum, readPlace(row).quantity), 0)
+    const isPlaced = !places.length || placed === quantity
+    return isPlaced ? '' : translateKey('public.quantity_does_not_match')
+  }
+
+  private async asksForExactQuantity() {
+    const { exactParameter } = this.way
+    return !!exactParameter && (await readModuleParameter(exactParameter)) === '1'
+  }
+
+  private findGoods(code: string) {
+    const { session, moduleName, bill, way } = this
+    const { importKind = 0 } = way
+    if (bill) return findGoodsOfBill(session, moduleName, bill, code)
+    const { module_id } = this.edited.bill.model.module
+    return findProduct(session, { module_id, importKind }, code)
+  }
+
+  /** What was scanned twice is told before it counts twice. */
+  private async countBooked(found: FoundGoods) {
+    const places = this.hasPlaces ? placesBelow(this.block) : undefined
+    await places?.load()
+    const quantities = findBooked(this.block, found).map((row) => {
+      if (places)
+        return sumOf(
+          placesOf(places, row).map(({ data }) => data),
+          'stocknum',
+        )
+      return this.scanned.has(row) ? Number(row.data[this.way.side.quantity]) || 0 : 0
+    })
+    return quantities.reduce(addDecimals, 0)
+  }
+
+  /** Where the goods lie, where the last ones went, or that of the whole bill. */
+  private likelyWarehouse({ places }: FoundGoods) {
+    const { storageid } = this.edited.head.data
+    return places[0]?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
+  }
+
+  /** The goods go to the places of the warehouse where such goods lie, or come from there. */
+  private choosePlaces() {
+    this.places = []
+    const { found, warehouse, hasPlaces, isComing } = this
+    if (!hasPlaces || !found || !warehouse) return
+    this.lastWarehouse = warehouse
+    const known = found.places.filter((place) => place.warehouse === warehouse)
+    const quantity = Number(this.fieldOf(quantityField)?.value) || 0
+    const stocks = known.map(({ stock }) => stock)
+    const taken = spread(quantity, stocks)
+    // There is room for more than lies there.
+    const open = taken.reduce((rest, number) => addDecimals(rest, -number), quantity)
+    if (isComing && taken[0] !== undefined) taken[0] = addDecimals(taken[0], open)
+    for (const [index, place] of known.entries()) {
+      if (taken[index] || !isComing) this.addPlace(place, taken[index])
+    }
+    if (isComing && !this.places.length) this.addPlace({}, quantity || undefined)
+  }
+
+  private lastWarehouse = ''
+  private readonly lastPlaces = markRaw(new Map<string, string>())
+
+  /** Whoever puts boxes away stands where he has put the last one. */
+  private firstPlaceOf(warehouse: string) {
+    const known = this.lastPlaces.get(warehouse)
+    const places = dictionaryCache().getCachedDictionary('Dict_Location')
+    return known ?? places?.filterDictionaryItems(warehouse)[0]?.key
+  }
+
+  private sumPlaces() {
+    const sum = this.places.reduce((total, row) => addDecimals(total, readPlace(row).quantity), 0)
+    this.fieldOf(quantityField)?.setFieldValue(sum)
+  }
+
+  private resetForNextCode() {
+    for (const row of this.places) {
+      const place = textOf(row.data[placeField])
+      if (place && this.warehouse) this.lastPlaces.set(this.warehouse, place)
+    }
+    this.found = undefined
+    this.booked = 0
+    this.places = []
+    for (const field of this.form.fields) {
+      field.setFieldValue(undefined)
+      field.is_readonly = true
+    }
+  }
+
+  private get warehouse() {
+    return warehouseKey(this.fieldOf(warehouseField)?.value)
+  }
+
+  private fieldOf(name: string): FormField | undefined {
+    return this.form.findFormField(name)
+  }
+
+  private get session() {
+    return this.edited.bill.session
+  }
+
+  private get moduleName() {
+    return this.edited.bill.model.module.module_name
+  }
+}
+
+/** A few fields that no form of the server has, by their names. */
+function makeForm(fields: Record<string, readonly [caption: string, definition: JsonMap]>) {
+  const row = new RecordRowModel(0, 0)
+  const definitions = Object.entries(fields).map(
+    ([field_name, [caption, definition]]) =>
+      new FieldDefinition({ field_name, field_caption: translateKey(caption), ...definition }),
+  )
+  row.rebuildFormFields({ definitions })
+  return row
+}
+
+const readPlace = ({ data }: RecordRowModel) => ({
+  place: Number(data[placeField]) || 0,
+  quantity: Number(data[quantityField]) || 0,
+  stock: Number(data[stockField]) || 0,
+  unit: textOf(data.unit),
+})
+
+/** False: the user knows why nothing was found out. */
+async function lookUp<Result>(look: () => Promise<Result | undefined>) {
+  const answer = await prepareOperation(async () => ({ result: await look() }))
+  return answer ? answer.result : false
+}

@@ -1,0 +1,146 @@
+// How codes are scanned into the goods of the warehouse's bills.
+import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { EditedBill } from '@/bills/edit/edited-bill'
+import { chooseFound, toSource } from '@/bills/import/choose-source'
+import { loadImportInterface } from '@/bills/import/definitions'
+import type { BillBlock } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { scanCodeText } from '@/scan/open'
+import { showBottomSheetPanel } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { goingIn } from '../places'
+import type { ScanWay } from './scan-import'
+
+type Scans = NonNullable<BlockKind['scans']>
+
+const scanEntry = (title: string, action: () => unknown): ActionMenuEntry => ({
+  title: translateKey(title),
+  image: 'scan',
+  action: () => void action(),
+})
+
+/** Box after box, with their quantities and places. */
+export const scanGoods =
+  (way: ScanWay): Scans =>
+  (edited, block) => {
+    async function open() {
+      const { default: sheet } = await import('./ScanImportSheet.vue')
+      const options = { height: '90%', closeOnOutsideTap: false, closeOnBack: false }
+      await showBottomSheetPanel(sheet, { edited, block, way }, options)
+    }
+    return [scanEntry('common.scan', open)]
+  }
+
+/** Products that come from no other bill. */
+export const scanProducts = scanGoods({
+  side: goingIn,
+  importKind: 631601,
+  values: { contracttype: '2' },
+})
+
+interface StockScan {
+  /** Who knows what a code stands for; one that begins with "/" lies below the module's own. */
+  path: string
+  importKind: number | (() => Promise<number>)
+}
+
+/** One article of the stock. Where several have the code, the user chooses, and goes on with the row. */
+export const scanArticle =
+  ({ path, importKind }: StockScan): Scans =>
+  (edited, block) => {
+    async function scan() {
+      const value = await scanCodeText()
+      if (!value) return
+      const { session, model } = edited.bill
+      const { module_id, module_name } = model.module
+      const answer = await prepareOperation(async () => {
+        const data = { value, module_id }
+        return { result: await session.loadData(path.replace(/^\//, `${module_name}/`), { data }) }
+      })
+      if (!answer) return
+      const found = listMaps(answer.result?.data)
+      if (!found.length) return showInfoToast(translateKey('public.stock_not_exist'))
+      const chosen =
+        found.length > 1
+          ? await chooseStock(found, listMaps(answer.result?.select_fields))
+          : found[0]
+      if (!chosen) return
+      const kind = typeof importKind === 'number' ? importKind : await importKind()
+      const row = await importStock(edited, block, kind, [chosen])
+      if (row && found.length > 1) void edited.openRow(block, row.recordId)
+    }
+    return [scanEntry('common.scan', scan)]
+  }
+
+/** All of the stock that has a code. */
+export const scanStock =
+  (importKind: number): Scans =>
+  (edited, block) => {
+    async function scan() {
+      const value = await scanCodeText()
+      if (!value) return
+      const data = { value, page_size: 50, page_index: 1 }
+      const found = await prepareOperation(() =>
+        edited.bill.session.loadDataList('otherOutstore/query-store', { data }),
+      )
+      if (found && !found.length) {
+        return showErrorSnackBar(translateKey('common.search_data_empty'), 'warning')
+      }
+      if (found) await importStock(edited, block, importKind, found)
+    }
+    return [scanEntry('warehouse.scan_code_import', scan)]
+  }
+
+export const allScans =
+  (...scans: readonly Scans[]): Scans =>
+  (...args) =>
+    scans.flatMap((scan) => scan(...args))
+
+/** Answers the first row that has come. */
+async function importStock(
+  edited: EditedBill,
+  block: BillBlock,
+  kind: number,
+  stock: readonly JsonMap[],
+) {
+  const rows: RecordRowModel[] = []
+  const load = async () => {
+    const detail = await loadImportInterface(kind)
+    const result = detail && (await edited.imports.importRecords(kind, toSource(detail, stock)))
+    if (!result) throw new Error(translateKey('common.no_import_main'))
+    rows.push(...result.records.filter(({ table }) => table === block).map(({ row }) => row))
+    if (result.missing) throw new Error(translateKey('common.import_missing', result.missing))
+    return rows.length
+  }
+  const done = translateKey('public.import_successful')
+  await runOperation(load, { waiting: translateKey('mail.processing'), done })
+  return rows[0]
+}
+
+/** What the stock says by numbers, and the names under which the server may ask for the words. */
+const named = {
+  instorageid: ['DictStorage', 'instoragename'],
+  locationid: ['Dict_Location', 'locationname'],
+  contracttype: ['DictGoodType', 'contractname'],
+} as const
+
+async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[]) {
+  const dictionaries = dictionaryCache()
+  await dictionaries.loadDictionaries(Object.values(named).map(([dictionary]) => dictionary))
+  const readable = stock.map((row) => {
+    const words: JsonMap = {}
+    for (const [key, [dictionary, name]] of Object.entries(named)) {
+      const text = textOf(row[key])
+      words[key] = words[name] =
+        dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(text) ?? text
+    }
+    return { ...row, ...words }
+  })
+  const chosen = await chooseFound(readable, columns, translateKey('common.select_product'))
+  return chosen && stock[readable.indexOf(chosen)]
+}

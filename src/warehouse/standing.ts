@@ -1,0 +1,10 @@
+import type { Bill } from '@/bills/model/bill'
+import { isUnderWay } from '@/bills/model/standing'
+import { findBoxTypeForStatus } from '@/bills/rights'
+
+/** The bill is approved, and its goods are to be moved as it says. */
+export const isAudited = ({ model, head }: Bill) =>
+  findBoxTypeForStatus(model, head?.data ?? {}) === 'bmAudit'
+
+/** Its goods have been moved. */
+export const isBooked = ({ model, head }: Bill) => isUnderWay(model.module, head?.data ?? {})
