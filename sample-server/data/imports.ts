@@ -95,7 +95,8 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
     columns: source.main.forms[1]?.overview ?? [],
     rowColumns: names('goodscode goodscname goodsnum price'),
   }
-  return [{ kind, type: 0, selection, detail: fromBills(module, source, given) }]
+  const make = given.from === 6371 ? fromStock : fromBills
+  return [{ kind, type: 0, selection, detail: make(module, source, given) }]
 }
 
 type Begun = Pick<ImportDetail, 'id' | 'module' | 'unique' | 'ofSuppliers'>
@@ -116,6 +117,26 @@ function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDe
   }
 }
 
+/** What lies in the warehouses becomes goods of a bill, each article of a place for itself. */
+function fromStock(module: BillModule, source: BillModule, { kind, goods }: Import): ImportDetail {
+  const to = tableOf(module, 'product')
+  return {
+    id: kind * 100 + 1,
+    caption: { zh: '从库存导入', en: 'From the stock' },
+    module: source,
+    idField: 'ID',
+    target: module.moduleId * 100 + 2,
+    fields: {
+      ...sharedFields(columnsOfGroup(to), columnsOfGroup(source.main), [
+        to?.master ?? '',
+        'amount',
+      ]),
+      ...newRow,
+      ...goods,
+    },
+  }
+}
+
 /** From bills come the head with all that stands below it, or rows of goods alone. */
 function fromBills(module: BillModule, source: BillModule, given: Import): ImportDetail {
   const { kind, table, fields, goods, unique } = given
@@ -127,13 +148,14 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
   }
   const from = tableOf(source, 'product')
   const to = tableOf(module, 'product')
-  const masters = [from?.master, to?.master].flatMap((name) => name ?? [])
+  // What is bought costs what it costs: its amount follows from another price.
+  const own = [from?.master, to?.master, goods?.price && 'amount'].flatMap((name) => name || [])
   const rows = {
     module: source,
     table: 'product',
     target: module.moduleId * 100 + 2,
     fields: {
-      ...sharedFields(columnsOfGroup(to), columnsOfGroup(from), masters),
+      ...sharedFields(columnsOfGroup(to), columnsOfGroup(from), own),
       ...newRow,
       ...goods,
     },

@@ -1,4 +1,5 @@
 // Notices tell the warehouse what is to come in or to go out. Nobody approves them: they are open until all of it has.
+import { watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
@@ -7,6 +8,7 @@ import { BillRows } from '@/bills/list/bill-rows'
 import type { BillModule, ModuleAction } from '@/bills/model/module'
 import { isLive, type BillTag } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
+import type { EditRules } from '@/bills/rules/edit-rules'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
@@ -85,6 +87,15 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
       if (news) listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
     },
   }
+}
+
+/** Notices say themselves whether their number is an automatic one, which the server completes. */
+export const tellAutomaticNumber: EditRules['follow'] = (notice) => {
+  watch(
+    () => !!notice.data.__scheduleno,
+    (isAutomatic) => notice.findFormField('isautono')?.setFieldValue(isAutomatic ? 1 : 0),
+    { flush: 'sync' },
+  )
 }
 
 /** A notice announces at least something. */

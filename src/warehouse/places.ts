@@ -56,6 +56,11 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     look: 'rows',
     path: '/location',
     link: { field: 'recguid', parentField: 'recguid' },
+    // Some delete them by the number of the bill, and add them by its id all the same.
+    savedWith(place, { above, bill }) {
+      const field = place.isNew ? place.findFormField(above?.kind.masterKey) : undefined
+      return field ? { [field.field_name]: bill.id } : {}
+    },
     whyNoneAdded: (goods) =>
       warehouseKey(goods?.data[side.warehouse])
         ? undefined

@@ -2,10 +2,12 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import customer from '@/modules/customer'
+import purchase from '@/modules/purchase'
 import quotation from '@/modules/quotation'
 import sale from '@/modules/sale'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
+import { purchase as purchasesOfServer } from '../../../sample-server/data/modules/purchase.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
@@ -15,7 +17,6 @@ import type { ModuleDefinition } from '../definition'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillEditRouteArgs } from '../model/route-args'
 import { ChangeRequest } from './change-requests/change-request'
-import { removeRecord } from './removal'
 import { chooseReportTemplate } from './reports/report-menu'
 import { PrintedReport } from './reports/printed-report'
 
@@ -28,17 +29,18 @@ vi.mock('@/ui/dialogs/panels', () => ({
 const server = await connectSampleServer()
 const systemOptions: Record<string, string> = {}
 
+const optionsOfServer = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
+
 beforeAll(async () => {
-  const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
-  if (options) {
-    options.rows = () => Object.entries(systemOptions).map(([code, name]) => ({ code, name }))
-  }
+  if (!optionsOfServer) throw new Error('no options')
+  optionsOfServer.rows = () => Object.entries(systemOptions).map(([code, name]) => ({ code, name }))
 })
 beforeEach(() => void answers.splice(0))
 
 async function signIn(user: string, options: Record<string, string> = {}) {
   for (const name of Object.keys(systemOptions)) delete systemOptions[name]
   Object.assign(systemOptions, options)
+  if (optionsOfServer) optionsOfServer.version += 1
   await startSignedInSession(await login('demo123', user))
 }
 
@@ -312,8 +314,8 @@ describe('a record that is deleted', () => {
     const record = makeContract({ ...draft, chgno: 0, ...now })
     const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
     const model = await getOrCreateModuleModel(sale)
-    const removal = removeRecord(model, { ...record, ...draft, ...shown }, listener)
-    const isDone = await removal.catch(() => false)
+    const rows = await createBillRows(model, { query: async () => [], listener }, sale)
+    const isDone = await rows.removeRow({ ...record, ...draft, ...shown })
     const stored = contracts().find(record.id)
     return { isDone, stored, told: listener.onRowsChanged.mock.lastCall?.[1] }
   }
@@ -331,6 +333,21 @@ describe('a record that is deleted', () => {
     if (!state) return expect([end.stored, end.told]).toEqual([undefined, { removed: true }])
     expect(end.stored).toMatchObject(state)
     expect(end.told).toMatchObject({ rows: [state] })
+  })
+
+  test('names what its module asks for besides', async () => {
+    await signIn('boss')
+    const purchases = server.store.recordsOf(purchasesOfServer)
+    const isDraft = (row: JsonMap) => row.approvestatus === '0' && row.status === '0'
+    const record = purchases.all.find(isDraft) ?? {}
+    const { signdate, ...listed } = record
+    const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+    const model = await getOrCreateModuleModel(purchase)
+    const rows = await createBillRows(model, { query: async () => [], listener }, purchase)
+    expect(await rows.removeRow(listed)).toBe(true)
+    expect(lastRequest('purchase/save')?.body).toMatchObject({
+      data: { edit_mode: 3, fields: { id: record.id, signdate } },
+    })
   })
 
   test('is so also without an answer', async () => {

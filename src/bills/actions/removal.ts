@@ -1,34 +1,33 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
-import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { Bill } from '../model/bill'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
-import { buildStatusTags, isLive, standingOf, wasChanged } from '../model/standing'
+import { buildStatusTags, isLive, wasChanged } from '../model/standing'
 import { hasUserRight } from '../rights'
 
 const IN_TRASH = '1'
 
 /**
  * Puts a record into the trash, or deletes one for good that the user sees there. It is looked at first: to a server that
- * is asked twice, the second time means for good. Fails if the record has gone on meanwhile. `send`: for modules that
- * delete in another way.
+ * is asked twice, the second time means for good. Fails if the record has gone on meanwhile.
  */
 export async function removeRecord(
   model: ModuleModel,
   shown: JsonMap,
   listener: RecordListener,
-  send = () => sendRemoval(model, shown),
+  send: (record: JsonMap) => Promise<boolean>,
 ) {
   const { module } = model
   const id = Number(shown[module.fields.id])
   const fetch = () => new Bill(model, id).fetchRecord()
-  const isDone = (record: JsonMap | undefined) => !record || (isLive(shown) && !isLive(record))
+  const isDone = (record: JsonMap | undefined) =>
+    !record || (isLive(shown) && textOf(record.status) === IN_TRASH)
 
   let record = await fetch()
   if (record && !isDone(record)) {
-    if (standingOf(module, record) !== standingOf(module, shown)) {
+    if (hasMoved(model, shown, record)) {
       listener.onRowsChanged([id], { rows: [record] })
       const captions = buildStatusTags(module, record).map(({ caption }) => translateKey(caption))
       throw new Error(translateKey('common.gone_on', captions.join(', ')))
@@ -37,7 +36,7 @@ export async function removeRecord(
       throw new Error(`${translateKey('sale.no_permission')}!`)
     }
     try {
-      if (!(await send())) return false
+      if (!(await send(record))) return false
       record = isLive(record) ? { ...record, status: IN_TRASH } : undefined
     } catch (error) {
       if (!(error instanceof RequestError && error.mayHaveArrived)) throw error
@@ -49,16 +48,12 @@ export async function removeRecord(
   return true
 }
 
+/** Lists don't tell all of a record. */
+function hasMoved({ module }: ModuleModel, shown: JsonMap, record: JsonMap) {
+  const { approve_status: name } = module.fields
+  const [before, now] = [textOf(shown[name]), textOf(record[name])]
+  return isLive(shown) !== isLive(record) || (!!before && !!now && before !== now)
+}
+
 const mayDeleteChanged = ({ module }: ModuleModel) =>
   hasUserRight(module.rights.delete_changed ?? 0)
-
-function sendRemoval({ module }: ModuleModel, shown: JsonMap) {
-  const { module_name, fields } = module
-  const id = Number(shown[fields.id])
-  return isLive(shown)
-    ? currentSession().postForResult(`${module_name}/save`, {
-        bill_id: id,
-        data: { edit_mode: 3, fields: { id } },
-      })
-    : currentSession().postForResult(`${module_name}/batch-clear`, { data: [id] })
-}

@@ -1,5 +1,5 @@
 import { nextTick } from 'vue'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
@@ -17,14 +17,15 @@ import {
   showLoading,
   showSuccessToast,
 } from '@/ui/overlay'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
-import { pages } from '@/ui/page-stack/pages'
 import { lookLater } from '../actions/later-look'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { findKind } from '../model/record-kinds'
 import { BillViewRouteArgs, type BillEditRouteArgs, type SourceBillSpec } from '../model/route-args'
+import { openPageOf } from '../open-page'
 import { mayEditRecord } from '../rights'
 import { lockFields } from '../rules/prepare-record'
 import { findChanges, hasNews, loadTouched } from './carry-changes'
@@ -53,7 +54,7 @@ export class BillEditPage extends Page {
     readonly module: BillModule,
     protected readonly args: BillEditRouteArgs,
     /** Takes the page off the screen. */
-    private readonly leave: () => void,
+    protected readonly leave: () => void,
   ) {
     super()
   }
@@ -75,6 +76,10 @@ export class BillEditPage extends Page {
     return !!this.shown?.isReadOnly
   }
 
+  get caption() {
+    return this.shown?.bill.model.caption ?? translateKey(this.module.title)
+  }
+
   get title() {
     const { billId, options } = this.args
     const { module } = this
@@ -83,7 +88,7 @@ export class BillEditPage extends Page {
     const isNew = billId <= 0 || options.copy
     const added = findKind(module, options.kind)?.title ?? 'common.add'
     const mode = isNew ? added : this.isReadOnly ? 'common.browse' : 'common.edit'
-    return withVerb(mode, translateKey(module.title))
+    return withVerb(mode, this.caption)
   }
 
   /** The parts that have a tab, in the server's order. */
@@ -109,14 +114,31 @@ export class BillEditPage extends Page {
     return !this.isReadOnly && !!this.shown?.bill.isModified
   }
 
+  /** What else the page offers. */
+  get editActions(): readonly ActionMenuEntry[] {
+    return this.module.editActions?.(this.bill) ?? []
+  }
+
+  /** What the request for the record says besides. */
+  protected get recordQuery(): JsonMap {
+    return {}
+  }
+
+  /** Which record the page shows. */
+  protected async findRecordId() {
+    return this.args.billId
+  }
+
   protected override async load() {
-    const { billId, options } = this.args
+    const { options } = this.args
     if (!options.only) this.askForFormulas()
+    const billId = await this.findRecordId()
     if (options.copy) {
       const source = await this.loadBill(billId)
       await this.openBill(NEW_BILL, ({ bill }) => copyBill(source, bill))
     } else {
       await this.openBill(billId, ({ bill }) => options.fill?.(bill))
+      if (options.fill) await this.edited.followFilling()
     }
     if (options.source) await this.importSource(options.source)
     if (!this.isReadOnly && !options.only) void this.edited.imports.loadSchemes(this.bill)
@@ -159,7 +181,9 @@ export class BillEditPage extends Page {
   private async tellLostSave() {
     const { bill, saver, args, session } = this
     const id = await saver.findStoredId(bill)
-    const record = id ? await new Bill(bill.model, id, session).fetchRecord() : undefined
+    const record = id
+      ? await new Bill(bill.model, id, session, bill.query).fetchRecord()
+      : undefined
     if (!record || JSON.stringify(record) === JSON.stringify(bill.head?.received)) return false
     const number = textOf(record[this.module.fields.bill_no])
     if (id !== bill.id) showInfoToast(translateKey('common.was_saved', number))
@@ -192,7 +216,11 @@ export class BillEditPage extends Page {
     const showSaving = () =>
       showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
     showSaving()
-    const id = await saver.findStoredId(this.bill)
+    // What still follows from the last choices would look like the work of others.
+    const { head, bill } = this
+    const touched = [head, ...bill.blocks.flatMap(({ modifiedRows }) => modifiedRows)]
+    await Promise.all(touched.map((row) => row.settle()))
+    const id = await saver.findStoredId(bill)
     if (id && !(await this.takeUpNewerVersion(id))) return 0
     // The last save has reached the server after all, and nothing was left to do.
     if (isModified && !this.isModified) return id
@@ -273,7 +301,7 @@ export class BillEditPage extends Page {
   }
 
   /** Tells the pages below, and shows the record if none of them does. */
-  private async finish(id: number) {
+  protected async finish(id: number) {
     const { head, args, module, session } = this
     const isShownBelow = id === args.billId
     const fetched = isShownBelow ? undefined : new Bill(this.bill.model, id, session).fetchRecord()
@@ -281,12 +309,12 @@ export class BillEditPage extends Page {
     showSuccessToast(translateKey('common.save_success'))
     this.leave()
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
-    if (!isShownBelow) void pages.push(module.routes.view, new BillViewRouteArgs(id, args.opener))
+    if (!isShownBelow) void openPageOf(module, 'view', new BillViewRouteArgs(id, args.opener))
   }
 
   private async createBill(id: number) {
     const model = await getOrCreateModuleModel(this.module, this.session)
-    return new Bill(model, id > 0 ? id : NEW_BILL, this.session)
+    return new Bill(model, id > 0 ? id : NEW_BILL, this.session, this.recordQuery)
   }
 
   private loadParts(bill: Bill) {

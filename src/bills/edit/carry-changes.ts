@@ -196,7 +196,8 @@ function isStoredAs(
   if (!sent.has(row) || table.rows.has(other.recordId)) return false
   if (!(above && link) && row.findFormField('recguid')) return isAlike('recguid')
   // These have no guid of their own.
-  const keys = [keyField, kind.masterKey]
+  const keysOfBill = [kind.masterKey, above?.kind.masterKey].map((name) => name?.toLowerCase())
+  const keys = [keyField, ...keysOfBill]
   return row.fields.every(({ definition: { dataKey }, value }) => {
     return value === undefined || keys.includes(dataKey) || isAlike(dataKey)
   })

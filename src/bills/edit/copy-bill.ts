@@ -14,7 +14,9 @@ export async function copyBill(from: Bill, to: Bill) {
   const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
   const own = [id, bill_no, ...stages, op_code, 'opname']
   // The fields by which the rows of a bill name it.
-  const masterKeys = withBlocksBelow(from.blocks).flatMap(({ kind }) => kind.masterKey ?? [])
+  const masterKeys = withBlocksBelow(from.blocks).flatMap(
+    ({ kind }) => kind.masterKey?.toLowerCase() ?? [],
+  )
   const keysOfBill = ['billid', 'mainid', ...masterKeys]
   if (from.head && to.head) {
     const keysOfRows = from.blocks.map(({ keyField }) => keyField)

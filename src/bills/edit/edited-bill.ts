@@ -85,6 +85,19 @@ export class EditedBill implements ImportedBill {
     if (this.isClosed) this.close()
   }
 
+  /** Lets what somebody else has filled in have the consequences that it would have from the user. */
+  async followFilling() {
+    const { bill, head, rules } = this
+    if (head.isNew) rules?.followValues(head, { bill })
+    for (const block of bill.blocks.filter(({ isCard }) => !isCard)) {
+      for (const row of block.table.rows.values()) {
+        if (!row.isNew) continue
+        await this.prepareRow(block, row)
+        rules?.followValues(row, { bill, block })
+      }
+    }
+  }
+
   /** Makes a row ready for the user each time he comes to it. */
   async prepareRow(block: BillBlock, row: RecordRowModel) {
     await onceFor(this.preparedRows, row, () => this.makeRowEditable(block, row))
@@ -120,10 +133,13 @@ export class EditedBill implements ImportedBill {
   }
 
   private numberHead() {
-    const { head } = this
-    const { fields, module_id, numbers } = this.bill.model.module
+    const { bill, head } = this
+    const { fields, module_id, numbers, numberVariables } = bill.model.module
     const own = typeof numbers === 'function' ? numbers(head.data) : numbers
     const field = numberField(head, fields.bill_no, { module_id, rule: 0, ...own })
+    if (field?.autoNumber && numberVariables) {
+      field.autoNumber.variables = () => numberVariables(bill)
+    }
     if (field && !head.isNew && textOf(head.data[fields.auto_no]) === '1') field.is_readonly = true
   }
 }

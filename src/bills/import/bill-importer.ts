@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
@@ -29,6 +30,8 @@ import {
   type ImportTable,
 } from './source-rows'
 
+/** In milliseconds; each time it is twice as long. */
+const FIRST_WAIT = 500
 /** More of them nobody reads. */
 const MAX_REFUSALS = 5
 
@@ -53,19 +56,29 @@ export class BillImporter implements RuleImports {
 
   constructor(private readonly edited: ImportedBill) {}
 
-  /** Asks what a table can be filled with. Nobody is kept from filling it by hand. */
+  /**
+   * Asks what a table can be filled with, until there is an answer. Nobody is kept from filling it by hand in the
+   * meantime.
+   */
   async loadSchemes(table: ImportTable) {
-    const { catalog_id } = table
-    try {
-      const [schemes, offer] = await Promise.all([
-        loadImportSchemes(catalog_id),
-        this.rulesOf(table).imports?.(placeOf(table)),
-      ])
-      if (offer) this.offers.set(catalog_id, offer)
-      this.schemes.set(catalog_id, schemes)
-    } catch (error) {
-      debugLog('loadImportSchemes: ', error)
+    for (let wait = FIRST_WAIT; !this.edited.isClosed; wait *= 2) {
+      try {
+        return await this.askForSchemes(table)
+      } catch (error) {
+        debugLog('loadImportSchemes: ', error)
+        await pause(wait)
+      }
     }
+  }
+
+  private async askForSchemes(table: ImportTable) {
+    const { catalog_id } = table
+    const [schemes, offer] = await Promise.all([
+      loadImportSchemes(catalog_id),
+      this.rulesOf(table).imports?.(placeOf(table)),
+    ])
+    if (offer) this.offers.set(catalog_id, offer)
+    this.schemes.set(catalog_id, schemes)
   }
 
   /** As far as the ways to fill a table are known by now. */
@@ -75,6 +88,7 @@ export class BillImporter implements RuleImports {
       action: () => void this.runImportSelection({ scheme, choose }, table, parent),
     })
     const isOffered = this.offers.get(table.catalog_id) ?? (() => true)
+    const hasOwnScans = table instanceof BillBlock && !!table.kind.scans
     return (this.schemes.get(table.catalog_id) ?? []).filter(isOffered).flatMap((scheme) => {
       if (scheme.import_type === 'normal') {
         return { ...entry(scheme, chooseSourceRows), icon: 'description' }
@@ -82,7 +96,7 @@ export class BillImporter implements RuleImports {
       const scan = { ...entry(scheme, scanProduct), title: translateKey('common.scan') }
       return [
         { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
-        ...(scheme.import_type === 'product' ? [{ ...scan, image: 'scan' }] : []),
+        ...(scheme.import_type === 'product' && !hasOwnScans ? [{ ...scan, image: 'scan' }] : []),
       ]
     })
   }
@@ -158,7 +172,8 @@ export class BillImporter implements RuleImports {
       if (!request) return undefined
       const node = await loadImportNode(request)
       if (request.signal?.aborted || edited.isClosed) return 0
-      edited.rules?.takeUpImport(() => changeRowsTogether(() => writer.write(node)))
+      const write = () => changeRowsTogether(() => writer.write(node))
+      edited.rules?.takeUpImport(write, writer.keptFields)
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
@@ -173,7 +188,7 @@ export class BillImporter implements RuleImports {
     const { edited } = this
     if (table instanceof BillBlock) {
       await edited.prepareRow(table, row)
-      if (isAdded) edited.rules?.followImportedRow(row, placeOf(table))
+      if (isAdded) edited.rules?.followValues(row, placeOf(table))
     }
     await this.rulesOf(table).imported?.[detail.import_detail_id]?.(source, this.runImport, row)
   }

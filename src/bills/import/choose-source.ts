@@ -43,13 +43,21 @@ export const scanProduct: ChooseSource = async ({ detail, table }) => {
 }
 
 /** Several products can have the same code. */
-async function chooseProduct(products: readonly JsonMap[], columns: readonly JsonMap[]) {
-  const options = products.map((product, index) => ({
+const chooseProduct = (products: readonly JsonMap[], columns: readonly JsonMap[]) =>
+  chooseFound(products, columns, translateKey('common.select_product'))
+
+/** Lets the user choose one of the rows that a code has found, by the columns that the server names. */
+export async function chooseFound<Row extends JsonMap>(
+  rows: readonly Row[],
+  columns: readonly JsonMap[],
+  title: string,
+) {
+  const options = rows.map((row, index) => ({
     key: `${index}`,
-    text: columns.map(({ field_name }) => idUnder(product, textOf(field_name))).join(' '),
+    text: columns.map(({ field_name }) => idUnder(row, textOf(field_name))).join(' '),
   }))
-  const chosen = await openSelectionSheet(options, { title: translateKey('common.select_product') })
-  return chosen && products[Number(chosen.key)]
+  const chosen = await openSelectionSheet(options, { title, searchable: true })
+  return chosen && rows[Number(chosen.key)]
 }
 
 export const toSource = (

@@ -97,7 +97,6 @@ export class ImportSourcePage extends Page {
 
   async finishWithChosen() {
     const ids = [...this.chosen.keys()]
-    if (!ids.length) return
     const rowIds = ids.map(
       async (id) =>
         this.chosen.get(id) ?? (await this.loadImportQueryDetailData(id)).map(this.rowKey),

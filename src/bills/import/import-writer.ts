@@ -1,3 +1,4 @@
+import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -43,7 +44,7 @@ export class ImportWriter {
   readonly records: ImportedRecord[] = []
   /** Why rows were left out. */
   readonly refusals: string[] = []
-  /** What the record held when the import began. What the user has changed since then stays. */
+  /** What the record held when the import began. */
   private readonly before: JsonMap
 
   constructor(
@@ -53,6 +54,13 @@ export class ImportWriter {
     private readonly parent?: RecordRowModel,
   ) {
     this.before = { ...record.data }
+  }
+
+  /** What the user has changed since the import began. */
+  get keptFields() {
+    return this.record.fields.filter((field) =>
+      this.isChanged(this.record, field.definition.dataKey),
+    )
   }
 
   /** `owners`: what has come into the table above. */
@@ -82,11 +90,11 @@ export class ImportWriter {
 
   /** There is room for one row only. */
   private fillRecord(node: ImportNode, record: RecordRowModel, guids: ImportedGuids) {
-    const { detail, table, mappings, rows } = node
+    const { detail, table, mappings, rows, isKept } = node
     const guid = table instanceof Bill ? '' : textOf(record.data.recguid)
     for (const row of rows) guids.add(row, detail, guid)
     const [source] = rows
-    if (!source) return
+    if (!source || isKept) return
     this.records.push({ table, row: record, source, detail, isAdded: false })
     for (const { source: name, target, fixed } of mappings) {
       const field = record.findFormField(target)
@@ -112,17 +120,20 @@ export class ImportWriter {
     const { detail, mappings, rows } = node
     const parent = owners ? undefined : this.parent
     const isOwned = owners && mappings.some(({ source }) => source === newMasterGuid)
+    // Each new row is held against them: raw ones are read fastest.
+    const records = block.recordsOf(parent?.data).map((record) => toRaw(record))
     for (const [index, source] of rows.entries()) {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
       if (isOwned && masterId && owner === undefined) continue
-      const clash = checkImportRowAgainstTable(mappings, source, block.recordsOf(parent?.data))
+      const clash = checkImportRowAgainstTable(mappings, source, records)
       if (clash) {
         this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue
       }
       const row = block.addRecord(applyImportFieldMappings(node, source, { owner, guids }), parent)
       if (!row) continue
+      records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
     }

@@ -2,6 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { showLayoutField } from '@/forms/display/shown-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import { ProductSelectPage } from '@/modules/product/product-select-page'
@@ -27,7 +28,7 @@ import type { ImportSource } from './source-rows'
 vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
 
 const server = await connectSampleServer()
-const openPage = vi.spyOn(pages, 'push')
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 const opened: BillEditPage[] = []
 
 await startSignedInSession(await login('demo123', 'demo'))
@@ -161,14 +162,22 @@ describe('a contract from a quotation', () => {
     expect(page.head.data.contractmoney).toBeCloseTo(sumOf(chosen, 'amount'), 2)
   })
 
-  test('has each file once: after a second import, and after a save without an answer', async () => {
+  test('takes only the rows when some are taken later; has each file once after a lost answer', async () => {
     const page = await open(fromQuotation)
     const count = blockOf(page, 'attachment').filesOf().length
     expect(count).toBeGreaterThan(1)
+    const fees = blockOf(page, 'fee').recordsOf().length
+    expect(fees).toBeGreaterThan(0)
+    const own = { remark: 'mine', exchangerate: 7.5 }
+    for (const [name, value] of Object.entries(own))
+      page.head.findFormField(name)?.enterValue(value)
     const [row] = await quotedGoods(longQuotationId)
     const source = { ids: [`${longQuotationId}`], rowIds: [textOf(row?.id)] }
     await runImport(page, 'head', '从报价单导入', source)
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(41))
+    await page.edited.engine?.finishCalculation()
+    expect(page.head.data).toMatchObject(own)
+    expect(blockOf(page, 'fee').recordsOf()).toHaveLength(fees)
     server.disturb('sale/save', { loseAnswer: true })
     await page.save()
     expect(overlay.content?.look).toBe('error')
@@ -201,6 +210,21 @@ test('goods of several quotations are added, and none of them twice', async () =
   await runImport(page, 'product', '从报价单导入', { ids: ['580'] })
   await vi.waitFor(() => expect(overlay.snackBar).toContain('common.import_check_duplicate'))
   expect(goodsOf(page)).toHaveLength(quoted.length)
+})
+
+test('imports are offered as soon as the server tells of them', async () => {
+  // A new session has no answers yet.
+  await startSignedInSession(await login('demo123', 'demo'))
+  server.disturb('import/main', { status: 502 })
+  const count = server.requests.length
+  const page = await open()
+  const { imports } = page.edited
+  await vi.waitFor(() =>
+    expect(server.requests.slice(count).map(({ path }) => path)).toContain('import/main'),
+  )
+  expect(imports.buildImportMenuItems(page.bill)).toEqual([])
+  server.disturb('import/main')
+  await vi.waitFor(() => expect(imports.buildImportMenuItems(page.bill)).not.toEqual([]), 3000)
 })
 
 describe('products', () => {
@@ -298,6 +322,10 @@ describe('choosing records', () => {
 
   test('takes one with all its rows, and no second one where rows are chosen singly', async () => {
     const { page, finish, record } = await openSources(170002, await loadImportInterface(170002))
+    const { records } = page.selection
+    const amount = records.layout?.fields.find(({ field_name }) => field_name === 'fctotalmoney')
+    const shown = amount && showLayoutField({ ...records, data: record(580) }, amount)
+    expect(shown?.text).toMatch(/^[A-Z]{3} [\d.]+$/)
     await page.toggleRecord(record(580))
     expect(page.countChosenRows(record(580))).toBeGreaterThan(0)
     server.disturb('import/query-detail-data', { status: 502 })

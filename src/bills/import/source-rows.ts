@@ -14,6 +14,8 @@ export type ImportTable = Bill | BillBlock
 export interface ImportSource {
   ids: readonly string[]
   rowIds?: readonly string[] | undefined
+  /** The bill was filled from the same record before: only rows come. Otherwise that is found out. */
+  keepsHead?: boolean
 }
 
 /** All that fills one table, and the tables below it. */
@@ -25,6 +27,8 @@ export interface ImportNode {
   below: readonly ImportNode[]
   /** Its rows belong to the bill, and to none that have come into the table above. */
   isApart?: boolean
+  /** The record that it would fill stays as it is. */
+  isKept?: boolean
 }
 
 export interface ImportRequest {
@@ -46,7 +50,12 @@ export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefi
 }
 
 /** Gets everything that an import needs, before it changes anything. */
-export function loadImportNode({ table, detail, source, signal }: ImportRequest) {
+export async function loadImportNode({
+  table,
+  detail,
+  source,
+  signal,
+}: ImportRequest): Promise<ImportNode> {
   const bill = table instanceof Bill ? table : table.bill
   const { session, blocks } = bill
   const { ids, rowIds = [] } = source
@@ -67,9 +76,10 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
     node: ImportDetail,
     asked: Promise<JsonMap[]>,
   ): Promise<ImportNode> {
-    const [mappings, rows] = await Promise.all([loadImportFields(node), asked])
+    const [fields, rows] = await Promise.all([loadImportFields(node), asked])
     const below = await Promise.all(node.below.map((child) => loadBelow(child, node, rows)))
-    return { detail: node, table: filled, mappings, rows, below: below.filter((child) => !!child) }
+    const found = below.filter((child) => !!child)
+    return { detail: node, table: filled, mappings: fields, rows, below: found }
   }
 
   async function loadBelow(child: ImportDetail, { bill_id_name }: ImportDetail, owners: JsonMap[]) {
@@ -95,7 +105,29 @@ export function loadImportNode({ table, detail, source, signal }: ImportRequest)
     return { ...node, isApart: true }
   }
 
-  return load(table, detail, query(detail, detail.bill_id_name, ids))
+  /** Whether rows of these records have come before: those in the bill keep the guids of theirs. */
+  async function isKnown(records: ImportNode, { table: block, mappings }: ImportNode) {
+    const child = getMainTableNode(detail)
+    const origin = mappings.find(({ source: name }) => name === 'recguid')?.target
+    if (!child || !origin || block instanceof Bill) return false
+    const known = new Set(block.recordsOf().map((record) => textOf(record[origin])))
+    known.delete('')
+    if (!known.size) return false
+    const owners = records.rows.map((row) => idUnder(row, detail.bill_id_name))
+    const rows = await query(child, child.master_id_name, owners)
+    return rows.some(({ recguid }) => known.has(textOf(recguid)))
+  }
+
+  const node = await load(table, detail, query(detail, detail.bill_id_name, ids))
+  const goods = table === bill ? node.below.find(isMainNode(detail)) : undefined
+  if (!goods || !(source.keepsHead || (await isKnown(node, goods)))) return node
+  return { ...node, below: [goods], isKept: true }
+}
+
+/** Of the tables below a record, the one whose rows can be chosen. */
+function isMainNode(above: ImportDetail) {
+  const main = getMainTableNode(above)
+  return ({ detail, isApart }: ImportNode) => detail === main || (!!main?.isFed && !!isApart)
 }
 
 /** How many of the chosen records and rows the server has not given: they may be gone by now. */

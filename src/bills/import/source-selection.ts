@@ -1,7 +1,9 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { PairedFields } from '@/forms/display/shown-field'
 import { FieldDefinition } from '@/forms/fields/definition'
 import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
+import { isCurrency } from '@/formulas/field-values'
 import { loadDefinition } from './definitions'
 
 /** How the server calls a date without a time of day; for other types it means nothing. */
@@ -11,6 +13,7 @@ const DAY = 31
 interface SourceColumns {
   fields: readonly FieldDefinition[]
   layout?: FormLayout
+  pairedFields: PairedFields
 }
 
 /** How the records of an import are found and chosen. */
@@ -52,5 +55,15 @@ function readColumns(maps: readonly JsonMap[]): SourceColumns {
   layout.phone = layout.tablet = parseFormSetFields(
     shown.map((map, index) => ({ ...map, row_id: Math.ceil(index / 2), col_id: (index + 1) % 2 })),
   )
-  return { fields: shown.map((map) => new FieldDefinition({ ...map, control_type: DAY })), layout }
+  const fields = shown.map((map) => new FieldDefinition({ ...map, control_type: DAY }))
+  return { fields, layout, pairedFields: pairAmount(fields) }
+}
+
+/** Of several amounts nobody knows which one is in the currency. */
+function pairAmount(fields: readonly FieldDefinition[]): PairedFields {
+  const currency = fields.find(isCurrency)
+  const [amount, other] = fields.filter(
+    (field) => field.fieldType === 'ftFloat' && !isCurrency(field),
+  )
+  return currency && amount && !other ? { [amount.dataKey]: currency.dataKey } : {}
 }

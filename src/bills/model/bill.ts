@@ -3,6 +3,7 @@ import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { onceFor } from '@/core/once'
 import { currentSession, type UserSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
 import type { TextRewriter } from '@/forms/display/shown-field'
@@ -14,6 +15,7 @@ import type { FileDirectory } from '../attachments/file-directory'
 import { customFormBlocks, customTableBlock } from '../custom-parts/kinds'
 import { linkKinds, toLinkParts } from '../custom-parts/linked-data'
 import { goodsPictures, type BlockKind } from './block-kind'
+import { pathOf } from './module'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
 
@@ -58,7 +60,7 @@ export class BillBlock extends Model implements FormulaBlock {
     this.forms = new TableForms(entry, bill.session, origin)
     this.hiddenFields = kind.hiddenFields ?? []
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
-    this.isShownInEdit = ['', '1'].includes(textOf(edit_visible))
+    this.isShownInEdit = !kind.isOnlyToView && ['', '1'].includes(textOf(edit_visible))
     this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id)
     if (kind.goods?.pictures) {
       this.pictures = new BillBlock(bill, goodsPictures, picturesEntry, 'fixed', this)
@@ -109,7 +111,7 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Whether it is only shown, also where the record is edited. */
   get isReadOnly() {
-    return textOf(this.entry.is_readonly) === '1'
+    return textOf(this.entry.is_readonly) === '1' || !!this.kind.isLocked?.(this.bill)
   }
 
   /** Where the bill may be edited. A company grants it for each table that it has added. */
@@ -156,7 +158,8 @@ export class BillBlock extends Model implements FormulaBlock {
   /** Whether a record is one of those that belong to a record of the part above; without that one all are. */
   belongsTo(record: JsonMap, parent?: JsonMap) {
     const { link } = this.kind
-    return !parent || !link || textOf(record[link.field]) === textOf(parent[link.parentField])
+    if (!parent || !link) return true
+    return equalsIgnoringCase(textOf(record[link.field]), textOf(parent[link.parentField]))
   }
 
   /** The record of the part above that one of its own belongs to. */
@@ -238,7 +241,7 @@ export class BillBlock extends Model implements FormulaBlock {
 
   private isGranted(button: 'add' | 'delete') {
     const { buttons } = this.entry
-    if (this.isReadOnly) return false
+    if (this.isReadOnly || this.kind.keepsRows?.(this.bill)) return false
     return this.origin !== 'customTable' || (isJsonMap(buttons) && buttons[button] === true)
   }
 
@@ -255,7 +258,8 @@ export class BillBlock extends Model implements FormulaBlock {
       bill.id > 0 ? bill.session.loadDataList(path, { data }) : undefined,
       this.forms.load(),
     ])
-    const records = answer ?? []
+    const { isOwn = () => true } = kind
+    const records = answer?.filter((record) => isOwn(record, bill)) ?? []
     // What the user has put in meanwhile stays, and so does what belongs to other records.
     const isAddition = this.loads.size > 1 || table.isModified
     if (isAddition) for (const record of records) table.putRowFromMap(record)
@@ -294,7 +298,7 @@ export class Bill extends Model implements FormulaHead {
     public id: number,
     readonly session: UserSession = currentSession(),
     /** What a request for it says besides. */
-    private readonly query: JsonMap = {},
+    readonly query: JsonMap = {},
   ) {
     super()
     const { module, structure } = model
@@ -353,11 +357,15 @@ export class Bill extends Model implements FormulaHead {
 
   /** The record as the server has it now; undefined for one that is gone. */
   async fetchRecord() {
-    const { module_name, recordQuery, fields } = this.model.module
+    const { module } = this.model
+    const { recordQuery, fields } = module
     const data = { ...(recordQuery?.(this.id) ?? { bill_id: this.id }), ...this.query }
-    const record = await this.session.loadData(`${module_name}/get`, { data })
+    const path = pathOf(module, 'get')
+    const records = module.isOneOfSeveral
+      ? await this.session.loadDataList(path, { data })
+      : [await this.session.loadData(path, { data })]
     // Some servers answer for it without a record, others with one that holds nothing.
-    return Number(record?.[fields.id]) === this.id ? record : undefined
+    return records.find((record) => Number(record?.[fields.id]) === this.id)
   }
 
   /** Gets the record with the rows of all the parts that can be edited, or of some; a new one begins without any. */

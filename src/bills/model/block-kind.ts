@@ -2,8 +2,10 @@ import type { JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { EditedBill } from '../edit/edited-bill'
 import type { EditRules } from '../rules/edit-rules'
-import type { BillBlock } from './bill'
+import type { Bill, BillBlock } from './bill'
 import type { BillTag } from './standing'
 
 /** What rows of goods have in common. */
@@ -26,6 +28,8 @@ export interface Goods {
 export interface RowChanger {
   /** Changes a field of the row as if the user had opened it. */
   changeField(row: JsonMap, name: string, value: unknown): Promise<void>
+  /** Takes out a row that the server has already dealt with: the next save doesn't tell of it. */
+  forgetRow(row: JsonMap): void
 }
 
 /** What a part of a record is, and where it comes from. The server says which parts there are, in which order. */
@@ -53,22 +57,33 @@ export interface BlockKind {
   readonly loadPage?: (block: BillBlock, page: number, parent?: JsonMap) => Promise<JsonMap[]>
   /** What a request for them says; otherwise whose they are. */
   readonly query?: (block: BillBlock, parent?: JsonMap) => JsonMap
+  /** Which of the records that the server sends are those of the bill, where it sends those of others, too. */
+  readonly isOwn?: (record: JsonMap, bill: Bill) => boolean
   /** The field with the key of its records, in lower case, where the server names none; otherwise "id". */
   readonly keyField?: string
   /** By what its imports are known, whatever the server says of it. */
   readonly catalog_id?: number
   /** A company can add it, but a save has it in the place of the server's own parts. */
   readonly isFixed?: boolean
-  /** The field of its records that keeps the id of the bill. The server fills it; a delete names it. */
+  /** The field of its records that keeps the id of the bill. A delete names it, too. */
   readonly masterKey?: string
   /** The route that a tap on one of its records opens; empty: none. */
   readonly detailRoute?: string
+  /** What a tap on one of its records does otherwise. */
+  readonly openRecord?: (record: JsonMap) => unknown
   /** Its rows are goods. */
   readonly goods?: Goods
   /** The pictures are those of the row's product, to which a bill can only add some of its own. */
   readonly isOfGoods?: boolean
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */
   readonly formulaKey?: string
+  /** It has no place where the bill is edited. */
+  readonly isOnlyToView?: boolean
+  /** Its rows come from other bills: none is added by hand. */
+  readonly isImported?: boolean
+  /** Whether it is only shown, or none of its rows comes or goes, as its bill stands now. */
+  readonly isLocked?: (bill: Bill) => boolean
+  readonly keepsRows?: (bill: Bill) => boolean
   /** Its rows are worked out from the goods of the bill, and none is added by hand. */
   readonly isSummary?: boolean
   /**
@@ -76,16 +91,22 @@ export interface BlockKind {
    * `caption`: the field that keeps what the entry is called.
    */
   readonly additions?: { dictionary: string; keyStart: string; field: string; caption?: string }
+  /** How codes are scanned into it, where that isn't by importing one product after the other. */
+  readonly scans?: (edited: EditedBill, block: BillBlock) => readonly ActionMenuEntry[]
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** What can be done with a row besides, where it is edited. */
   readonly rowActions?: (row: JsonMap, changer: RowChanger) => readonly SwipeAction[]
   /** What a copy of a row has otherwise. */
   readonly copiedWith?: JsonMap
+  /** Why none can be added below a row of the part above right now; undefined: they can. */
+  readonly whyNoneAdded?: (owner: RecordRowModel | undefined) => string | undefined
+  /** What follows for a row of the part above when the user has changed, added or taken out what belongs to it. */
+  readonly afterChange?: (block: BillBlock, owner: RecordRowModel) => void
   /** Why some of its rows can't be taken out; undefined: they can. */
   readonly whyKept?: (rows: readonly JsonMap[], block: BillBlock) => string | undefined
   /** Words about where a row stands. */
-  readonly tagsOf?: (row: JsonMap) => readonly BillTag[]
+  readonly tagsOf?: (row: JsonMap, block: BillBlock) => readonly BillTag[]
   /** Fields that the part doesn't show. */
   readonly hiddenFields?: readonly string[]
   /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */

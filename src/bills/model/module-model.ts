@@ -1,6 +1,6 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession, type UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
 import { loadCached } from '@/forms/load-cached'
 import { ModuleForms } from '@/forms/structures/module-forms'
@@ -33,12 +33,18 @@ export class ModuleModel {
     readonly module: BillModule,
     private readonly session: UserSession,
   ) {
-    this.forms = new ModuleForms(module.module_id, module.module_name)
+    this.forms = module.createForms?.() ?? new ModuleForms(module.module_id, module.module_name)
     this.delete_right = this.garbage_right = module.rights.edit
   }
 
   get title() {
     return translateKey(this.module.title)
+  }
+
+  /** What the module calls one of its records. */
+  get caption() {
+    const { caption, caption_detail } = this.structure
+    return localizeServerText(textOf(caption_detail) || textOf(caption)) || this.title
   }
 
   /** The form of the module's records: the ids of its forms and, under "sub", its parts. */
@@ -102,6 +108,7 @@ export class ModuleModel {
 /** All pages of a module share its model. One that failed to load is loaded anew for the next page. */
 export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
   // Several definitions can share one module of the server, each with parts of its own.
-  const key = ['ModuleModel', module.module_id, module.module_name, module.title].join('|')
+  const { module_id, track_id, module_name, title } = module
+  const key = ['ModuleModel', module_id, track_id, module_name, title].join('|')
   return loadCached(key, () => new ModuleModel(module, session).load(), session)
 }

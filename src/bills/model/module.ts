@@ -1,6 +1,9 @@
 import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { ModuleForms } from '@/forms/structures/module-forms'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { Mistake } from '../edit/checks'
 import type { EditRules } from '../rules/edit-rules'
 import type { ChosenBill, CustomTask } from '../tasks/custom-task'
 import type { ApprovalOperationKind } from './approval-rules'
@@ -101,8 +104,9 @@ export interface RecordKind {
   title?: string
   /** The module's tile offers it besides. */
   isOnTile?: boolean
-  /** The right to make and to change it. */
+  /** The right to make it, and to change it unless that needs another one. */
   right: number
+  changeRight?: number
   /**
    * The fields, in lower case, that hold these values in every record of the kind: a stored one is known by them, and a
    * new one begins with them.
@@ -139,12 +143,25 @@ export interface NumberSource {
   rule: number
 }
 
+export type CheckResult = boolean | Mistake
+
+/** What servers do for the records of every module, by the last part of the path. */
+type ModuleCall = 'get' | 'save' | 'query' | 'batch-get' | 'quick-query'
+
+/** Where the server does it for this module. */
+export const pathOf = (
+  { module_name, paths }: Pick<BillModule, 'module_name' | 'paths'>,
+  call: ModuleCall,
+) => paths?.[call] ?? `${module_name}/${call}`
+
 /**
  * What a module of the ERP is: numbers, fields, rights, routes and parts. The framework asks it, and knows no module by
  * name. Pages that a module has of its own are named where it is defined.
  */
 export interface BillModule {
   module_id: number
+  /** The kind of follow-up that its records are, each of which companies make for themselves. */
+  track_id?: number
   /** The module's part of the server's paths, such as "sale". */
   module_name: string
   /** Translation key of what the module is called. */
@@ -174,13 +191,23 @@ export interface BillModule {
   hasCopies?: boolean
   approval: readonly ApprovalRow[]
   routes: ModuleRoutes
+  /** What its pages are opened with, where they must be told more than what they show. */
+  toRouteArgs?: (args: unknown) => unknown
   /**
    * By the names that the server gives to the parts of a record. A part that isn't here does not show. Files are there
    * without being named.
    */
   blocks: Readonly<Record<string, BlockKind>>
+  /** Server paths that are called otherwise than those of all modules. */
+  paths?: Readonly<Partial<Record<ModuleCall, string>>>
+  /** Knows its forms, where the server doesn't describe them as those of all modules. */
+  createForms?: () => ModuleForms
+  /** Lists tell all of a record: pages that show one don't ask for it. */
+  isWholeInLists?: boolean
   /** How a request names one of its records; otherwise as "bill_id". */
   recordQuery?: (id: number) => JsonMap
+  /** The server answers such a request with all records that belong together. */
+  isOneOfSeveral?: boolean
   /** Whether the signed-in user may change a record, where that depends on other things than its status. */
   mayEdit?: (record: JsonMap) => boolean | Promise<boolean>
   /** Fields with an amount, and the one that holds its currency. */
@@ -200,16 +227,24 @@ export interface BillModule {
   report?: { right: number; module_id?: number; catalog_id?: number }
   /** How its records are edited; a part's rows have the same in `BlockKind.rows`. */
   head?: EditRules
-  /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under. */
+  /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under; 0: none. */
   formulaKey: string
   formulaKind: number
   /** By what its records are numbered, where that isn't the first rule of the module itself. */
   numbers?: Partial<NumberSource> | ((record: JsonMap) => Partial<NumberSource>)
+  /** What the rules for its numbers may ask for besides fields, by the names that they use. */
+  numberVariables?: (bill: Bill) => Record<string, string>
   /**
    * What must be right besides the required fields, or be confirmed. Answers whether the record may be saved; if not,
-   * the user has been told why.
+   * the user has been told why, or is led to the mistake.
    */
-  checkBeforeSave?: (bill: Bill) => boolean | Promise<boolean>
+  checkBeforeSave?: (bill: Bill) => CheckResult | Promise<CheckResult>
+  /** What a request to delete a record tells of it besides its id: fields in lower case. */
+  removalFields?: readonly string[]
+  /** What a save says of the record beside its fields. */
+  savedWith?: (record: RecordRowModel) => JsonMap
+  /** What is sent, and where, to save a record that isn't saved as those of all modules; undefined: it is. */
+  buildOwnSave?: (bill: Bill) => { path: string; data: JsonMap } | undefined
   /** What else the page offers where a record is edited. */
   editActions?: (bill: Bill) => readonly ActionMenuEntry[]
   /**

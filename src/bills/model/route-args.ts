@@ -28,7 +28,7 @@ export interface RecordListener {
   onRowsChanged(ids: readonly number[], change: RowsChange): void
   /**
    * A record was saved, perhaps a new one. The values, under the names of its fields in lower case, are those that are
-   * known to have changed; a list puts them into its row.
+   * known to have changed; a list puts them into its row. An id below 1: a new one that the server has not named.
    */
   onRecordSaved(id: number, values: JsonMap): void
 }
@@ -38,6 +38,8 @@ export class BillViewRouteArgs {
   constructor(
     readonly billId: number,
     readonly opener?: RecordListener,
+    /** The record itself, where nobody is asked for it. */
+    readonly record?: JsonMap,
   ) {}
 }
 

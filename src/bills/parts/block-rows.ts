@@ -11,10 +11,11 @@ import { BlockRowRouteArgs } from '../model/route-args'
 
 /** The records of a part as a list: all at once, since the server keeps its own so. */
 export function listBlockRows(block: BillBlock, parent?: JsonMap) {
-  const { detailRoute, loadPage } = block.kind
+  const { detailRoute, openRecord, loadPage } = block.kind
   const idOf = (row: JsonMap) => Number(row[block.keyField] ?? 0)
-  const open = (row: JsonMap) =>
+  const openDetails = (row: JsonMap) =>
     detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row), parent))
+  const open = openRecord ?? (detailRoute && openDetails)
   const showProduct = (row: JsonMap) => ({
     title: translateKey('common.show_product'),
     action: () => openRowProduct(row),
@@ -29,7 +30,7 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
       isFirst = false
       return block.recordsOf(parent)
     },
-    ...(detailRoute && { open }),
+    ...(open && { open }),
     ...(leadsToProducts(block) && { rowActions: (row) => [showProduct(row)] }),
   })
 }

@@ -7,7 +7,7 @@ import { PagedRows } from '@/ui/lists/paged-rows'
 import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
-import type { CustomTaskRouteArgs } from '../model/route-args'
+import type { CustomTaskRouteArgs, RecordListener } from '../model/route-args'
 
 interface TaskBill {
   head: JsonMap
@@ -15,7 +15,7 @@ interface TaskBill {
 }
 
 /** The bills of a task. The user chooses one of them, with all of its goods or with some, and makes a new bill from it. */
-export class CustomTaskPage extends Page {
+export class CustomTaskPage extends Page implements RecordListener {
   readonly list: PagedRows<JsonMap>
   /** The chosen bill; empty: none. */
   billId = ''
@@ -58,8 +58,16 @@ export class CustomTaskPage extends Page {
   get actions() {
     const { billId: id, productIds } = this
     const record = this.list.rows.find((row) => this.isChosen(row))
-    return record ? this.args.actionsFor({ id, record, productIds }) : []
+    return record ? this.args.actionsFor({ id, record, productIds, opener: this }) : []
   }
+
+  /** What has been made doesn't wait any more. */
+  onRecordSaved() {
+    this.bills.clear()
+    void this.list.refresh()
+  }
+
+  onRowsChanged() {}
 
   isChosen(row: JsonMap) {
     return this.billIdOf(row) === this.billId
@@ -114,9 +122,9 @@ export class CustomTaskPage extends Page {
     }
   }
 
-  private async fetchBill(id: string): Promise<TaskBill> {
+  private async fetchBill(bill_id: string): Promise<TaskBill> {
     const { module_name, productFields } = this.task
-    const data = { ...this.taskKey, bill_id: Number(id) }
+    const data = { ...this.taskKey, bill_id }
     const [head, products] = await Promise.all([
       this.session.loadData(`${module_name}/task-get`, { data }),
       productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],

@@ -1,6 +1,7 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { parseFieldDefinitions, type FieldDefinition } from '@/forms/fields/definition'
+import type { RecordListener } from '../model/route-args'
 
 /** A work list that a company has set up: bills of other modules, from which those of this one are made. */
 export interface CustomTask {
@@ -29,6 +30,8 @@ export interface ChosenBill {
   id: string
   record: JsonMap
   productIds: readonly string[]
+  /** Hears of what is made from it. */
+  opener: RecordListener
 }
 
 export async function loadCustomTasks(session: UserSession, module_name: string) {

@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { hasUserRight } from '@/bills/rights'
 import type { RecordValues } from '@/bills/model/module'
-import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
+import { BillEditRouteArgs, type RecordListener, type SourceBillSpec } from '@/bills/model/route-args'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { openModulePage } from '@/bills/registry/module-handlers'
 import type { ChosenBill, CustomTask } from '@/bills/tasks/custom-task'
@@ -11,13 +11,14 @@ interface Beginning {
   kind?: string
   values?: RecordValues
   source?: SourceBillSpec
+  opener?: RecordListener
 }
 
 /** Opens a new bill of a module. */
-export const openNewBill = (moduleId: number, beginning: Beginning) =>
+export const openNewBill = (moduleId: number, { opener, ...beginning }: Beginning) =>
   openModulePage(
     billModuleEntry(moduleId).routes.edit ?? '',
-    new BillEditRouteArgs(-1, undefined, beginning),
+    new BillEditRouteArgs(-1, opener, beginning),
   )
 
 /** A kind of bill that a module makes from what waits in a work list. */
@@ -34,7 +35,7 @@ interface TaskOffer {
 /** What a module makes from the bills of its work lists: those of the company, and its own with what waits for the user. */
 export const offersOfTasks =
   (moduleId: number, values: RecordValues, offers: readonly TaskOffer[]) =>
-  (task: CustomTask, { id, record, productIds }: ChosenBill): ActionMenuEntry[] => {
+  (task: CustomTask, { id, record, productIds, opener }: ChosenBill): ActionMenuEntry[] => {
     const isOwnList = task.task_type === 1
     const isOffered = ({ exceptFor, right }: TaskOffer) =>
       isOwnList
@@ -43,7 +44,7 @@ export const offersOfTasks =
     return offers.filter(isOffered).flatMap(({ title, kind, importFor }) => {
       const importKind = isOwnList ? importFor(record) : task.import_kind
       const source = importKind && { importKind, ids: [id], rowIds: productIds }
-      const open = () => source && openNewBill(moduleId, { kind, values, source })
+      const open = () => source && openNewBill(moduleId, { kind, values, source, opener })
       return source ? menuEntry(title, 'forward', open) : []
     })
   }

@@ -1,5 +1,6 @@
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
@@ -12,6 +13,8 @@ const PATIENCE = 300_000
 /** A report that the server prints in its own time: as long as the page loads. */
 export class PrintedReport extends Page {
   readonly file: AttachmentFile
+  /** Why the server can't be asked right now. */
+  problem = ''
   private readonly session = currentSession()
 
   constructor(guid: string, title: string) {
@@ -37,6 +40,8 @@ export class PrintedReport extends Page {
     } catch (error) {
       if (this.closed || session.ended) throw error
       debugLog('report: ', error)
+      // A refusal only says that the report isn't ready.
+      this.problem = error instanceof RequestError && error.cause ? error.message : ''
       return false
     }
   }

@@ -50,8 +50,9 @@ export class DetailRows implements RowChanger {
     return this.mayChange && this.block.mayAddRecords
   }
 
+  /** Single ones of a summary would be missing in it. */
   get mayDelete() {
-    return this.mayChange && this.block.mayDeleteRecords
+    return this.mayChange && this.block.mayDeleteRecords && !this.block.kind.isSummary
   }
 
   protected get mayCopy() {
@@ -59,16 +60,25 @@ export class DetailRows implements RowChanger {
   }
 
   get mayClear() {
-    return this.mayDelete
+    return this.mayChange && this.block.mayDeleteRecords
   }
 
   /** The ways to add rows. */
   get additions(): ActionMenuEntry[] {
-    const imports = this.edited.imports.buildImportMenuItems(this.block, this.parent)
-    if (this.block.kind.isImported) return imports
+    const { edited, block, parent } = this
+    const { scans, isImported } = block.kind
+    const imports = edited.imports.buildImportMenuItems(block, parent)
+    const others = [...(scans?.(edited, block) ?? []), ...imports]
+    if (isImported) return others
     const kinds = this.kindsOfRows
     const byHand = menuEntry('common.add', 'edit', () => this.add())
-    return [...imports, ...(kinds.length ? kinds : [byHand])]
+    return [...others, ...(kinds.length ? kinds : [byHand])]
+  }
+
+  /** What the button is called that leads to them. */
+  get additionsTitle() {
+    const [first, second] = this.additions
+    return this.block.kind.scans && first && !second ? first.title : translateKey('common.add')
   }
 
   private get kindsOfRows(): ActionMenuEntry[] {
@@ -100,6 +110,12 @@ export class DetailRows implements RowChanger {
     if (!record) return
     await this.edited.prepareRow(this.block, record)
     record.findFormField(name)?.setFormFieldValue(value)
+  }
+
+  forgetRow(row: JsonMap) {
+    const id = this.idOf(row)
+    this.block.removeRecords(id)
+    this.block.table.removedRows.delete(id)
   }
 
   protected openRow(row: JsonMap): Promise<unknown> {

@@ -52,7 +52,7 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
 }
 
 /** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
-function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
+export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
   const { table, name, kind, childBlocks } = block
   if (kind.buildPayload) return kind.buildPayload(block, parent)
   if (kind.look === 'product_pictures') return buildPicturesPayload(block, parent?.data)
@@ -96,10 +96,16 @@ function rowEntry(block: BillBlock, row: RecordRowModel) {
   return {
     ...key,
     edit_mode: row.isNew ? editModes.added : editModes.changed,
-    fields: { ...fields, ...block.kind.savedWith?.(row, block) },
+    fields: { ...fields, ...keyOfBill(block, row), ...block.kind.savedWith?.(row, block) },
     custom_fields,
     log_info: rowLog(block, row),
   }
+}
+
+/** A new row says which bill it belongs to, as far as its form has a field for that. */
+function keyOfBill({ kind, bill }: BillBlock, row: RecordRowModel): JsonMap {
+  const field = row.isNew ? row.findFormField(kind.masterKey) : undefined
+  return field?.fieldType === 'ftInt' ? { [field.field_name]: bill.id } : {}
 }
 
 /** All fields, changed or not: the server writes the whole record. */
@@ -156,7 +162,7 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
 }
 
 /** A table that the company has added takes only what has changed. */
-function buildCustomTablePayload({ entry, table, link, keyField, kind }: BillBlock) {
+export function buildCustomTablePayload({ entry, table, link, keyField, kind }: BillBlock) {
   // The server knows whose they are.
   const keys = [keyField, kind.masterKey]
   const changed = [...table.rows]

@@ -1,5 +1,8 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import { changeRowsTogether } from '@/forms/record/row-models'
+import type { FormulaEngine } from '@/formulas/engine'
+import { valuesOfRow } from '@/formulas/page'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
@@ -20,7 +23,10 @@ export class DeclarationSummary extends Page {
   private schemes: readonly SumScheme[] = []
   private fields: readonly SumConditionField[] = []
 
-  constructor(private readonly block: BillBlock) {
+  constructor(
+    private readonly block: BillBlock,
+    private readonly engine: FormulaEngine,
+  ) {
     super()
   }
 
@@ -42,13 +48,21 @@ export class DeclarationSummary extends Page {
   async summarizeRows() {
     if ((await showConfirmDialog(translateKey('common.summary_confirm'))) !== 'yes') return
     if (!this.fields.length) return showInfoToast(translateKey('common.summary_check'))
-    const { table } = this.block
     const goods = this.goods.map(({ data }) => data)
     const rows = buildSummaryRows(goods, this.fields, this.scheme?.fields ?? [])
-    table.removeAllRows()
-    for (const [index, row] of rows.entries()) {
-      table.putRowFromMap({ ...row, [this.block.keyField]: -index - 1 }, { isNew: true })
-    }
+    await this.engine.calculateAfterImport(async (values) => {
+      values.push(...changeRowsTogether(() => this.replaceRows(rows)))
+    })
+  }
+
+  private replaceRows(rows: readonly JsonMap[]) {
+    const { block } = this
+    block.table.removeAllRows()
+    return rows.flatMap((values, index) => {
+      const data = { ...values, [block.keyField]: -index - 1 }
+      const row = block.table.putRowFromMap(data, { isNew: true })
+      return row ? valuesOfRow(block, row) : []
+    })
   }
 
   /** The goods take over what was changed in the summary. */

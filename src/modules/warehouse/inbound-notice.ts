@@ -1,0 +1,136 @@
+import { textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { defineModule } from '@/bills/definition'
+import { isLive } from '@/bills/model/standing'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { readSystemOption } from '@/dict/system-options'
+import {
+  checkNotice,
+  completeByHand,
+  isOpen,
+  mayEditNotice,
+  NoticeRows,
+  tellAutomaticNumber,
+} from '@/warehouse/notices'
+import { hiddenUnlessOn, isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { goodsPart } from '../common/parts'
+import { currentTime, operatorFields } from '../common/trade-rules'
+
+const { lots, skus, secondWay } = warehouseParams
+const SOURCE_OPTION = 631201
+
+/** What it is in use for, by the server's numbers. */
+const uses: Readonly<Record<string, string>> = {
+  1: 'warehouse.used_by_inspection_bill',
+  2: 'warehouse.used_by_warehousing_bill',
+}
+
+class InboundNoticeRows extends NoticeRows {
+  protected override async sendRemoval(row: JsonMap) {
+    if (isLive(row)) await this.checkInNoticeDeletable(this.idOf(row))
+    return super.sendRemoval(row)
+  }
+
+  private async checkInNoticeDeletable(id: number) {
+    const use = await this.session.loadData('notify/can-delete', { data: { bill_id: id } })
+    const problem = uses[textOf(use?.in_use)]
+    if (problem) throw new Error(translateKey(problem, textOf(use?.use_no)))
+  }
+}
+
+const ask = async (path: string, id: number, session: UserSession) =>
+  (await session.loadData(path, { data: { bill_id: id } }))?.data
+
+const saveAs = (edit_mode: number) => (id: number, session: UserSession) =>
+  session.getPostData('notify/save', {
+    data: { bill_id: id, data: { edit_mode, id, fields: { edit_mode, id } } },
+  })
+
+const offersImports: EditRules['imports'] = async () => {
+  const hidden = !(await isWarehouseParamOn(secondWay))
+    ? 630003
+    : (await readSystemOption(SOURCE_OPTION)) !== 1 && 630002
+  return ({ import_ext_type }) => import_ext_type !== hidden
+}
+
+export default defineModule({
+  ...billModuleEntry(6301),
+  module_name: 'notify',
+  audit_type: 0,
+  fields: { bill_no: 'scheduleno', approve_status: '', exec_status: '' },
+  rights: { edit: 630101 },
+  mayEdit: mayEditNotice(630101, 630107),
+  rows: InboundNoticeRows,
+  hasCopies: false,
+  followOns: [
+    {
+      title: ['module.warehouse_inbound_purchase'],
+      module_id: 6312,
+      rights: [631201, 630105],
+      importKind: 631222,
+      when: isOpen,
+      inAnyState: true,
+    },
+    {
+      title: ['module.warehouse_inspection'],
+      module_id: 6321,
+      rights: [632101, 630109],
+      importKind: 632101,
+      when: isOpen,
+      inAnyState: true,
+    },
+  ],
+  actions: [
+    completeByHand({
+      right: 630106,
+      when: isOpen,
+      send: saveAs(4),
+      result: () => ({ leftnum: 0 }),
+    }),
+    completeByHand({
+      isUndone: true,
+      right: 630108,
+      when: (notice) => !isOpen(notice),
+      isAllowed: async (id, session) => (await ask('notify/undo-complete', id, session)) === true,
+      send: saveAs(5),
+      result: async (id, session) => ({
+        leftnum: Number(await ask('notify/left-num', id, session)) || 0,
+      }),
+    }),
+  ],
+  report: { right: 630102, module_id: 630101 },
+  formulaKey: '{frmProductNotifyEdit.FTTable1}',
+  formulaKind: 630121,
+  head: {
+    fields: { ...operatorFields, tasktype: { readOnly: true } },
+    presets: {
+      inscheduletype: { valueIfEmpty: '0' },
+      tasktype: { valueIfEmpty: '0' },
+      senddate: { valueIfEmpty: currentTime },
+    },
+    imports: offersImports,
+    follow: tellAutomaticNumber,
+  },
+  checkBeforeSave: checkNotice,
+  blocks: {
+    product: goodsPart({
+      keyField: 'scheduleproductid',
+      masterKey: 'scheduleid',
+      goods: { pictures: 630101 },
+      formulaKey: '{OutStoreNotifyProduct.ftwrtprdctInfo}',
+      isImported: true,
+      rows: {
+        fields: {
+          goodscode: { readOnly: false },
+          contracttype: { readOnly: true },
+          contractno: { readOnly: true },
+          isgift: { valueIfEmpty: '0' },
+        },
+        numbers: { lotno: { module_id: 6301, rule: 630106 } },
+        locks: [hiddenUnlessOn(lots, 'lotno'), hiddenUnlessOn(skus, 'skuno')],
+      },
+    }),
+  },
+})

@@ -1,0 +1,194 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import type { ModuleDefinition } from '@/bills/definition'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { buildSaveBody } from '@/bills/edit/save/save-body'
+import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
+import { RowEditPage } from '@/bills/edit/row-edit-page'
+import { buildModuleActions } from '@/bills/actions/module-actions'
+import { BillListPage } from '@/bills/list/bill-list-page'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { placesBelow, placesOf } from '@/warehouse/places'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { inboundBills } from './inbound'
+import inboundNotice from './inbound-notice'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+beforeEach(() => {
+  openPage.mockClear()
+  overlay.snackBar = ''
+})
+
+const { purchase, produce } = inboundBills
+
+async function open(
+  module: ModuleDefinition,
+  id = -1,
+  options: ConstructorParameters<typeof BillEditRouteArgs>[2] = {},
+) {
+  const onRecordSaved = vi.fn()
+  const args = new BillEditRouteArgs(id, { onRecordSaved, onRowsChanged: vi.fn() }, options)
+  const page = new BillEditPage(module, args, vi.fn())
+  await page.start()
+  expect(page.loadError).toBe('')
+  const goods = page.bill.blocks.find(({ kind }) => kind.goods)
+  const places = placesBelow(goods)
+  if (!goods || !places) throw new Error('no goods with places')
+  const rows = [...goods.table.rows.values()]
+  for (const row of rows) await page.edited.prepareRow(goods, row)
+  const savedId = () => Number(onRecordSaved.mock.lastCall?.[0])
+  return { page, goods, places, rows, savedId }
+}
+
+type Opened = Awaited<ReturnType<typeof open>>
+
+function enter(row: RecordRowModel | undefined, values: Record<string, unknown>) {
+  for (const [name, value] of Object.entries(values)) {
+    const field = row?.findFormField(name)
+    if (!field) throw new Error(`no field ${name}`)
+    field.setFormFieldValue(value)
+  }
+}
+
+/** As on the page of a place, which the user leaves when he has filled it in. */
+async function fillPlace(
+  { page, places }: Opened,
+  goods: RecordRowModel,
+  values: Record<string, unknown>,
+  known?: RecordRowModel,
+) {
+  const place = known ?? places.addRecord({}, goods)
+  if (!place) throw new Error('no place')
+  const args = new RowEditRouteArgs(page.edited, places, place.recordId, { isAdded: !known })
+  const editor = new RowEditPage(args)
+  await editor.start()
+  enter(place, values)
+  expect(await editor.confirmLeave()).toBe(true)
+  return place
+}
+
+const fromPurchase = { source: { importKind: 631228, ids: [3] } }
+
+test('what a purchase brings is put into places before it counts as received', async () => {
+  const opened = await open(purchase, -1, fromPurchase)
+  const { page, rows, places, savedId } = opened
+  const [first] = rows
+  if (!first) throw new Error('nothing was bought')
+  expect(page.head.data).toMatchObject({ instoretype: '1', billtype: 0 })
+  enter(page.head, { storageid: '1' })
+  expect(rows.map(({ data }) => data.instorageid)).toEqual(rows.map(() => '1'))
+
+  await page.save()
+  expect(overlay.snackBar).toBe(`${first.data.goodscode} warehouse.quantity_does_not_match`)
+  expect(openPage.mock.lastCall?.[1]).toMatchObject({ rowId: first.recordId })
+
+  for (const row of rows) {
+    const place = await fillPlace(opened, row, { locationid: '101' })
+    // What has no place yet goes there, unless the user says otherwise.
+    expect(place.data).toMatchObject({ stocknum: row.data.num, goodsnum: row.data.num })
+  }
+  const bought = Number(first.data.num)
+  await fillPlace(opened, first, { stocknum: bought - 4 }, placesOf(places, first)[0])
+  expect(first.data).toMatchObject({ num: bought - 4, stdnum: bought - 4 })
+  await fillPlace(opened, first, { locationid: '102', stocknum: 4 })
+  expect(first.data.num).toBe(bought)
+
+  // The answer gets lost: nothing comes in twice.
+  server.disturb('purchaseInstore/save', { loseAnswer: true })
+  await page.save()
+  server.disturb('purchaseInstore/save')
+  await page.save()
+  expect(overlay.content?.text).toBe('common.save_success')
+  const stored = await open(purchase, savedId())
+  await stored.places.load()
+  expect(stored.places.recordsOf()).toHaveLength(rows.length + 1)
+
+  // Nobody has opened a row this time.
+  const again = await open(purchase, savedId())
+  enter(again.page.head, { remark: 'checked' })
+  overlay.snackBar = ''
+  await again.page.save()
+  expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
+})
+
+test('two who receive the same goods at once are told what no longer fits', async () => {
+  const first = await open(purchase, -1, fromPurchase)
+  enter(first.page.head, { storageid: '1' })
+  for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
+  await first.page.save()
+  const mine = await open(purchase, first.savedId())
+  const theirs = await open(purchase, first.savedId())
+  await mine.places.load()
+
+  const add = async (opened: Opened, locationid: string, stocknum: number) => {
+    const [row] = opened.rows
+    if (!row) throw new Error('no goods')
+    await opened.places.load()
+    await fillPlace(opened, row, { locationid, stocknum })
+    return Number(row.data.num)
+  }
+  const quantity = await add(theirs, '102', 5)
+  const added = { edit_mode: 1, fields: { instoreno: first.savedId(), stocknum: 5 } }
+  expect(buildSaveBody(theirs.page.bill).data).toMatchObject({
+    product: { data: [{ location: { data: [added] } }] },
+  })
+  await theirs.page.save()
+  await add(mine, '103', 7)
+  await mine.page.save()
+  // Both places are there, and the quantity is the one that the user has entered.
+  const [row] = mine.page.bill.blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
+  expect(row?.num).toBe(quantity + 2)
+  expect(overlay.snackBar).toBe(`${row?.goodscode} warehouse.quantity_does_not_match`)
+})
+
+test('goods that change their warehouse leave their places, and a quick second choice counts alone', async () => {
+  const opened = await open(produce, -1, { source: { importKind: 631101, ids: [1] } })
+  const { rows, places, page } = opened
+  const [row] = rows
+  if (!row) throw new Error('nothing was made')
+  // Only the third warehouse has a single place.
+  enter(row, { instorageid: '3' })
+  enter(row, { instorageid: '1' })
+  enter(row, { instorageid: '3' })
+  await row.runBeforeSaveHooks()
+  expect(places.recordsOf(row.data)).toMatchObject([{ locationid: '301', stocknum: row.data.num }])
+
+  enter(row, { instorageid: '1' })
+  await row.runBeforeSaveHooks()
+  expect(places.recordsOf(row.data)).toMatchObject([{ locationid: undefined, instorageid: '1' }])
+  await page.save()
+  expect(overlay.snackBar).toContain('common.table_field_value_required')
+})
+
+test('a notice is completed by hand, opened again, and stays as long as it is in use', async () => {
+  const page = new BillListPage(inboundNotice, { boxType: 'bmOperator' })
+  await page.start()
+  await page.reload()
+  const { rows } = page
+  const notice = rows.list.rows.find(({ leftnum, status }) => Number(leftnum) && status === '0')
+  const id = Number(notice?.id)
+  const shown = () => rows.list.findRow(id) ?? {}
+  const offered = () => buildModuleActions(inboundNotice, shown(), rows).map(({ title }) => title)
+  const run = () => buildModuleActions(inboundNotice, shown(), rows)[0]?.action?.()
+  const left = shown().leftnum
+
+  run()
+  await vi.waitFor(() => expect(shown().leftnum).toBe(0))
+  expect(offered()).toEqual(['warehouse.undo_manual_complete'])
+  run()
+  await vi.waitFor(() => expect(shown().leftnum).toBe(left))
+  expect(offered()).toEqual(['warehouse.manual_complete'])
+
+  // Its goods came in long ago.
+  expect(await rows.removeRow({ id: 501, status: '0' })).toBe(false)
+  expect(overlay.snackBar || overlay.content?.text).toContain('warehouse.used_by_warehousing_bill')
+  expect(vi.mocked(showConfirmDialog)).toHaveBeenCalledWith('warehouse.confirm_manual_complete?')
+})

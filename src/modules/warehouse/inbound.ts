@@ -1,0 +1,254 @@
+// What comes into the warehouse: bills that differ in values, and in where their goods come from.
+import { defineModule, type ModuleDefinition } from '@/bills/definition'
+import type { Bill } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { kindOf } from '@/bills/model/record-kinds'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules, FieldLock } from '@/bills/rules/edit-rules'
+import { installUnitConversion } from '@/forms/record/unit-conversion'
+import { loadStorageFilter } from '@/forms/storage-filter'
+import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import {
+  checkLocationQuantities,
+  goingIn,
+  passWarehouseOn,
+  placesPart,
+  warehouseOfBill,
+} from '@/warehouse/places'
+import { scanGoods, scanProducts } from '@/warehouse/scanning/scans'
+import { isAudited, isBooked } from '@/warehouse/standing'
+import { goodsPart } from '../common/parts'
+import { currentTime, draftFields, operatorFields } from '../common/trade-rules'
+import { changeWarehouse } from './place-rules'
+
+interface Inbound {
+  module_name: string
+  /** What formulas call its form, and their number where that isn't the module's first; 0: there are none. */
+  formula: readonly [form: string, kind?: number]
+  /** What the warehouse calls this way in. */
+  storeType?: number
+  /** The rights to change what is approved, and what waits for it. */
+  editRights: readonly [audited: number, unaudited: number]
+  /** The right to take an approval back; 0: everybody may. */
+  revokeRight?: number
+  /** Where the server keeps the templates to print it. */
+  report: { module_id: number; catalog_id?: number }
+  /** What nobody changes in its goods any more once they are in, besides what is so in all. */
+  settled: readonly string[]
+  imports?: EditRules['imports']
+  /** The field of the places with the id of the bill. */
+  placesKey?: string
+  goods?: Partial<BlockKind>
+  goodsRules?: EditRules
+}
+
+const settledInAll =
+  `goodscode specno instorageid num goodsunit stdunit stdnum unitrate feeamt cost subtotal piecenum
+  numperpiece referencenum price lotno skuno`.split(/\s+/)
+const ofSupplier = ['paytotal', 'stockno', 'produceno', 'supplyername', 'supplyerid']
+const ofContract = ['contracttype', 'contractno', 'packagenum', 'packageunit']
+
+/** A red bill takes over what it takes back; any other can choose among a few ways in, of which the company has one. */
+const importsOf =
+  (red: number, ways: readonly number[] = [], findWay?: () => Promise<number>) =>
+  async ({ bill }: { bill: Bill }) => {
+    const way = await findWay?.()
+    const isOffered = (kind: number) => kind !== red && (kind === way || !ways.includes(kind))
+    return ({ import_kind }: { import_kind: number }) =>
+      kindOf(bill.model.module, bill.head?.data ?? {})?.name === 'red'
+        ? import_kind === red
+        : isOffered(import_kind)
+  }
+
+const { notices, secondWay } = warehouseParams
+
+async function wayOfPurchases() {
+  if (await isWarehouseParamOn(notices)) return 631222
+  return (await isWarehouseParamOn(secondWay)) ? 631229 : 631228
+}
+
+const head = (moduleId: number, storeType: number | undefined): EditRules => {
+  const locks: FieldLock[] = [
+    { when: (_row, { bill }) => isAudited(bill), fields: ['instoretype', 'linkno'] },
+  ]
+  // Other ways in have kinds of their own, among which one chooses.
+  const isChosen = moduleId === 6316
+  return {
+    fields: {
+      ...operatorFields,
+      instoretype: { readOnly: !isChosen, definition: { dict_name: 'Dict_InstoreType' } },
+      billtype: { readOnly: true },
+    },
+    presets: {
+      ...draftFields,
+      billtype: { valueIfEmpty: 0 },
+      instoretype: { value: storeType },
+      instoredate: { valueIfEmpty: currentTime },
+    },
+    locks,
+    rules: {
+      inopname: {
+        run: ({ field, item }, { fill }) => fill({ inopcode: item?.key ?? field.value }),
+      },
+      storageid: passWarehouseOn(goingIn),
+    },
+    prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
+  }
+}
+
+const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => ({
+  presets: { instorageid: { valueIfEmpty: warehouseOfBill }, ...goodsRules?.presets },
+  fields: {
+    unitrate: { valueIfEmpty: 1 },
+    isgift: { valueIfEmpty: '0' },
+    ...goodsRules?.fields,
+  },
+  locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
+  numbers: { lotno: { module_id: moduleId, rule: moduleId * 100 + 3 } },
+  rules: { instorageid: changeWarehouse(), ...goodsRules?.rules },
+  async prepare(row) {
+    installUnitConversion(row, { unit: 'goodsunit', quantity: goingIn.quantity })
+    const warehouse = row.findFormField('instorageid')
+    if (warehouse) warehouse.required = true
+    await loadStorageFilter(warehouse)
+  },
+})
+
+function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
+  const { module_name, formula, editRights, revokeRight = 0, report, storeType } = bill
+  const own = (number: number) => moduleId * 100 + number
+  const [form, formulaKind = own(1)] = formula
+  const [edit_audited, edit_unaudited] = editRights
+  return defineModule({
+    ...billModuleEntry(moduleId),
+    module_name,
+    fields: { bill_no: 'instoreno' },
+    rights: { edit: own(1), edit_audited, edit_unaudited, return_draft: own(30) },
+    approval: [
+      ['aotReferAudit', own(1)],
+      ['aotPass'],
+      ['aotNoPass', revokeRight],
+      ['aotReturnDraft'],
+      ['aotFinishToExec', own(11)],
+      ['aotFinish', own(10)],
+    ],
+    // The same goods come in only once.
+    hasCopies: false,
+    numbers: { rule: own(1) },
+    report: { right: own(3), ...report },
+    formulaKey: `{${form}.FTTable1}`,
+    formulaKind,
+    head: { ...head(moduleId, storeType), ...(bill.imports && { imports: bill.imports }) },
+    checkBeforeSave: checkLocationQuantities(goingIn),
+    blocks: {
+      product: goodsPart({
+        keyField: 'instoreproductid',
+        masterKey: 'instoreid',
+        goods: { quantity: goingIn.quantity, unit: '' },
+        formulaKey: '{InstoreProductInfo.ftwrtprdctInstore}',
+        keepsRows: isAudited,
+        rows: rows(bill, moduleId),
+        blocks: {
+          location: placesPart(goingIn, {
+            masterKey: bill.placesKey ?? 'instoreid',
+            isLocked: isBooked,
+          }),
+        },
+        ...bill.goods,
+      }),
+    },
+  })
+}
+
+const contractIsFixed = { contracttype: { readOnly: true }, contractno: { readOnly: true } }
+
+/** By their modules. */
+export const inboundBills = {
+  produce: inbound(6311, {
+    module_name: 'produceInstore',
+    formula: ['frmProduceInstoreEdit', 631121],
+    storeType: 0,
+    editRights: [631108, 631140],
+    report: { module_id: 631121 },
+    settled: ofSupplier,
+    imports: importsOf(631103, [631101, 631102], async () =>
+      (await isWarehouseParamOn(notices)) ? 631102 : 631101,
+    ),
+    goods: { isImported: true },
+    goodsRules: {
+      fields: contractIsFixed,
+      rules: { instorageid: changeWarehouse({ fillsOnlyPlace: true }) },
+    },
+  }),
+  purchase: inbound(6312, {
+    module_name: 'purchaseInstore',
+    formula: ['frmPurchaseInstoreEdit', 631221],
+    storeType: 1,
+    editRights: [631212, 631240],
+    report: { module_id: 631221 },
+    settled: ofSupplier,
+    imports: importsOf(631223, [631201, 631222, 631228, 631229], wayOfPurchases),
+    placesKey: 'instoreno',
+    goods: { scans: scanGoods({ side: goingIn, exactParameter: 631202 }) },
+    goodsRules: { fields: contractIsFixed },
+  }),
+  materialBack: inbound(6313, {
+    module_name: 'productionBack',
+    formula: ['frmProduceMatBackEdit', 0],
+    editRights: [631308, 631340],
+    revokeRight: 631315,
+    report: { module_id: 631301, catalog_id: 631321 },
+    settled: ofSupplier,
+    placesKey: 'instoreno',
+    goodsRules: { fields: contractIsFixed },
+  }),
+  saleBack: inbound(6314, {
+    module_name: 'saleBack',
+    formula: ['frmSaleBackEdit', 0],
+    editRights: [631412, 631440],
+    revokeRight: 631415,
+    report: { module_id: 631401, catalog_id: 631421 },
+    settled: ofSupplier,
+    placesKey: 'instoreno',
+    goodsRules: { fields: contractIsFixed },
+  }),
+  inspected: inbound(6315, {
+    module_name: 'inspectInstore',
+    formula: ['frmInspectInstoreEdit', 631521],
+    storeType: 8,
+    editRights: [631512, 631515],
+    report: { module_id: 631521 },
+    settled: [...ofSupplier, ...ofContract],
+    imports: importsOf(631523),
+    goods: { isImported: true, keepsRows: (bill) => isAudited(bill) || isBooked(bill) },
+  }),
+  other: inbound(6316, {
+    module_name: 'otherInstore',
+    formula: ['frmOtherInstoreEdit', 631621],
+    storeType: 6,
+    editRights: [631608, 631640],
+    revokeRight: 631615,
+    report: { module_id: 631621 },
+    settled: ofContract,
+    imports: importsOf(631603),
+    goods: {
+      goods: { quantity: goingIn.quantity, unit: '', pictures: 631601 },
+      scans: scanProducts,
+    },
+    goodsRules: {
+      fields: { contractno: { readOnly: true } },
+      presets: { contracttype: { valueIfEmpty: '2' } },
+    },
+  }),
+  initial: inbound(6341, {
+    module_name: 'init',
+    formula: ['frmProStoreInitEdit'],
+    storeType: 1,
+    editRights: [634108, 634140],
+    report: { module_id: 634101 },
+    settled: ofSupplier,
+    placesKey: 'instoreno',
+    goods: { scans: scanGoods({ side: goingIn }) },
+    goodsRules: { fields: contractIsFixed },
+  }),
+} satisfies Record<string, ModuleDefinition>
