@@ -106,7 +106,7 @@ export default (store: Store): Area => {
       if (box_id && !(box && mayUseBox(user, module, box))) {
         throw new Refusal(403, { zh: '没有这个箱子的权限', en: 'You may not open this box' })
       }
-      const isAsked = askedOwners(user, module, op_codes)
+      const isAsked = askedOwners(op_codes)
       const rows = visibleRows(records, user).filter(
         (row) => isInBox(row, box) && isAsked(row.opcode),
       )

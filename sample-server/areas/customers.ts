@@ -40,7 +40,7 @@ export default (store: Store): Area => {
       },
       ({ body, account: { user } }) => {
         const codes = (body.op_code ?? '').split(',').filter(Boolean)
-        const isAsked = askedOwners(user, customer, codes)
+        const isAsked = askedOwners(codes)
         const marked = store.customerMarks.filter(
           (mark) => mark.user === user.code && mark.kind === markedLists[body.list_type],
         )

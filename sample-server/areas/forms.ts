@@ -229,7 +229,7 @@ function toStructure(group: FormGroup): object {
     detail_visible: '1',
     ...structure,
     sub: {
-      fix_form: sub.map(toStructure),
+      fix_form: sub.filter(({ isImplied }) => !isImplied).map(toStructure),
       customize_table: customTables.map((table) => ({
         id: table.id,
         customize_table: table.name,

@@ -50,7 +50,7 @@ export default (store: Store): Area => {
         const found = rows.filter((row) => {
           if (boxName) return box?.has(Number(row.productid))
           if (type_kind === trash && row.status !== '1') return false
-          if (type_kind === ownFolder && op_code && row.opcode !== op_code) return false
+          if (type_kind === ownFolder && row.opcode !== (op_code || user.code)) return false
           // A customer's folder holds what was made for him.
           if (cust_id || type_kind === customerFolder) {
             return Number(row.productid) % 10 === (cust_id ?? 0) % 10

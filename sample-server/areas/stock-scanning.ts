@@ -4,8 +4,7 @@ import { barcodeOf } from '../data/modules/counting.ts'
 import { inboundNotice } from '../data/modules/inbound-notice.ts'
 import { purchaseInbound } from '../data/modules/inbound.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
-import { saleOutbound } from '../data/modules/outbound.ts'
-import { sale } from '../data/modules/sale.ts'
+import { outboundNotice, saleOutbound } from '../data/modules/outbound.ts'
 import { storage } from '../data/modules/storage.ts'
 import { homeOf } from '../data/warehouses.ts'
 import type { Store } from '../store.ts'
@@ -14,7 +13,7 @@ import { findRecord, requireModule } from './bills.ts'
 /** From which bills the company lets goods be scanned, and the import that takes them over. */
 const ways: { module: BillModule; from: BillModule; importKind: number }[] = [
   { module: purchaseInbound, from: inboundNotice, importKind: 631222 },
-  { module: saleOutbound, from: sale, importKind: 633101 },
+  { module: saleOutbound, from: outboundNotice, importKind: 633136 },
 ]
 
 export default (store: Store): Area => {

@@ -57,11 +57,11 @@ export default (store: Store): Area => {
         body,
       ),
     )
-    area[path('get')] = call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
-      findRecord(recordsOf(body.task_id), account.user, body.bill_id),
+    area[path('get')] = call({ ...taskFields, bill_id: 'text' }, ({ body, account }) =>
+      findRecord(recordsOf(body.task_id), account.user, Number(body.bill_id)),
     )
-    area[path('product')] = call({ ...taskFields, bill_id: 'integer' }, ({ body, account }) =>
-      rowsBelow(recordsOf(body.task_id), account.user, 'product', body.bill_id),
+    area[path('product')] = call({ ...taskFields, bill_id: 'text' }, ({ body, account }) =>
+      rowsBelow(recordsOf(body.task_id), account.user, 'product', Number(body.bill_id)),
     )
   }
   return area

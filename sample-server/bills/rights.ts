@@ -54,14 +54,10 @@ export function seenOwners(user: User, module: BillModule): (code: unknown) => b
   return (code) => seen.has(code)
 }
 
-/**
- * Whose records a list shows, of those that the user finds. Who only looks things up has none of his own: there he
- * stands for everybody.
- */
-export function askedOwners(user: User, module: BillModule, asked: unknown[]) {
+/** Whose records a list shows, of those that the user finds. */
+export function askedOwners(asked: unknown[]) {
   const codes = new Set(asked)
-  const isEverybody = !codes.size || (codes.has(user.code) && !mayEdit(user, module))
-  return (code: unknown) => isEverybody || codes.has(code)
+  return (code: unknown) => !codes.size || codes.has(code)
 }
 
 export function hiddenColumns(user: User, fields: Field[]): string[] {

@@ -41,6 +41,8 @@ export class StockRecords extends ModuleRecords {
       num: quantity,
       goodsunit: row.stdunit,
       status: '0',
+      approvestatus: '2',
+      execstatus: '1',
       key,
     }
   }

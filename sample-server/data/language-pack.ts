@@ -34,9 +34,10 @@ export const languagePack: Text[] = [
   ...addedForms,
   ...groupNames,
   ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
-  ...billModules.flatMap(({ main, boxes, tasks = [] }) => [
+  ...billModules.flatMap(({ main, answers, boxes, tasks = [] }) => [
     ...tasks.map(({ name }) => name),
     ...groupsOf(main).map(({ caption }) => caption),
+    ...(answers ? [answers.caption] : []),
     ...boxes.map(({ name }) => name),
   ]),
   ...[...billModules, ...Object.values(areaSearchForms)].flatMap(searchCaptions),

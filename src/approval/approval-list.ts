@@ -5,7 +5,7 @@ import { translateKey } from '@/core/translations'
 import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { ApprovalLogRouteArgs } from '@/bills/model/route-args'
-import { getPermittedModuleHandler, showNotYetOpen } from '@/bills/registry/module-handlers'
+import { openInModule } from '@/bills/registry/module-handlers'
 import { loadBillModule } from '@/modules/routes'
 import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
@@ -170,10 +170,10 @@ export class ApprovalList extends Model {
     const { module_id } = this.module
     // All kinds of follow-ups are one module; their own ids go on with the number of the kind.
     const isFollowUp = `${module_id}`.startsWith(`${FOLLOW_UPS}`)
-    const handler = getPermittedModuleHandler(isFollowUp ? FOLLOW_UPS : module_id)
-    if (!handler) showNotYetOpen()
-    else if (isFollowUp) await handler.openRecord(flag_id, module_id - FOLLOW_UPS * 10_000)
-    else await handler.openRecord(flag_id)
+    const trackId = isFollowUp ? module_id - FOLLOW_UPS * 10_000 : undefined
+    await openInModule(isFollowUp ? FOLLOW_UPS : module_id, (handler) =>
+      handler.openRecord(flag_id, trackId),
+    )
   }
 
   private openApprovalLog({ flag_id }: ApprovalEntry) {

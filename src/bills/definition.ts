@@ -50,6 +50,7 @@ export function defineModule(
       id: 'id',
       create_time: 'createtime',
       op_code: 'opcode',
+      op_name: 'opname',
       approve_flow: 'approveflowid',
       approve_status: 'approvestatus',
       exec_status: 'execstatus',

@@ -27,27 +27,37 @@ export function hasUserRight(code: number | undefined, owner = '') {
 }
 
 /** The right to change a record, which can depend on its kind. */
-export const editRightOf = (module: BillModule, record: JsonMap) =>
-  kindOf(module, record)?.right ?? module.rights.edit
+export function editRightOf(module: BillModule, record: JsonMap) {
+  const kind = kindOf(module, record)
+  return kind?.changeRight ?? kind?.right ?? module.rights.edit
+}
 
 /** Whether the signed-in user may change a record as it stands now; otherwise he may look at it. */
 export async function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
-  const { rights, fields, mayEdit } = module
+  const { rights, mayEdit } = module
   if (mayEdit) return mayEdit(record)
   const editRight = editRightOf(module, record)
   if (!isLive(record) || !hasUserRight(editRight)) return false
 
-  const approval = textOf(record[fields.approve_status])
-  const progress = textOf(record[fields.exec_status])
-  const box = boxes.find(
-    ({ approveStatuses, execStatuses }) =>
-      approveStatuses.includes(approval) && execStatuses.includes(progress),
-  )
   const needed: Partial<Record<BoxType, number | undefined>> = {
     bmDraft: editRight,
     bmUnAudit: rights.edit_unaudited,
     bmAudit: rights.edit_audited,
     bmExec: rights.edit_audited,
   }
-  return hasUserRight(box && needed[box.box_type])
+  const box = findBoxTypeForStatus({ module, boxes }, record)
+  return hasUserRight(box && needed[box])
+}
+
+/** The kind of box that a record lies in by its statuses; undefined where there is none for them. */
+export function findBoxTypeForStatus(
+  { module: { fields }, boxes }: Pick<ModuleModel, 'module' | 'boxes'>,
+  record: JsonMap,
+) {
+  const approval = textOf(record[fields.approve_status])
+  const progress = textOf(record[fields.exec_status])
+  return boxes.find(
+    ({ approveStatuses, execStatuses }) =>
+      approveStatuses.includes(approval) && execStatuses.includes(progress),
+  )?.box_type
 }

@@ -15,8 +15,9 @@ import type { TableCursor } from './table-cursor'
 /** Rules and formulas that answer each other longer than this would do so for ever. */
 const MAX_ROUNDS = 20
 
-/** The formulas of a kind of bill. */
+/** The formulas of a kind of bill; 0: it has none. */
 export async function fetchFormulas(kind_id: number, module_id: number) {
+  if (!kind_id) return []
   const data = { module_id, kind_id }
   const list = await currentSession().loadDataList('formula/get', { data })
   return list.map(parseFormulaDefinition)
@@ -141,7 +142,7 @@ export class FormulaEngine {
       }),
       row.addRowHook('defaults', async () => {
         // A row without any value is a blank one, and stays it.
-        if (row.fields.every(({ value }) => value === undefined)) return true
+        if (isBlank(cursor.block, row)) return true
         this.changes.addRow(cursor, row)
         await this.calculate()
         return true
@@ -186,6 +187,11 @@ export class FormulaEngine {
     this.changes = new Changes()
     return changes
   }
+}
+
+function isBlank({ fields }: FormulaBlock, { data }: FormulaRow) {
+  const values = toRaw(data)
+  return fields.every(({ field_name }) => values[field_name.toLowerCase()] === undefined)
 }
 
 /** A page that calculates draws nothing, and so it needs a moment for this. */

@@ -1,4 +1,5 @@
 // What formulas need of the bill that they run in. What a page has to call is told in `engine.ts`.
+import { toRaw } from 'vue'
 import type { EditorType, FieldType, FieldValue } from '@/forms/fields/types'
 
 export interface FormulaFieldDefinition {
@@ -70,6 +71,6 @@ export interface ImportFieldValue {
 
 /** What a row holds that has come in with it. */
 export function valuesOfRow(block: FormulaBlock, row: FormulaRow): ImportFieldValue[] {
-  const filled = Object.entries(row.data).filter(([, value]) => value !== undefined)
+  const filled = Object.entries(toRaw(row.data)).filter(([, value]) => value !== undefined)
   return filled.map(([fieldName]) => ({ block, row, fieldName }))
 }

@@ -4,7 +4,8 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import type { EditedBill } from '@/bills/edit/edited-bill'
 import { BillListPage } from '@/bills/list/bill-list-page'
-import { withBlocksBelow } from '@/bills/model/bill'
+import { withBlocksBelow, type BillBlock } from '@/bills/model/bill'
+import { pathOf } from '@/bills/model/module'
 import { findKind, kindOf } from '@/bills/model/record-kinds'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { isLive } from '@/bills/model/standing'
@@ -17,7 +18,9 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { placesBelow } from '@/warehouse/places'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import { inspectionReports } from './inspection'
 import { builtModules, loadBillModule } from './routes'
 
 // What every module of the catalogue can do, as far as its definition says so.
@@ -68,18 +71,25 @@ async function fill(field: FormField) {
 
 async function fillRequired(row: RecordRowModel) {
   for (const field of row.fields) {
-    if (field.required && !field.is_readonly && !field.text && editorKindOf(field))
-      await fill(field)
+    const isEmpty = ['', '0'].includes(field.text)
+    if (field.required && !field.is_readonly && isEmpty && editorKindOf(field)) await fill(field)
   }
 }
 
-/** A new bill has at least one row of goods. */
+/** A new bill has at least one row of goods, which lie in a place if it is one of the warehouse. */
 async function addGoods(edited: EditedBill) {
+  const add = async (block: BillBlock | undefined, parent?: RecordRowModel) => {
+    const row = block?.addRecord({}, parent)
+    if (!block || !row) return undefined
+    await edited.prepareRow(block, row)
+    await fillRequired(row)
+    return row
+  }
   const goods = edited.bill.blocks.find(({ kind, mayAddRecords }) => kind.goods && mayAddRecords)
-  const row = goods?.addRecord()
-  if (!goods || !row) return
-  await edited.prepareRow(goods, row)
-  await fillRequired(row)
+  // Goods that go out, or elsewhere, must lie in stock: outbound.test.ts has a bill of them.
+  if (goods?.fields.some(({ dataKey }) => /^(out|new)storageid$/.test(dataKey))) return
+  const row = await add(goods)
+  await add(placesBelow(goods), row)
 }
 
 describe.each(builtModules)('module %i', (id) => {
@@ -138,10 +148,11 @@ describe.each(builtModules)('module %i', (id) => {
       const edit = await openEditPage(-1)
       expect(edit.isModified).toBe(false)
       await fillRequired(edit.head)
+      edit.head.findFormField('remark')?.enterText('new')
       await addGoods(edit.edited)
       await edit.save()
       expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
-      const record = await currentSession().getPostData(`${module.module_name}/get`, {
+      const record = await currentSession().getPostData(pathOf(module, 'get'), {
         data: module.recordQuery?.(saved[0] ?? 0) ?? { bill_id: saved[0] },
       })
       expect(Number(record?.[fields.id])).toBe(saved[0])
@@ -155,7 +166,7 @@ describe.each(builtModules)('module %i', (id) => {
     const edit = await openEditPage(draft)
     if (!edit.isReadOnly) {
       const isPlain = (field: FormField) =>
-        editorKindOf(field) === 'text' && !field.is_readonly && !field.autoNumber
+        /^(text|memo)$/.test(editorKindOf(field) ?? '') && !field.is_readonly && !field.autoNumber
       const text = edit.head.fields.find(isPlain)
       text?.enterText('changed')
       await edit.save()
@@ -172,4 +183,14 @@ describe.each(builtModules)('module %i', (id) => {
     await submit?.action?.()
     if (submit) expect(textOf(list.findRow(draft)?.[fields.approve_status])).toBe('1')
   })
+})
+
+test('what an inspection has found stands in parts of its own', async () => {
+  const { list } = await openList(2400)
+  const args = new BillViewRouteArgs(Number(list.rows.at(-1)?.id))
+  const view = new BillViewPage(inspectionReports, args, vi.fn())
+  await view.start()
+  expect([view.loadError, ...view.blocks.map(({ name }) => name)]).toEqual(['', 'report'])
+  await view.blocks[0]?.load()
+  expect(view.blocks[0]?.recordsOf().length).toBeGreaterThan(0)
 })

@@ -19,7 +19,11 @@ import customer from './customer'
 import { contactTags } from './customer/contact-rows'
 import product from './product'
 import { fileNewProduct } from './product/product-head'
+import production from './production'
+import purchase from './purchase'
 import quotation from './quotation'
+import sale from './sale'
+import task from './task'
 
 vi.mock('@/ui/dialogs', () => ({
   showConfirmDialog: vi.fn(async () => 'no'),
@@ -99,6 +103,22 @@ test('a customer is compared with those that the company knows, and saved if the
   expect(leave).toHaveBeenCalledOnce()
 })
 
+test.each([
+  [product, 7, 'spec', 'supply', 'supplyername', 'supplyerid'],
+  [production, -1, '', '', 'factoryname', 'factoryid'],
+])('%# a supplier is chosen by his name', async (module, id, above, below, name, key) => {
+  const { page } = await open(module, id, { kind: 'other' })
+  const owners = above ? partOf(page, above) : undefined
+  const [owner] = owners?.table.rows.values() ?? []
+  const part = owners?.childBlocks.find((block) => block.name === below)
+  const row = part?.addRecord({}, owner) ?? page.head
+  if (part) await page.edited.prepareRow(part, row)
+  expect(fieldOf(row, name).parentFilter.required).toBe(false)
+  await choose(row, name, '')
+  expect(Number(fieldOf(row, key).value)).toBeGreaterThan(0)
+  expect(fieldOf(row, name).text).toMatch(/[^\d]/)
+})
+
 test('a customer at home has a province, any other a port', async () => {
   const { head } = (await open(customer)).page
   for (const [country, dictionary] of [
@@ -121,6 +141,13 @@ test('a quotation takes up its customer and the rate of its currency', async () 
   await page.save()
   expect(overlay.snackBar).toBe('')
   expect(leave).toHaveBeenCalledOnce()
+})
+
+test('the number of a purchase can name the contract that it is for', async () => {
+  const { page } = await open(purchase)
+  partOf(page, 'product').addRecord({ contractno: 'SC7' })
+  const { autoNumber } = fieldOf(page.head, 'stockno')
+  expect(autoNumber?.variables()).toEqual({ OrderNo: 'SC7', TaskNo: '' })
 })
 
 test('one specification of a product stays its default', async () => {
@@ -179,6 +206,44 @@ test('a new product begins in the folder in front, with the fields of that one',
     ['certificate', true],
     ['fabric', true],
   ])
+})
+
+test('what is known of a new record from elsewhere has its consequences', async () => {
+  const { page } = await open(product, -1, {
+    fill({ head, blocks }) {
+      const measures = { outerlength: 60, outerwidth: 40, outerheight: 35 }
+      for (const [name, value] of Object.entries(measures)) {
+        head?.findFormField(name)?.setFormFieldValue(value)
+      }
+      blocks.find(({ name }) => name === 'spec')?.addRecord()
+    },
+  })
+  expect(page.head.data.outersize).toBe('60*40*35')
+  expect(partOf(page, 'spec').recordsOf()).toMatchObject([{ isdefault: true }])
+})
+
+test("the customer's number of a contract goes to the goods that have none of their own", async () => {
+  const { page } = await open(sale, 2980)
+  const goods = [...partOf(page, 'product').table.rows.values()].slice(0, 2)
+  const numbers = goods.map((row) => fieldOf(row, 'procustcontractno'))
+  for (const [index, number] of numbers.entries()) number.setFieldValue(index ? 'P' : '')
+  const contract = fieldOf(page.head, 'custcontractno')
+  for (const text of ['P', 'PO', 'PO-7']) contract.enterText(text)
+  expect(numbers.map(({ value }) => value)).toEqual(['PO-7', 'P'])
+  numbers[0]?.enterText('mine')
+  contract.enterText('PO-8')
+  expect(numbers.map(({ value }) => value)).toEqual(['mine', 'P'])
+})
+
+test('goods of a task tell what is to be done with them now, and what was', async () => {
+  const { page } = await open(task, 369)
+  const stored = textOf(fieldOf(page.head, 'tasktype').value)
+  const [goods] = partOf(page, 'product').table.rows.values()
+  if (!goods) throw new Error('no goods')
+  const told = () => ['oldtasktype', 'tasktype'].map((name) => textOf(goods.data[name]))
+  expect([told(), page.isModified]).toEqual([[stored, stored], false])
+  fieldOf(page.head, 'tasktype').setFormFieldValue(2)
+  expect([told(), page.isModified]).toEqual([[stored, '2'], true])
 })
 
 test('a contact who has left is taken out of use, and back', async () => {

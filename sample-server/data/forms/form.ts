@@ -152,6 +152,8 @@ export interface FormGroup {
   structure: Record<string, unknown>
   /** The module has a second structure, which alone tells of it: that of its reports. */
   isReported?: boolean
+  /** The app knows of it: no structure tells. */
+  isImplied?: boolean
   /** What the bills of the sample company have in it. */
   rows?: RowsOf
   /** Where the app asks for the rows, if that isn't the module's name and the table's; none: it never does. */

@@ -46,7 +46,7 @@ export interface ModuleIdentity {
 /** Every module of bills by its number. */
 export const catalogue = {
   // Copies of the stock, which are counted.
-  1: { module: 'checkCopy', numberField: 'copyno', idField: 'checkid' },
+  1: { module: 'checkCopy', numberField: 'copyno', idField: 'checkid', stageField: '' },
   100: {
     module: 'customer',
     numberField: 'custno',

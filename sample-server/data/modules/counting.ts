@@ -36,8 +36,8 @@ export const stockCopies = billModule(1, {
   head: 'copyno storageid opcode! opname remark',
   words: {
     copyno: ['副本编号', 'Copy no.', 'text', { length: 50 }],
-    opcode: ['复制人', 'Copied by'],
-    opname: ['复制人姓名', 'Name of who copied it'],
+    opcode: ['复制人代码', 'Their code'],
+    opname: ['复制人', 'Copied by'],
   },
   card: 'copyno, storageid, opname createtime',
   goods: {
@@ -57,8 +57,8 @@ export const stockCopies = billModule(1, {
 export const counting = billModule(6361, {
   caption: { zh: '库存盘点', en: 'Stocktake' },
   prefix: 'PD',
-  head: 'checkno writetime! storageid opcode! opname remark',
-  words: { opcode: ['盘点人', 'Counted by'], opname: ['盘点人姓名', 'Name of who counted'] },
+  head: 'checkno writetime storageid opcode! opname remark',
+  words: { opcode: ['盘点人代码', 'Their code'], opname: ['盘点人', 'Counted by'] },
   card: 'checkno, storageid, opname writetime',
   goods: {
     master: 'checkid',
@@ -76,7 +76,7 @@ export const counting = billModule(6361, {
   },
   parts: [attachments()],
   settings: {
-    imports: [{ kind: 636106, from: 1, goods: { amount: 'amount' } }],
+    imports: [{ kind: 636106, from: 1, goods: { amount: 'amount', actamount: 'amount' } }],
     // What was counted holds from the approval on.
     stock: (goods) =>
       goods.map((row) => ({

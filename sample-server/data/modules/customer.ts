@@ -121,6 +121,7 @@ export const customer = defineModule(100, {
               formGroup('comment', { zh: '批注', en: 'Comments' }, 10071, commentFields, {
                 master: 'customerid',
                 parent: 'custcontactid',
+                isImplied: true,
                 path: null,
               }),
             ],

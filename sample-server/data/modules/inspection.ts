@@ -15,6 +15,7 @@ export const inspection = billModule(2400, {
   overview: 'inspectno supplyername stockno writetime',
   goods: {
     master: 'inspectid',
+    key: 'inspectproductid',
     quantity: 'num',
     fields: 'igoodsunit unnum tasktype',
     words: {
@@ -33,6 +34,7 @@ export const inspection = billModule(2400, {
       fields: 'goodscode! goodscname num igoodsunit remark',
       words: { igoodsunit: ['单位', 'Unit', 'DictNumUnt'] },
       isReported: true,
+      structure: { id_field_name: 'ID' },
       rows: (_bill, goods) =>
         goods.map(({ goodscode, goodscname, num, igoodsunit }) => ({
           goodscode,

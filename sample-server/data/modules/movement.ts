@@ -93,6 +93,7 @@ export const movement = billModule(6351, {
       newcontractid`,
     words: {
       num: ['调拨数量', 'To move', 'decimal'],
+      amount: ['库存数量', 'In stock', 'decimal', fixed],
       allownum: ['可调拨数量', 'Can be moved', 'decimal', fixed],
       instorageid: ['原仓库', 'From warehouse', 'DictStorage', fixed],
       newstorageid: ['新仓库', 'To warehouse', 'DictStorage'],
@@ -107,6 +108,7 @@ export const movement = billModule(6351, {
       const moved = Math.ceil(Number(num) / 10)
       return {
         num: moved,
+        amount: num,
         allownum: moved,
         instorageid: warehouseId,
         newstorageid: otherWarehouse(warehouseId),
@@ -118,7 +120,15 @@ export const movement = billModule(6351, {
   },
   parts: [attachments()],
   settings: {
-    imports: [{ kind: 635110, from: 1700, menu: '库存产品调拨', goods: { allownum: 'goodsnum' } }],
+    imports: [
+      {
+        kind: 635110,
+        from: 1700,
+        menu: '库存产品调拨',
+        goods: { amount: 'goodsnum', allownum: 'goodsnum' },
+      },
+      { kind: 63511, from: 6371, goods: { amount: 'amount', allownum: 'amount' } },
+    ],
     stock: goodsMove,
     paths: {
       abandon: path({ bill_id: 'integer' }, ({ body, records }) => voidBill(records, body.bill_id)),

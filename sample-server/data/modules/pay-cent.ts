@@ -37,8 +37,8 @@ const sums: Record<string, Sum> = {
 }
 
 /** What the bills of a contract say, each in its own currency. */
-function listSum({ from = 0, amount = '', rows }: Sum, contractno: unknown): Row[] {
-  const module = moduleOf(from)
+function listSum({ from, amount = '', rows }: Sum, contractno: unknown): Row[] {
+  const module = from && moduleOf(from)
   const bills = (module?.makeRecords() ?? []).filter(
     (bill) => bill.status !== '1' && [bill.contractno, bill.salecontractno].includes(contractno),
   )

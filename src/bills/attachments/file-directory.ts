@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
+import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 
 /**
  * Since the bill was loaded. `preset`: the form gives it to a new bill, which is nothing that a user could lose.
@@ -18,6 +19,9 @@ const editModes: Record<DirectoryState, number> = {
 
 /** A place among the files of a bill, to which those belong that name it. */
 export class FileDirectory extends Model {
+  /** Under which the server knows its files until the next save. */
+  private readonly storedName: string
+
   constructor(
     public dirname: string,
     public editState: DirectoryState = 'added',
@@ -27,6 +31,7 @@ export class FileDirectory extends Model {
     readonly id = -1,
   ) {
     super()
+    this.storedName = dirname
   }
 
   /** Each name stands for one directory. */
@@ -37,6 +42,16 @@ export class FileDirectory extends Model {
   /** Whether the user has done something to it. */
   get isModified() {
     return ['added', 'changed', 'removed'].includes(this.editState)
+  }
+
+  /** Files that have come from the server still name it as it was. */
+  takeFiles(files: readonly AttachmentFile[]) {
+    const { dirname, storedName, editState, rec_guid } = this
+    if (editState !== 'changed') return
+    for (const file of files) {
+      const isOwn = file.catalog === storedName && (file.rec_guid ?? '') === rec_guid
+      if (isOwn && file.editState === 'unchanged') file.catalog = dirname
+    }
   }
 
   rename(dirname: string) {

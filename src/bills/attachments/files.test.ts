@@ -72,6 +72,8 @@ describe('files in directories', () => {
     part.tab = 1
     await run('modifyDir', '已签合同', 'yes')
     expect(bill.isModified).toBe(true)
+    await part.refresh()
+    expect(namesIn(part, 1)).toEqual(['合同条款.txt'])
     await save(bill)
 
     const { part: later } = await openFiles()

@@ -3,6 +3,7 @@ import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import type { BillBlock } from '../model/bill'
+import { filesModuleOf } from '../model/module'
 import { FileDirectory } from './file-directory'
 
 /**
@@ -18,7 +19,7 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
     return
   }
   const isFiles = block.kind.look === 'files'
-  const { module_id } = bill.model.module
+  const module_id = filesModuleOf(bill.model.module)
   const data = { module_id, catalog_id: block.catalog_id, bill_id: bill.id }
   const [storedFiles, storedDirectories] = await Promise.all([
     bill.session.loadDataList('customize/attachment', {
@@ -28,8 +29,9 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
       ? bill.session.loadDataList('customize/directory', { data: { ...data, rec_guid } })
       : [],
   ])
-  takeUp(files, storedFiles.map(parseAttachmentFile), rec_guid)
   takeUp(directories, storedDirectories.map(parseFileDirectory), rec_guid)
+  takeUp(files, storedFiles.map(parseAttachmentFile), rec_guid)
+  for (const directory of directories) directory.takeFiles(files)
 }
 
 interface Kept {

@@ -1,6 +1,29 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
+import type { ImportDetail } from '../import/definitions'
 import type { BlockKind } from '../model/block-kind'
+import { typedChoice } from '../rules/field-setups'
+
+/** Products of the library, and parts that products or other bills list, are named differently. */
+function pictureOfPart(source: JsonMap, detail: ImportDetail): JsonMap {
+  if (detail.import_detail_id === 5011801) return source
+  if (detail.source_inter_face_id === 50059) {
+    const { partsproductid, partsspecid, productspecguid, _imageid } = source
+    return {
+      productid: partsproductid,
+      productspecid: partsspecid,
+      recguid: productspecguid,
+      _imageid,
+    }
+  }
+  const { partproductid, partsspecid, partguid, partsimageid } = source
+  return {
+    productid: partproductid,
+    productspecid: partsspecid,
+    recguid: partguid,
+    _imageid: partsimageid,
+  }
+}
 
 /** The goods put together as the customs want them. */
 export const declarationSummary: BlockKind = {
@@ -9,6 +32,21 @@ export const declarationSummary: BlockKind = {
   masterKey: 'mainid',
   formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
   isSummary: true,
+  rows: {
+    fields: { goodsunit: typedChoice, color: typedChoice },
+    rules: {
+      hscode: {
+        fill: {
+          hscode: 'hsno',
+          billgoodsname: 'hsname',
+          hsename: 'hsename',
+          goodsunit: 'hsunit',
+          addrate: 'addrate',
+          backrate: 'backrate',
+        },
+      },
+    },
+  },
   savedWith: ({ isNew, data }) => ({
     product_rec_guid: isNew && Array.isArray(data.product_rec_guid) ? data.product_rec_guid : [],
   }),
@@ -49,7 +87,12 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     look: 'rows',
     path: 'common/product-parts-data',
     masterKey: 'mainid',
-    goods: { pictures: 50118, unit: 'partsunit', quantity: 'partsnum' },
+    goods: {
+      pictures: 50118,
+      unit: 'partsunit',
+      quantity: 'partsnum',
+      importedPicture: pictureOfPart,
+    },
     detailRoute: '/Spec/view',
     formulaKey: '{frmProductPartsEx.FTTblParts}',
     rows: { presets: { partguid: { valueIfEmpty: newDatedGuid } } },

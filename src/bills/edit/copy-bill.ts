@@ -10,9 +10,9 @@ const otherGuid = /^(supply|part)guid$/
 /** Makes a new record with all that another one holds, but for what only one can have. Its dates begin anew. */
 export async function copyBill(from: Bill, to: Bill) {
   const { fields, head = {} } = to.model.module
-  const { id, bill_no, approve_status, approve_flow, exec_status, op_code, change_count } = fields
+  const { id, bill_no, approve_status, approve_flow, exec_status, change_count } = fields
   const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
-  const own = [id, bill_no, ...stages, op_code, 'opname']
+  const own = [id, bill_no, ...stages, fields.op_code, fields.op_name]
   // The fields by which the rows of a bill name it.
   const masterKeys = withBlocksBelow(from.blocks).flatMap(
     ({ kind }) => kind.masterKey?.toLowerCase() ?? [],

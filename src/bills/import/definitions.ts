@@ -23,6 +23,8 @@ export interface ImportDetail {
   import_detail_id: number
   import_kind: number
   import_desc: string
+  /** The form that its rows come from. */
+  source_inter_face_id: number
   /** The table that it fills. */
   dest_table_catalog_id: number
   /** The fields of the source rows with their keys: the server's own, and that of a table which a company has added. */
@@ -109,6 +111,7 @@ function parseImportDetail(map: JsonMap): ImportDetail {
     import_detail_id: Number(map.import_detail_id),
     import_kind: Number(map.import_kind ?? 0),
     import_desc: localizeServerText(textOf(map.import_desc)),
+    source_inter_face_id: Number(map.source_inter_face_id ?? 0),
     dest_table_catalog_id: Number(map.dest_table_catalog_id),
     bill_id_name: textOf(map.bill_id_name),
     custom_id_name: textOf(map.custom_id_name),

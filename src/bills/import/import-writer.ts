@@ -141,7 +141,7 @@ export class ImportWriter {
 }
 
 function applyImportFieldMappings(
-  { detail, mappings }: ImportNode,
+  { detail, mappings, table }: ImportNode,
   source: JsonMap,
   { owner = '', guids }: { owner: string | undefined; guids: ImportedGuids },
 ) {
@@ -152,17 +152,20 @@ function applyImportFieldMappings(
     values[target] = fixed ?? (isGuid ? guid : source[name])
     if (name === newGuid) guids.add(source, detail, guid)
   }
-  return { ...values, __product_image_url: productImageUrlOf(values) }
+  const goods = table instanceof BillBlock ? table.kind.goods : undefined
+  const pictured = goods?.importedPicture?.(source, detail) ?? values
+  return { ...values, __product_image_url: productImageUrlOf(pictured) }
 }
 
 /** Goods show the picture of their product, as the server keeps it. */
 function productImageUrlOf({ productid, productspecid, specid, recguid, _imageid }: JsonMap) {
   if (!Number(productid)) return ''
-  const query = new URLSearchParams({
+  const query = {
     product_id: textOf(productid),
     spec_id: textOf(productspecid ?? specid) || '0',
     rec_guid: textOf(recguid),
     image_id: textOf(_imageid) || '0',
-  })
-  return `/file/thumbnail?${query}`
+  }
+  const parts = Object.entries(query).map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
+  return `/file/thumbnail?${parts.join('&')}`
 }

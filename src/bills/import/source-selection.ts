@@ -40,7 +40,7 @@ export async function loadSourceSelection(select_kind: number): Promise<SourceSe
     select_kind: Number(main.select_kind ?? select_kind),
     module_id: Number(main.module_id ?? 0),
     query_kind: Number(main.query_kind ?? 0),
-    isByRow: Number(main.select_mode ?? 0) === 0,
+    isByRow: textOf(main.select_mode) === '0',
     records: columnsOf(0),
     rows: columnsOf(1),
   }

@@ -8,10 +8,11 @@ import type { PageRequest } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
-import { pages } from '@/ui/page-stack/pages'
 import { isInBox, loadListBoxes } from '../model/list-boxes'
+import { pathOf } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
 import { BillEditRouteArgs, BillSearchRouteArgs, type BillListRouteArgs } from '../model/route-args'
+import { openPageOf } from '../open-page'
 import { hasUserRight } from '../rights'
 import { buildTaskMenu } from '../tasks/task-menu'
 import { createBillRows, type BillRows, type BillRowsOptions, type ListedModule } from './bill-rows'
@@ -105,8 +106,8 @@ export class BillListPage extends Page {
     })
     return [
       new DateRangeFilter(module_id, () => !!this.sort.dateField),
-      new BoxFilter(this.boxes),
-      new OperatorFilter(module_id, { everybody: !!this.options.boxType }),
+      ...(boxes.length ? [new BoxFilter(this.boxes)] : []),
+      new OperatorFilter(module_id, { everybody: true }),
     ]
   }
 
@@ -122,7 +123,7 @@ export class BillListPage extends Page {
     query = this.isWarning ? { id: this.options.warning?.id } : this.buildListQuery(),
   ): Promise<JsonMap[]> {
     const { module } = this
-    const path = this.isWarning ? this.warningPath : `${module.module_name}/${module.listPath}`
+    const path = this.isWarning ? this.warningPath : pathOf(module, module.listPath)
     return this.loadRows(path, query, request)
   }
 
@@ -147,10 +148,7 @@ export class BillListPage extends Page {
   }
 
   openQuickSearch() {
-    return pages.push(
-      this.module.routes.quick_search,
-      new BillSearchRouteArgs({ origin: this.rows }),
-    )
+    return openPageOf(this.module, 'quick_search', new BillSearchRouteArgs({ origin: this.rows }))
   }
 
   /** Whether the user may make new records here. */
@@ -173,7 +171,7 @@ export class BillListPage extends Page {
       icon: 'add',
       action: () => void this.openNewBillFromList(name),
     }))
-    entries.push(...buildTaskMenu(this.rows.model))
+    entries.push(...buildTaskMenu(this.rows.model, this.rows))
     const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
     if (showsTrash && hasUserRight(this.rows.model.garbage_right)) {
       const clear = () => this.clearAllRows()
@@ -186,8 +184,7 @@ export class BillListPage extends Page {
   }
 
   private async openNewBillFromList(kind?: string) {
-    const { edit } = this.module.routes
-    if (edit) await pages.push(edit, new BillEditRouteArgs(-1, this.rows, { kind }))
+    await openPageOf(this.module, 'edit', new BillEditRouteArgs(-1, this.rows, { kind }))
   }
 
   /** Deletes for good all that the trash holds, as far as the filters show it. */

@@ -8,19 +8,17 @@ import { PagedRows, type PagedRowsOptions } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import { showErrorToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
-import { pages } from '@/ui/page-stack/pages'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
 import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
-import { tellCurrentState } from '../actions/current-state'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildModuleActions } from '../actions/module-actions'
+import { removeRecord } from '../actions/removal'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { buildCopyMenu } from '../edit/copy-menu'
 import type { ListBox } from '../model/list-boxes'
-import type { BillModule } from '../model/module'
+import { pathOf, type BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import {
   BillViewRouteArgs,
@@ -28,11 +26,10 @@ import {
   type RowsChange,
   type RowsOrigin,
 } from '../model/route-args'
+import { openPageOf } from '../open-page'
 import { hasUserRight } from '../rights'
 import { toRowMenu } from '@/ui/lists/row-menu'
-import { buildStatusTags, isLive, wasChanged, type BillTag } from '../model/standing'
-
-const IN_TRASH = '1'
+import { buildStatusTags, isLive, type BillTag } from '../model/standing'
 
 export interface BillRowsOptions {
   /** Gets one page of them. */
@@ -52,9 +49,11 @@ export interface BillRowsOptions {
 /** Records of a module as its list and its searches show them, and what can be done with each. */
 export class BillRows extends Model implements RowsOrigin {
   readonly list: PagedRows<JsonMap>
-  readonly picture: RecordPictureOptions = { initials: true, counted: true }
+  readonly picture: RecordPictureOptions | undefined = { initials: true, counted: true }
   /** A deleted record stays where changed ones do, and shows that it is deleted. */
   protected readonly keepsDeleted: boolean = true
+  /** The status of the approval in which a record can be deleted: only drafts are. */
+  protected readonly deletableStatus: string = '0'
   protected readonly session = currentSession()
   /** Those that were here and belong here no longer. */
   private readonly gone = new Set<number>()
@@ -70,8 +69,12 @@ export class BillRows extends Model implements RowsOrigin {
       query: options.query,
       open: (row) => this.openListRow(row),
       rowActions: (row) => this.rowActions(row),
+      ...(this.batchActions && { batchActions: () => this.batchActions?.() ?? [] }),
     })
   }
+
+  /** What can be done with several at once. */
+  protected batchActions?(): readonly ActionMenuEntry[]
 
   /** Gets what must be known before any row shows. */
   async load() {}
@@ -114,12 +117,13 @@ export class BillRows extends Model implements RowsOrigin {
     ]
   }
 
-  /** Only drafts are deleted, also those in the trash. */
+  /** Also those in the trash. */
   protected mayDelete(row: JsonMap) {
     const { module, delete_right, garbage_right } = this.model
     const rights: Record<string, number> = { '': delete_right, 0: delete_right, 1: garbage_right }
     return (
-      textOf(row[module.fields.approve_status]) === '0' && hasUserRight(rights[textOf(row.status)])
+      textOf(row[module.fields.approve_status]) === this.deletableStatus &&
+      hasUserRight(rights[textOf(row.status)])
     )
   }
 
@@ -168,40 +172,28 @@ export class BillRows extends Model implements RowsOrigin {
 
   async openListRow(row: JsonMap) {
     const id = this.idOf(row)
-    if (id > 0) await pages.push(this.model.module.routes.view, new BillViewRouteArgs(id, this))
-  }
-
-  /** Into the trash, or from there for good. */
-  protected removeRow(row: JsonMap) {
-    return isLive(row) ? this.deleteListRow(row) : this.batchDeleteRowById(row)
-  }
-
-  /** Puts a record into the trash. */
-  async deleteListRow(row: JsonMap) {
     const { module } = this.model
-    if (wasChanged(module, row) && !hasUserRight(module.rights.delete_changed ?? 0)) {
-      showErrorToast(`${translateKey('sale.no_permission')}!`)
-      return false
-    }
-    const id = this.idOf(row)
-    const data = { bill_id: id, data: { edit_mode: 3, fields: { id } } }
-    const change = this.keepsDeleted ? { rows: [{ ...row, status: IN_TRASH }] } : { removed: true }
-    const isDone = await this.runDelete(
-      () => this.session.postForResult(`${module.module_name}/save`, data),
-      () => this.onRowsChanged([id], change),
-    )
-    // The server may have done it all the same, and would delete it for good the next time.
-    if (!isDone) await tellCurrentState(this.model, row, this)
+    const args = new BillViewRouteArgs(id, this, module.isWholeInLists ? row : undefined)
+    if (id > 0) await openPageOf(module, 'view', args)
+  }
+
+  /** Into the trash, or from there for good. Answers whether the record is there now. */
+  async removeRow(row: JsonMap) {
+    // Lists don't tell all of a record.
+    const send = (record: JsonMap) => this.sendRemoval({ ...record, ...row })
+    const isDone = await this.runDelete(() => removeRecord(this.model, row, this, send))
+    if (isDone && !this.keepsDeleted) this.onRowsChanged([this.idOf(row)], { removed: true })
     return isDone
   }
 
-  /** Deletes for good what lies in the trash. */
-  async batchDeleteRowById(row: JsonMap) {
+  protected sendRemoval(row: JsonMap) {
     const id = this.idOf(row)
-    return this.runDelete(
-      () => this.deleteForGood([id]),
-      () => this.onRowsChanged([id], { removed: true }),
-    )
+    if (!isLive(row)) return this.deleteForGood([id])
+    const { module } = this.model
+    const told = module.removalFields?.map((name) => [name, row[name]]) ?? []
+    const fields = { id, ...Object.fromEntries(told) }
+    const data = { bill_id: id, data: { edit_mode: 3, fields } }
+    return this.session.postForResult(pathOf(module, 'save'), data)
   }
 
   deleteForGood(ids: readonly number[]) {
@@ -234,6 +226,7 @@ export class BillRows extends Model implements RowsOrigin {
   onRecordSaved(id: number, values: JsonMap) {
     const { listener, origin } = this.options
     listener?.onRecordSaved(id, values)
+    if (id < 1) return void this.list.refresh()
     // A new record belongs into both, an older one only where it was.
     if (origin && (origin.has(id) || !this.has(id))) origin.onRecordSaved(id, values)
     // Whoever goes on with a record that has left doesn't bring it back.
@@ -250,7 +243,7 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   /** Tells how it ended; answers whether the server did it. */
-  runDelete(send: () => Promise<boolean>, onDone: () => unknown, waiting?: string) {
+  runDelete(send: () => Promise<boolean>, onDone?: () => unknown, waiting?: string) {
     const texts = {
       waiting,
       done: translateKey('common.delete_success'),
@@ -258,7 +251,7 @@ export class BillRows extends Model implements RowsOrigin {
     }
     return runOperation(async () => {
       const isDone = await send()
-      if (isDone) onDone()
+      if (isDone) onDone?.()
       return isDone
     }, texts)
   }

@@ -15,13 +15,13 @@ interface OperatorFilterOptions {
   /** Only one can be chosen. */
   single?: boolean
   enabled?: () => boolean
-  /** Begins with the records of all whom the user manages, not with his own. */
+  /** Without a choice the server decides whose records there are; otherwise they are the user's own. */
   everybody?: boolean
 }
 
 /** Whose records a list shows. */
 export class OperatorFilter extends Model implements ListFilter {
-  codes: readonly string[]
+  codes: readonly string[] = []
   readonly preferenceKey: string
   private readonly ownCode: string
 
@@ -33,7 +33,7 @@ export class OperatorFilter extends Model implements ListFilter {
     const session = currentSession()
     this.preferenceKey = session.preferenceKey(moduleId, 'user_select')
     this.ownCode = session.userName
-    this.codes = options.everybody ? [] : [session.userName]
+    this.choose([])
   }
 
   /** The first one's name and how many follow. */
@@ -56,13 +56,12 @@ export class OperatorFilter extends Model implements ListFilter {
     this.choose(stored ? stored.split(';') : [])
   }
 
-  /** Nobody stands for the user himself. */
   choose(codes: readonly string[]) {
-    this.codes = codes.length ? codes : [this.ownCode]
+    this.codes = codes.length || this.options.everybody ? codes : [this.ownCode]
   }
 
   toQuery(): JsonMap {
-    return this.options.single ? { op_code: this.codes[0] } : { op_codes: [...this.codes] }
+    return this.options.single ? { op_code: this.codes[0] ?? '' } : { op_codes: [...this.codes] }
   }
 
   panel(done: () => void) {

@@ -7,6 +7,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
 import type { TextRewriter } from '@/forms/display/shown-field'
+import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { nextDetailRowId, RowModels } from '@/forms/record/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
@@ -61,8 +62,9 @@ export class BillBlock extends Model implements FormulaBlock {
     this.hiddenFields = kind.hiddenFields ?? []
     this.isShownInView = ['', '1'].includes(textOf(detail_visible))
     this.isShownInEdit = !kind.isOnlyToView && ['', '1'].includes(textOf(edit_visible))
-    this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id)
-    if (kind.goods?.pictures) {
+    this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id, kind.fields)
+    // What belongs to a product names that one, and not the product that it is itself.
+    if (kind.goods && kind.masterKey !== 'productid') {
       this.pictures = new BillBlock(bill, goodsPictures, picturesEntry, 'fixed', this)
     }
     this.childBlocks = [
@@ -328,7 +330,8 @@ export class Bill extends Model implements FormulaHead {
   }
 
   get catalog_id() {
-    return Number(this.model.structure.catalog_id ?? 0)
+    const { module, structure } = this.model
+    return module.catalog_id ?? Number(structure.catalog_id ?? 0)
   }
 
   get childBlocks() {
@@ -382,15 +385,23 @@ export class Bill extends Model implements FormulaHead {
 }
 
 /** Its rows have the fields of the edit form, which are all that there are. */
-function makeTable(forms: TableForms, keyField: string, moduleId: number) {
+function makeTable(
+  forms: TableForms,
+  keyField: string,
+  moduleId: number,
+  ownFields?: readonly FieldDefinition[],
+) {
   const content = () => {
     const { definitions, layout } = forms.edit
-    return { definitions, layout: layout?.fields, moduleId }
+    return { definitions: ownFields ?? definitions, layout: layout?.fields, moduleId }
   }
   return new RowModels(forms.ids.edit, content, keyField)
 }
 
-/** The parts below a form, in the server's order: those that it has itself, then those that the company has added. */
+/**
+ * The parts below a form, in the server's order: those that it has itself, then those of which nobody needs to tell, then
+ * those that the company has added.
+ */
 function buildBlocks(
   bill: Bill,
   form: JsonMap,
@@ -409,8 +420,13 @@ function buildBlocks(
   }
   const buildCustomTable = (entry: JsonMap) => build(entry, 'customTable', customTableBlock(entry))
   const { fix_form, ...added } = isJsonMap(form.sub) ? form.sub : {}
+  const implied = Object.entries(kinds).flatMap(([name, { isImplied }]) =>
+    isImplied ? { name } : [],
+  )
   return [
-    ...listMaps(fix_form).flatMap((entry) => build(entry, 'fixed', kinds[textOf(entry.name)])),
+    ...[...listMaps(fix_form), ...implied].flatMap((entry) =>
+      build(entry, 'fixed', kinds[textOf(entry.name)]),
+    ),
     ...Object.entries(added).flatMap(([key, entries]) => {
       if (key === 'customize_table') return listMaps(entries).flatMap(buildCustomTable)
       return key === 'customize_form' ? listMaps(entries).flatMap(buildCustomForm) : []

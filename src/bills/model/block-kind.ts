@@ -1,9 +1,11 @@
 import type { JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
+import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { EditedBill } from '../edit/edited-bill'
+import type { ImportDetail } from '../import/definitions'
 import type { EditRules } from '../rules/edit-rules'
 import type { Bill, BillBlock } from './bill'
 import type { BillTag } from './standing'
@@ -22,6 +24,8 @@ export interface Goods {
   readonly choice?: { importKind: number; specification: string }
   /** Nobody looks the products up from there. */
   readonly hidesProducts?: boolean
+  /** What an imported row shows a picture of, where its own fields don't say so. */
+  readonly importedPicture?: (source: JsonMap, detail: ImportDetail) => JsonMap
 }
 
 /** What can be done with a row of a part while the bill is edited. */
@@ -51,6 +55,10 @@ export interface BlockKind {
     | 'layout'
   /** What it is called where the server does not say so: a translation key. */
   readonly caption?: string
+  /** The server doesn't tell of it: it is always there. */
+  readonly isImplied?: boolean
+  /** The fields of its records, where the server describes no form of them. */
+  readonly fields?: readonly FieldDefinition[]
   /** The server path of its records; one that begins with "/" lies below that of the module. */
   readonly path?: string
   /** Gets them page by page, where they are not the bill's own. */
@@ -65,7 +73,7 @@ export interface BlockKind {
   readonly catalog_id?: number
   /** A company can add it, but a save has it in the place of the server's own parts. */
   readonly isFixed?: boolean
-  /** The field of its records that keeps the id of the bill. A delete names it, too. */
+  /** The field of its records that keeps the id of the bill. The server fills it; a delete names it. */
   readonly masterKey?: string
   /** The route that a tap on one of its records opens; empty: none. */
   readonly detailRoute?: string

@@ -17,7 +17,9 @@ export interface ModuleFieldNames {
   id: string
   bill_no: string
   create_time: string
+  /** Who looks after the record, and his name. */
   op_code: string
+  op_name: string
   approve_flow: string
   approve_status: string
   exec_status: string
@@ -154,6 +156,13 @@ export const pathOf = (
   call: ModuleCall,
 ) => paths?.[call] ?? `${module_name}/${call}`
 
+/** By what the server knows the files of its records: each kind of follow-up has a number of its own. */
+export const filesModuleOf = ({
+  module_id,
+  track_id,
+}: Pick<BillModule, 'module_id' | 'track_id'>) =>
+  track_id === undefined ? module_id : module_id * 100 + track_id
+
 /**
  * What a module of the ERP is: numbers, fields, rights, routes and parts. The framework asks it, and knows no module by
  * name. Pages that a module has of its own are named where it is defined.
@@ -181,6 +190,8 @@ export interface BillModule {
   /** The last part of the list's server path. */
   listPath: 'query' | 'batch-get'
   log_catalog_id?: number
+  /** By what the imports into its records are known, whatever the server says of the form. */
+  catalog_id?: number
   fields: ModuleFieldNames
   rights: ModuleRights
   /** To make a new record; missing where none is made. */

@@ -147,5 +147,7 @@ export class CustomTaskRouteArgs {
     readonly task: CustomTask,
     /** What the module makes of one of them, as the list shows it. */
     readonly actionsFor: (bill: ChosenBill) => readonly ActionMenuEntry[],
+    /** Where the new bills belong. */
+    readonly opener?: RecordListener,
   ) {}
 }

@@ -41,6 +41,13 @@ export class PicturesPart extends Page {
   }
 
   get slots(): PictureSlot[] {
+    if (this.block.isReadOnly) {
+      return this.pictures.map((picture, index) => ({
+        caption: `${index + 1}`,
+        picture,
+        place: undefined,
+      }))
+    }
     return this.block.kind.isOfGoods ? this.slotsOfGoods : this.slotsOf({ recguid: this.guid })
   }
 
@@ -118,6 +125,8 @@ export class PicturesPart extends Page {
     const { parent = {}, hasSpecificationPictures } = this
     const recguid = textOf(parent.specguid)
     const productid = Number(parent.productid ?? 0)
+    // Nobody would find again what is put there.
+    if (productid < 1 && !recguid) return []
     if (productid < 1 || Number(parent.specid ?? 0) < 1) return this.slotsOf({ recguid, productid })
     const known = (key: string, guid: string) =>
       this.slotsOf({ recguid: guid }).map(({ caption, picture }) => ({

@@ -93,6 +93,21 @@ const goodsKinds = (field: string, rights: readonly [number, number, number]): R
   { name: 'material', right: rights[2], values: { [field]: 2 } },
 ]
 
+/** Goods that come in, and red bills that take back what has come in by mistake. */
+const inboundKinds = (moduleId: number): RecordKind[] => {
+  const edit = moduleId * 100 + 1
+  return [
+    { name: 'black', title: 'common.add', right: edit, values: { billtype: 0 } },
+    {
+      name: 'red',
+      title: 'common.bill_red',
+      right: moduleId * 100 + 7,
+      changeRight: edit,
+      values: { billtype: 1 },
+    },
+  ]
+}
+
 /** All modules of the system. Those with an id below 0 are no modules of the server. */
 export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[] = [
   bill(100, 'module.customer', plainRoutes('/customer'), { hasWarnings: true }),
@@ -116,10 +131,7 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
     approvals: '待批任务',
     kinds: goodsKinds('producttype', [180101, 180116, 180117]),
   }),
-  bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), {
-    add_right: 0,
-    approvals: '待批询价任务',
-  }),
+  bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), { approvals: '待批询价任务' }),
   bill(2101, 'module.purchase', plainRoutes('/purchase'), {
     approvals: '待批采购',
     hasWarnings: true,
@@ -181,7 +193,15 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
     add_right: undefined,
     approvals: '待批其他应收款',
   }),
-  bill(4100, 'module.inquire', listRoutes('/inquire'), { approvals: '待批询价' }),
+  bill(4100, 'module.inquire', listRoutes('/inquire'), {
+    // A stored one doesn't say which it is.
+    kinds: [
+      { name: 'product', right: 410001, values: {} },
+      { name: 'part', right: 410017, values: {} },
+      { name: 'material', right: 410018, values: {} },
+    ],
+    approvals: '待批询价',
+  }),
   bill(
     4500,
     'module.payCent',
@@ -199,17 +219,19 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   bill(6312, 'module.warehouse_inbound_purchase', stockRoutes('inbound/purchase'), {
     icon: 'purchase-inbound',
     quick_search_kind: 631204,
+    kinds: inboundKinds(6312),
     approvals: '待批采购入库',
   }),
   bill(6311, 'module.warehouse_inbound_produce', stockRoutes('inbound/produce'), {
     icon: 'produce-inbound',
     quick_search_kind: 631104,
+    kinds: inboundKinds(6311),
     approvals: '待批生产入库',
   }),
   bill(6315, 'module.warehouse_inspection_inbound', listRoutes('/warehouse/inspection/inbound'), {
     icon: 'inspection-inbound',
     quick_search_kind: 631504,
-    add_right: 632101,
+    kinds: inboundKinds(6315),
     approvals: '待批验货入库',
   }),
   bill(
@@ -220,7 +242,12 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
       quick_search: '/warehouse/inbound/search/quick_search',
       search_result: '/warehouse/inbound/search/result',
     },
-    { icon: 'inbound', quick_search_kind: 631604, approvals: '待批其他入库' },
+    {
+      icon: 'inbound',
+      quick_search_kind: 631604,
+      kinds: inboundKinds(6316),
+      approvals: '待批其他入库',
+    },
   ),
   bill(6331, 'module.warehouse_outbound_sale', listRoutes('/warehouse/outbound/sale'), {
     icon: 'sale-outbound',
@@ -239,6 +266,15 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   }),
   bill(6351, 'module.warehouse_movement', listRoutes('/warehouse/movement'), {
     icon: 'movement',
+    kinds: [
+      { name: 'contract', title: 'common.add', right: 635101, values: { transfertype: 0 } },
+      {
+        name: 'empty',
+        title: 'warehouse.contract_blank',
+        right: 635101,
+        values: { transfertype: 1 },
+      },
+    ],
     approvals: '待批调拨',
   }),
   bill(6361, 'module.warehouse_counting', listRoutes('/warehouse/counting'), {
@@ -291,7 +327,7 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   }),
   bill(4101, 'module.inquireGen', listRoutes('/InquireGen'), {
     icon: 'inquire',
-    add_right: 0,
+    kinds: [{ name: 'inquiry', right: 410101, values: {} }],
     approvals: '待批普通询价',
   }),
 ]

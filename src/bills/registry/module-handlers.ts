@@ -4,7 +4,9 @@ import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '../mode
 import { findKind } from '../model/record-kinds'
 import { hasUserRight } from '../rights'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
 import { showInfoToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { workspaceModuleTable, type BillModuleEntry } from './catalogue'
 
@@ -146,7 +148,7 @@ export function hasModuleRight({ modules }: UserSession, moduleId: number) {
   return moduleId < 100 || modules.includes(moduleId)
 }
 
-/** Nothing for a module that the signed-in user may not use; `showNotYetOpen` then tells him. */
+/** Nothing for a module that the signed-in user may not use. */
 export function getPermittedModuleHandler(moduleId: number) {
   return hasModuleRight(currentSession(), moduleId) ? handlers.get(moduleId) : undefined
 }
@@ -154,6 +156,20 @@ export function getPermittedModuleHandler(moduleId: number) {
 export function countModuleNews(moduleId: number) {
   return getPermittedModuleHandler(moduleId)?.newsCount ?? 0
 }
+
+/** Opens something of a module, or says that it isn't there for the user. */
+export async function openInModule(
+  moduleId: number,
+  open: (handler: ModuleEntryHandler) => Promise<void>,
+) {
+  const handler = getPermittedModuleHandler(moduleId)
+  if (!handler) return showNotYetOpen()
+  await runOperation(() => open(handler))
+}
+
+/** Opens the record behind a message, a link or a list of other modules. */
+export const openLinkedRecord = ({ module_id, record_id }: Omit<ChatLinkTarget, 'title'>) =>
+  openInModule(module_id, (handler) => handler.openRecord(record_id))
 
 export function showNotYetOpen() {
   showInfoToast(`${translateKey('public.not_yet_open')}!`)

@@ -4,7 +4,7 @@ import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-mode
 import type { RowModels } from '@/forms/record/row-models'
 import { withBlocksBelow, type Bill } from '../model/bill'
 import type { EditRules, RecordPlace } from './edit-rules'
-import { FieldRuleRunner, type ImportWriting, type RuleImports } from './field-rules'
+import { FieldRuleRunner, WrittenFields, type ImportWriting, type RuleImports } from './field-rules'
 import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-rules'
 
@@ -40,7 +40,7 @@ export class BillRules {
    */
   takeUpImport(write: () => void, kept?: readonly FormField[]) {
     const before = this.imported.fields
-    this.imported.fields = new Set(kept)
+    this.imported.fields = new WrittenFields(kept)
     try {
       write()
     } finally {
@@ -55,8 +55,7 @@ export class BillRules {
     const filled = Object.keys(rules).filter((name) => row.data[name] !== undefined)
     if (!filled.length) return
     this.takeUpImport(() => {
-      for (const field of row.fields)
-        if (field.value !== undefined) this.imported.fields?.add(field)
+      this.imported.fields?.addValuesOf(row)
       for (const name of filled) {
         const field = row.findFormField(name)
         if (field) row.announceChange({ field })

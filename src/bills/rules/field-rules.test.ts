@@ -54,7 +54,7 @@ function openRecord(formId: number) {
 }
 
 function follow(row: RecordRowModel, rules: FieldRules, runImport: RunImport = async () => {}) {
-  const importProduct = async () => {}
+  const importProduct = async () => 0
   const runner = new FieldRuleRunner(row, rules, { bill }, { runImport, importProduct })
   row.onFieldChange((change) => runner.follow(change))
   return runner

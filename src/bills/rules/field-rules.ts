@@ -1,3 +1,4 @@
+import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { reasonOf } from '@/core/text'
@@ -68,7 +69,31 @@ export interface RuleImports {
 
 /** What an import is writing right now: it stays, whatever else follows from it, and starts no other import. */
 export interface ImportWriting {
-  fields: Set<FormField> | undefined
+  fields: WrittenFields | undefined
+}
+
+export class WrittenFields {
+  private readonly fields: Set<FormField>
+  /** Of rows that came in whole, what came with a value: most of their fields nobody ever asks for. */
+  private readonly namesOfRows = new Map<object, ReadonlySet<string>>()
+
+  constructor(fields?: Iterable<FormField>) {
+    this.fields = new Set(fields)
+  }
+
+  has(field: FormField) {
+    const names = this.namesOfRows.get(toRaw(field.row))
+    return this.fields.has(field) || !!names?.has(field.definition.dataKey)
+  }
+
+  add(field: FormField) {
+    this.fields.add(field)
+  }
+
+  addValuesOf(row: RecordRowModel) {
+    const filled = Object.entries(toRaw(row.data)).filter(([, value]) => value !== undefined)
+    this.namesOfRows.set(toRaw(row), new Set(filled.map(([name]) => name)))
+  }
 }
 
 interface RunningImport {

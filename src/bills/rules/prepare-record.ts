@@ -19,7 +19,8 @@ export async function prepareRecord(
   await row.loadRowDictionaries()
   await prepare?.(row, place)
   if (!row.isNew) return
-  setUpFields(row, { recguid: { valueIfEmpty: newDatedGuid }, ...presets })
+  const newGuid = { valueIfEmpty: newDatedGuid }
+  setUpFields(row, { recguid: newGuid, specguid: newGuid, ...presets })
   for (const name of firstEntries) chooseFirstEntry(row.findFormField(name))
 }
 

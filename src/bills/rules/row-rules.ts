@@ -46,7 +46,6 @@ const goodsRules: EditRules = {
     goodsunit: typedChoice,
     color: typedChoice,
   },
-  presets: { specguid: { valueIfEmpty: newDatedGuid } },
   rules: { goodscode: chooseProduct, specno: chooseProduct },
 }
 
@@ -67,7 +66,6 @@ function joinRules({ goods, rows = {} }: BlockKind): EditRules {
   return {
     ...rows,
     fields: { ...goodsRules.fields, ...rows.fields },
-    presets: { ...goodsRules.presets, ...rows.presets },
     rules: { ...goodsRules.rules, ...rows.rules },
     prepare(row, place) {
       if (unit && quantity) installUnitConversion(row, { unit, quantity })

@@ -5,6 +5,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
 import { BillListPage } from '../list/bill-list-page'
 import type { BillRowsOptions, ListedModule } from '../list/bill-rows'
+import { pathOf } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { askForConditions } from './condition-panel'
@@ -99,7 +100,7 @@ export class BillSearchPage extends BillListPage {
   }
 
   protected buildTextSearch(chips: readonly SearchChip[], _text: string): BillSearch {
-    const path = `${this.module.module_name}/quick-query`
+    const path = pathOf(this.module, 'quick-query')
     return { path, query: buildTextQuery(this.searchForm, chips), firstPage: 0 }
   }
 
@@ -110,7 +111,8 @@ export class BillSearchPage extends BillListPage {
   }
 
   private async loadScheme() {
-    this.scheme ??= await QueryScheme.load(this.session, this.searchForm)
+    const { track_id } = this.module
+    this.scheme ??= await QueryScheme.load(this.session, { ...this.searchForm, track_id })
     return this.scheme
   }
 
@@ -118,8 +120,12 @@ export class BillSearchPage extends BillListPage {
     this.scheme = scheme
     this.conditions = scheme.summary
     this.boxNumber += 1
+    const { track_id } = this.module
     // The form may be changed while further pages of these results are still to come.
-    this.run({ path: `${this.module.module_name}/query`, query: scheme.buildQuery() })
+    this.run({
+      path: pathOf(this.module, 'query'),
+      query: { ...scheme.buildQuery(), ...(track_id && { track_id }) },
+    })
   }
 
   private run(search: BillSearch | undefined) {

@@ -16,15 +16,16 @@ interface QuerySchemeSource {
   module_id: number
   query_kind: number
   /** The kind of follow-up that is searched. */
-  track_id?: number
+  track_id?: number | undefined
 }
 
 /** By the server's numbers: what a condition asks for, whatever its type. */
-const inputModes: Record<number, { dict_name: string } | { data_type: number }> = {
+const inputModes: Record<number, JsonMap> = {
   1: { dict_name: 'DictUser' },
   2: { dict_name: 'DictBoolean' },
   3: { data_type: 0 },
   4: { dict_name: 'DictOrganize' },
+  6: { data_type: 4, control_type: 31 },
   9: { dict_name: 'DictCustFast' },
   10: { dict_name: 'DictInputProduct' },
 }
@@ -49,6 +50,8 @@ export class QueryScheme extends Model {
   readonly row: RecordRowModel
   /** The conditions for the tables below the records. */
   readonly sub_detail: readonly QueryScheme[]
+  /** Whether something must be searched for: nobody looks through all that there is. */
+  needsCondition = false
   /** Of the conditions, in their order. */
   private readonly ids: readonly number[]
 
@@ -71,7 +74,13 @@ export class QueryScheme extends Model {
     const data = { ...source, track_id, scheme_id: 0 }
     const map = await session.loadData('query/fields', { data })
     if (!map) throw new Error(translateKey('common.data_load_error'))
-    const scheme = new QueryScheme(map)
+    // The server need not say again whose search form it is.
+    const scheme = new QueryScheme({
+      ...map,
+      module_id: map.module_id ?? source.module_id,
+      query_kind: map.query_kind ?? source.query_kind,
+    })
+    scheme.needsCondition = track_id > 0
     const names = scheme.all.flatMap(({ row }) => row.fields.map(({ dict_name }) => dict_name))
     // The other conditions can be used without them.
     await dictionaryCache(session).loadDictionaries(names).catch(debugLog)
@@ -99,6 +108,11 @@ export class QueryScheme extends Model {
             : `${field.label}: ${withoutCodes(field.dict_name, field.text)}`,
         ),
     )
+  }
+
+  get isEmpty() {
+    const { fields, sub_detail } = this.buildQuery()
+    return !fields.length && !sub_detail.length
   }
 
   /** Empties all conditions, also those with a default. */

@@ -7,7 +7,7 @@ import { PagedRows } from '@/ui/lists/paged-rows'
 import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
-import type { CustomTaskRouteArgs, RecordListener } from '../model/route-args'
+import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
 
 interface TaskBill {
   head: JsonMap
@@ -62,12 +62,15 @@ export class CustomTaskPage extends Page implements RecordListener {
   }
 
   /** What has been made doesn't wait any more. */
-  onRecordSaved() {
+  onRecordSaved(id: number, values: JsonMap) {
+    this.args.opener?.onRecordSaved(id, values)
     this.bills.clear()
     void this.list.refresh()
   }
 
-  onRowsChanged() {}
+  onRowsChanged(ids: readonly number[], change: RowsChange) {
+    this.args.opener?.onRowsChanged(ids, change)
+  }
 
   isChosen(row: JsonMap) {
     return this.billIdOf(row) === this.billId

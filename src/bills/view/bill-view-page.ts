@@ -1,10 +1,10 @@
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
-import { translateKey, localizeServerText } from '@/core/translations'
+import { translateKey } from '@/core/translations'
 import { textOf, type JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
-import { pages } from '@/ui/page-stack/pages'
 import { createBillRows, type BillRows, type ListedModule } from '../list/bill-rows'
 import { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
@@ -14,6 +14,7 @@ import {
   type RecordListener,
   type RowsChange,
 } from '../model/route-args'
+import { openPageOf } from '../open-page'
 import { mayEditRecord } from '../rights'
 
 /** One record with all its parts, to read. What a module does otherwise, its own page class overrides. */
@@ -60,11 +61,8 @@ export class BillViewPage extends Page implements RecordListener {
     return {}
   }
 
-  /** What the module calls one of its records. */
   get caption() {
-    const { caption, caption_detail } = this.shown?.bill.model.structure ?? {}
-    const own = localizeServerText(textOf(caption_detail) || textOf(caption))
-    return own || translateKey(this.module.title)
+    return this.shown?.bill.model.caption ?? translateKey(this.module.title)
   }
 
   /** The parts that have a tab, in the server's order. */
@@ -89,8 +87,7 @@ export class BillViewPage extends Page implements RecordListener {
   }
 
   async openEditFromView() {
-    const { edit } = this.module.routes
-    if (edit) await pages.push(edit, new BillEditRouteArgs(this.args.billId, this))
+    await openPageOf(this.module, 'edit', new BillEditRouteArgs(this.args.billId, this))
   }
 
   onRowsChanged(ids: readonly number[], change: RowsChange) {
@@ -121,16 +118,19 @@ export class BillViewPage extends Page implements RecordListener {
       createBillRows(model, { query, listener: this, opener: this.args.opener }, this.module),
       this.loadRecord(bill),
     ])
-    const mayEdit = await mayEditRecord(model, bill.head?.data ?? {})
     // Who asked later knows better.
     if (this.shown && this.shown.turn > turn) return
-    this.mayEdit = mayEdit
     this.shown = { bill, rows, turn }
     this.generation += 1
+    // Whoever only reads the record needn't wait for the answer.
+    mayEditRecord(model, this.record).then((mayEdit) => {
+      if (this.shown?.turn === turn) this.mayEdit = mayEdit
+    }, debugLog)
   }
 
   /** Somebody else may have deleted it: then it leaves the list, too. */
   private async loadRecord(bill: Bill) {
+    if (this.args.record) return bill.table.loadRows([this.args.record])
     try {
       await bill.load()
     } finally {

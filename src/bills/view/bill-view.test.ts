@@ -120,6 +120,15 @@ test.each([
   )
 })
 
+test('a customer can be read while the server is asked who may change him', async () => {
+  await signIn('accountant')
+  server.disturb('customer/allowed-edit', { delay: 300 })
+  const { page } = await open(customer, 1)
+  expect([page.loadState, page.mayEdit]).toEqual(['ready', false])
+  await vi.waitFor(() => expect(requestsTo('customer/allowed-edit')).toHaveLength(1))
+  server.disturb('customer/allowed-edit')
+})
+
 test('who may not see costs finds none in the goods', async () => {
   await signIn('linyue')
   const { page } = await open(sale, findContract({ opcode: 'xuhan' }))
@@ -165,7 +174,7 @@ describe('changes', () => {
   test('a deleted record leaves the screen and tells its list', async () => {
     const id = findContract({ approvestatus: '0' })
     const { page, leave } = await open(sale, id, opener)
-    await page.rows.deleteListRow(page.record)
+    await page.rows.removeRow(page.record)
     expect(leave).toHaveBeenCalledOnce()
     const rows = [expect.objectContaining({ id, status: '1' })]
     expect(opener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([id], { rows })

@@ -9,7 +9,7 @@ vi.mock('@/core/translations', async (load) => ({
 const item = (name: string, value: string) => ({ name, value })
 
 it('fills a customer and his first contact with what the card says', () => {
-  const { customer, contact } = readCardValues([
+  const { customer, contacts } = readCardValues([
     item('Name', 'Li Wei'),
     item('english_name', 'William Li'),
     item('company', '宁波家居'),
@@ -25,6 +25,6 @@ it('fills a customer and his first contact with what the card says', () => {
     zipcode: '',
     accountno: '',
   })
-  expect(contact).toMatchObject({ linkname: 'Li Wei;William Li', linktel: '0574-1;0574-2' })
-  expect(readCardValues([item('company', 'A')]).contact).toBeUndefined()
+  expect(contacts).toMatchObject([{ linkname: 'Li Wei;William Li', linktel: '0574-1;0574-2' }])
+  expect(readCardValues([item('company', 'A')]).contacts).toEqual([])
 })

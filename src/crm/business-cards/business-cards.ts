@@ -1,16 +1,14 @@
-import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { readJsonMap, refusal } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import type { Bill } from '@/bills/model/bill'
-import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { openScanPage, type ScanTab } from '@/scan/open'
 import { showCenteredToast, showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { prepareOperation } from '@/ui/overlay/run-operation'
-import { pages } from '@/ui/page-stack/pages'
+import { openCustomerWith } from '../open-customer'
 
 /** What a card says, piece by piece, each under its name in the user's language. */
 interface CardItem {
@@ -49,7 +47,7 @@ async function recognizeBusinessCard(picture: File | undefined) {
   if (!picture) return showCenteredToast(translateKey('common.result_empty'))
   const text = `${translateKey('customer.identifying')},${translateKey('customer.please_wait')}...`
   const items = await runJob(text, ({ signal }) => readCard(picture, signal))
-  if (items) await openCustomerFromCardScan(items)
+  if (items) await openCustomerWith(readCardValues(items))
 }
 
 async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]> {
@@ -62,19 +60,6 @@ async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]>
   return listMaps(card.BusinessCardInfos)
     .map(({ Name, Value }) => ({ name: textOf(Name), value: textOf(Value) }))
     .filter(({ value }) => value)
-}
-
-function openCustomerFromCardScan(items: readonly CardItem[]) {
-  const fill = (bill: Bill) => fillCustomer(bill, items)
-  return pages.push('/customer/edit', new BillEditRouteArgs(-1, undefined, { fill }))
-}
-
-function fillCustomer(bill: Bill, items: readonly CardItem[]) {
-  const { customer, contact } = readCardValues(items)
-  for (const [name, value] of Object.entries(customer)) {
-    if (value) bill.head?.findFormField(name)?.setFormFieldValue(value)
-  }
-  if (contact) bill.blocks.find(({ name }) => name === 'contact')?.addRecord(contact)
 }
 
 /** What of a card goes into the fields of a customer and of his first contact. */
@@ -103,9 +88,7 @@ export function readCardValues(items: readonly CardItem[]) {
   }
   const linkname = [...names, ...englishNames].join(';')
   const hasContact = linkname || Object.values(reachedBy).some(Boolean)
-  const contact: JsonMap | undefined = hasContact
-    ? { linkname, headship: textFor('customer.position', 'customer.english_jobs'), ...reachedBy }
-    : undefined
+  const headship = textFor('customer.position', 'customer.english_jobs')
   return {
     customer: {
       custname: called.find((texts) => texts.length)?.join(' ') ?? '',
@@ -113,6 +96,6 @@ export function readCardValues(items: readonly CardItem[]) {
       zipcode: textFor('customer.post_code'),
       accountno: textFor('customer.company_account'),
     },
-    contact,
+    contacts: hasContact ? [{ linkname, headship, ...reachedBy }] : [],
   }
 }

@@ -16,9 +16,9 @@ export async function chooseAutoNumberDictionaryValue({
   if (!name) return undefined
   const type = kind === '公有' ? PUBLIC : PRIVATE
   const dictionaries = await loadRows('AutoNumberDictionary', 'autonumber/dictionaries')
-  const found = dictionaries.find(
-    (row) => textOf(row.dict_type) === type && textOf(row.c_name) === name,
-  )
+  const named = dictionaries.filter(({ c_name }) => textOf(c_name) === name)
+  // Not all servers number the two kinds alike.
+  const found = named.find(({ dict_type }) => textOf(dict_type) === type) ?? named[0]
   if (!found) return undefined
 
   const data = { dict_type: found.dict_type, dict_id: found.id, dict_name: name }

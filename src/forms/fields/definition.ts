@@ -138,11 +138,20 @@ export class FieldDefinition {
     return !!this.dict_name && typesToChoose.includes(this.fieldType)
   }
 
-  /** The same field with something about it changed. */
+  /** The same field with something about it changed. Records that want the same changes share it. */
   with(changes: Partial<FieldDefinition>): FieldDefinition {
-    return markRaw(Object.assign(Object.create(FieldDefinition.prototype), this, changes))
+    const known = variants.get(this) ?? new WeakMap<object, FieldDefinition>()
+    variants.set(this, known)
+    const variant =
+      known.get(changes) ??
+      markRaw(Object.assign(Object.create(FieldDefinition.prototype), this, changes))
+    known.set(changes, variant)
+    return variant
   }
 }
+
+/** Of each definition, by the changes. */
+const variants = new WeakMap<FieldDefinition, WeakMap<object, FieldDefinition>>()
 
 /** The fields of a form, as the server sends them. */
 export function parseFieldDefinitions(rows: unknown): FieldDefinition[] {

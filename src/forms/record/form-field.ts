@@ -42,6 +42,7 @@ export interface NewValue {
 export class FormField {
   /** What is being typed, until the input is left. */
   private typedText: string | undefined
+  private givenLink: FormField | undefined
 
   // What a page may want otherwise than the form.
   is_visible: boolean
@@ -50,8 +51,6 @@ export class FormField {
   validators: readonly FieldValidator[] = noValidators
   /** The choices of a field that offers a fixed few. */
   options: PickOption[] | undefined
-  /** Takes the keys of what is chosen here, where this field keeps the captions. */
-  linkedField: FormField | undefined
   /** Limits what the dictionary offers where no other field does. */
   filterValue = ''
   importDetailId = 0
@@ -108,6 +107,20 @@ export class FormField {
     return this.definition.label
   }
 
+  /**
+   * Takes the keys of what is chosen here, where this field keeps the captions. Forms call the key that belongs to a
+   * name, such as "custid" to "custname", its parent.
+   */
+  get linkedField(): FormField | undefined {
+    const { dataKey, parent_field_name } = this.definition
+    const isOwnKey = parent_field_name === dataKey.replace(/name$/, 'id')
+    return this.givenLink ?? (isOwnKey ? this.row.findFormField(parent_field_name) : undefined)
+  }
+
+  set linkedField(field) {
+    this.givenLink = field
+  }
+
   /** Changes the definition for this record, such as the dictionary that a field chooses from. */
   redefine(changes: Partial<FieldDefinition>) {
     this.definition = this.definition.with(changes)
@@ -145,8 +158,10 @@ export class FormField {
 
   /** Where the choice depends on another field, the server sends the caption in place of the key. */
   findKeysOfCaptions() {
-    const { value, parent, dictionary } = this
-    if (!parent || !dictionary || !this.keepsKeys || typeof value !== 'string') return
+    const { value, dictionary } = this
+    if (typeof value !== 'string' || !dictionary || !this.keepsKeys) return
+    const { parent } = this
+    if (!parent) return
     const parents = splitMultiValue(parent.keys).filter(Boolean)
     const keyOf = (caption: string) => findKeyOfCaption(dictionary, caption, parents)
     this.keep(keyOf(value) ?? joinParts(value.split(';'), keyOf))
@@ -205,9 +220,10 @@ export class FormField {
   /** The field whose value limits what the dictionary offers. A record and its id can both stand for it. */
   get parent(): FormField | undefined {
     const { parent_dict_field_name, parent_field_name } = this.definition
+    const { linkedField } = this
     const parents = [parent_dict_field_name, parent_field_name]
-      .map((name) => this.row.findFormField(name))
-      .filter((field) => field !== undefined)
+      .flatMap((name) => this.row.findFormField(name) ?? [])
+      .filter((field) => field !== linkedField)
     return parents.find(({ keys }) => keys) ?? parents.at(-1)
   }
 

@@ -1,4 +1,4 @@
-import { markRaw, reactive, shallowReactive } from 'vue'
+import { markRaw, reactive, shallowReactive, toRaw } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
@@ -232,7 +232,9 @@ export class RecordRowModel extends Model {
 
   /** The `others` are those whose choices a page has made depend on another field. */
   private findKeysOfCaptions(others: readonly string[] = []) {
+    const data = toRaw(this.data)
     for (const key of new Set([...this.form.dependents, ...others])) {
+      if (!data[key]) continue
       const field = this.findFormField(key)
       if (!field?.assigned) field?.findKeysOfCaptions()
     }

@@ -8,26 +8,24 @@ export function installUnitConversion(
   row: RecordRowModel,
   names: { unit: string; quantity: string },
 ) {
-  const unit = row.findFormField(names.unit)
-  const quantity = row.findFormField(names.quantity)
-  const standardUnit = row.findFormField('StdUnit')
-  const standardQuantity = row.findFormField('StdNum')
-  const rate = row.findFormField('UnitRate')
-  const convert = () => Number(quantity?.value ?? 0) * (Number(rate?.value) || 1)
+  const [unit, quantity] = [names.unit.toLowerCase(), names.quantity.toLowerCase()]
+  const valueOf = (name: string) => row.data[name]
+  const fieldOf = (name: string) => row.findFormField(name)
+  const convert = () => Number(valueOf(quantity) ?? 0) * (Number(valueOf('unitrate')) || 1)
   /** Half a word is no unit: a typed one is taken when the row is saved. */
   let isUnitTyped = false
 
   const takeUnit = () => {
     isUnitTyped = false
-    if (!standardUnit?.value) standardUnit?.setFormFieldValue(unit?.value)
-    const isStandard = unit?.value === standardUnit?.value
-    if (isStandard && rate?.value !== 1) rate?.setFormFieldValue(1)
+    if (!valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
+    const isStandard = valueOf(unit) === valueOf('stdunit')
+    if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
   }
 
   row.addRowHook('defaults', () => {
-    if (!rate?.value) rate?.setFieldValue(1)
-    if (!standardUnit?.value) standardUnit?.setFieldValue(unit?.value)
-    if (!standardQuantity?.value) standardQuantity?.setFieldValue(quantity && convert())
+    if (!valueOf('unitrate')) fieldOf('unitrate')?.setFieldValue(1)
+    if (!valueOf('stdunit')) fieldOf('stdunit')?.setFieldValue(valueOf(unit))
+    if (!valueOf('stdnum')) fieldOf('stdnum')?.setFieldValue(fieldOf(quantity) && convert())
     return true
   })
   row.addRowHook('beforeSave', () => {
@@ -35,9 +33,10 @@ export function installUnitConversion(
     return true
   })
   row.onFieldChange(({ field }) => {
-    if (field === quantity || field === rate) standardQuantity?.setFormFieldValue(convert())
-    if (field !== unit) return
-    if (unit.isBeingTyped) isUnitTyped = true
+    const name = field.definition.dataKey
+    if (name === quantity || name === 'unitrate') fieldOf('stdnum')?.setFormFieldValue(convert())
+    if (name !== unit) return
+    if (field.isBeingTyped) isUnitTyped = true
     else takeUnit()
   })
 }

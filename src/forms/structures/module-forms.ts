@@ -51,7 +51,7 @@ export class ModuleForms {
   }
 
   async loadFormStructure() {
-    this.structure ??= await this.fetchStructure('structure', this.getStructurePath())
+    this.structure ??= await this.fetchStructure()
     // Pages that know no form would stay empty until the next sign-in.
     if (!this.structure) throw new Error(translateKey('common.data_load_error'))
   }
@@ -79,19 +79,29 @@ export class ModuleForms {
     return collectFormLayoutRequests(this.structure)
   }
 
+  /** What the server calls the form of the module's records. */
+  protected get mainForm() {
+    return textOf(this.structure?.name)
+  }
+
   protected collectFieldRequests(): FormDefinitionRequest[] {
-    const { name, form_id, form_id_edit, sub } = this.structure ?? {}
-    return [...toRequests(textOf(name), [form_id, form_id_edit]), ...collectFixFormRequests(sub)]
+    const { form_id, form_id_edit, sub } = this.structure ?? {}
+    return [...toRequests(this.mainForm, [form_id, form_id_edit]), ...collectFixFormRequests(sub)]
   }
 
   protected collectCustomRequests(): FormDefinitionRequest[] {
     return collectCustomFormRequests(this.structure?.sub)
   }
 
-  protected fetchStructure(cacheName: string, path: string, data?: JsonMap) {
-    return loadCached(`${cacheName}_${this.moduleId}`, () =>
-      currentSession().loadData(path, { data }),
-    )
+  protected fetchStructure(): Promise<JsonMap | undefined> {
+    return this.askForStructure()
+  }
+
+  /** `style`: which one, where the server has several at the same path. */
+  protected askForStructure(style?: number) {
+    const path = this.getStructurePath()
+    const data = style === undefined ? undefined : { style }
+    return loadCached(`${path} ${style ?? ''}`, () => currentSession().loadData(path, { data }))
   }
 }
 

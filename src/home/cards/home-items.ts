@@ -1,11 +1,6 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession, type UserSession } from '@/core/session'
-import {
-  getPermittedModuleHandler,
-  hasModuleRight,
-  showNotYetOpen,
-  type ModuleEntryHandler,
-} from '@/bills/registry/module-handlers'
+import { hasModuleRight } from '@/bills/registry/module-handlers'
 import { preferences } from '@/platform/preferences'
 
 /** Records of a module that the home page counts: something to do, or to be warned of. */
@@ -21,7 +16,7 @@ export function parseHomeItem({ id, module_id, label, count }: JsonMap): HomeIte
     id: Number(id ?? 0),
     module_id: Number(module_id ?? 0),
     label: textOf(label),
-    ...(count !== undefined && { count: Math.trunc(Number(count)) || 0 }),
+    ...(count !== undefined && count !== null && { count: Math.trunc(Number(count)) || 0 }),
   }
 }
 
@@ -29,15 +24,6 @@ export function parseHomeItem({ id, module_id, label, count }: JsonMap): HomeIte
 export function permittedRows<Row extends { module_id?: unknown }>(rows: readonly Row[]) {
   const session = currentSession()
   return rows.filter(({ module_id }) => hasModuleRight(session, Number(module_id ?? 0)))
-}
-
-export async function openHomeItem(
-  { module_id }: HomeItem,
-  open: (handler: ModuleEntryHandler) => Promise<void>,
-) {
-  const handler = getPermittedModuleHandler(module_id)
-  if (handler) await open(handler)
-  else showNotYetOpen()
 }
 
 /** What the device keeps for the user of this session alone. */

@@ -1,9 +1,9 @@
 import { inTurn } from '@/core/in-turn'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import { openInModule } from '@/bills/registry/module-handlers'
 import { HomeCard } from '../cards/home-card'
 import {
-  openHomeItem,
   parseHomeItem,
   permittedRows,
   readStoredRows,
@@ -88,5 +88,5 @@ export class TodoCard extends HomeCard {
 
 export async function openTodoItem(item: TodoItemRow) {
   if ((item.count ?? 0) < 0) return
-  await openHomeItem(item, (handler) => handler.openTodoItem(item))
+  await openInModule(item.module_id, (handler) => handler.openTodoItem(item))
 }

@@ -2,15 +2,10 @@ import { reactive } from 'vue'
 import { inTurn } from '@/core/in-turn'
 import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
+import { openInModule } from '@/bills/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { HomeCard } from '../cards/home-card'
-import {
-  openHomeItem,
-  parseHomeItem,
-  permittedRows,
-  storeRows,
-  type HomeItem,
-} from '../cards/home-items'
+import { parseHomeItem, permittedRows, storeRows, type HomeItem } from '../cards/home-items'
 
 const SETTING = 'warning_item_setting'
 /** So many are asked for at once, and shown below each other. */
@@ -99,7 +94,7 @@ export function splitCaption(caption: string) {
 
 export async function openWarningItem(item: HomeItem) {
   if (!item.count || item.count < 0) return
-  await openHomeItem(item, (handler) => handler.openWarningItem(item))
+  await openInModule(item.module_id, (handler) => handler.openWarningItem(item))
 }
 
 /** All of them, for a page of their own. */

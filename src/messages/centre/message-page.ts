@@ -12,9 +12,6 @@ import { MessageRows } from '../message-rows'
 import { MESSAGES } from '../module-handler'
 import { messageTypes } from '../system-message'
 
-/** Whose messages the user may see. */
-const SCOPE = 1800
-
 const kindNames = {
   0: 'message.all_types',
   [messageTypes.system]: 'message.system_information',
@@ -45,7 +42,7 @@ export class MessagePage extends Page {
       ),
       { toQuery: (message_type) => ({ message_type }) },
     ),
-    new OperatorFilter(SCOPE, { single: true }),
+    new OperatorFilter(MESSAGES, { single: true }),
   ]
   /** 0 for all of them. */
   private module_id = 0

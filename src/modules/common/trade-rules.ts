@@ -1,21 +1,21 @@
 // What trade bills and their goods have in common. A module spreads it into its own `head` and `rows`.
 import { formatDateText, formatDateTimeText } from '@/core/dates'
+import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { readSystemOption } from '@/dict/system-options'
 import type { FieldLock } from '@/bills/rules/edit-rules'
 import type { FieldRules, FieldSources } from '@/bills/rules/field-rules'
 import type { FieldSetup, FieldSetups } from '@/bills/rules/field-setups'
 
-const operatorField = (value: () => string): FieldSetup => ({
-  definition: { dict_name: '' },
-  readOnly: true,
-  valueIfEmpty: value,
-})
+const operatorField = (value: () => string): FieldSetup => ({ readOnly: true, valueIfEmpty: value })
 
 /** Whoever makes a record looks after it, also when somebody else changes it later. */
 export const operatorFields: FieldSetups = {
   opcode: operatorField(() => currentSession().userName),
-  opname: operatorField(() => currentSession().personal_name),
+  opname: {
+    ...operatorField(() => currentSession().personal_name),
+    definition: { dict_name: '' },
+  },
 }
 
 export const currentTime = () => formatDateTimeText(new Date())
@@ -94,6 +94,11 @@ export function customsCodeChoice(fields: CustomsFields): FieldRules {
 /** Goods can be counted in any unit that the company knows, and in others. */
 export const unitOfDictionary: FieldSetups = {
   goodsunit: { definition: { editorType: 'etDictInput', dict_name: 'DictNumUnt' } },
+}
+
+/** The server leaves a blank where nobody has said whether goods are a gift: they are none. */
+export const giftOrNot: FieldSetups = {
+  isgift: { value: ({ data }) => textOf(data.isgift).trim() || '0' },
 }
 
 /** Goods that come from a contract keep its product. The field holds the row that they come from. */

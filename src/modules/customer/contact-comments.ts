@@ -2,10 +2,12 @@ import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { commentsPart, commentTexts } from '../contact-info/contact-comments'
 
-/** What colleagues say to a contact record. */
+/** The comments on the contact records of a customer. */
 export const contactComments: BlockKind = {
-  look: 'comments',
+  ...commentsPart,
+  isImplied: true,
   path: 'customer/get-contact-info-comment',
   query: (_block, record) => ({ bill_id: Number(record?.id ?? 0), module_id: 100 }),
   link: { field: 'custcontactid', parentField: 'id' },
@@ -19,9 +21,8 @@ function buildPayload({ name, table }: BillBlock, parent?: RecordRowModel): Json
   const removed = [...table.removedRows.values()].filter(isOfParent)
   const entries = [
     ...changed.map(({ recordId: id, isNew, data }) => {
-      const { custcontactid, opcode, opname, createtime, edittime, comments } = data
-      const texts = { opcode, opname, createtime, edittime, comments, status: '0' }
-      return toEntry(isNew ? 1 : 2, { id, custcontactid, ...texts })
+      const { custcontactid } = data
+      return toEntry(isNew ? 1 : 2, { id, custcontactid, ...commentTexts(data) })
     }),
     ...removed.map(({ recordId: id }) =>
       toEntry(3, { id, ...(parent?.isModified && { status: '1' }) }),

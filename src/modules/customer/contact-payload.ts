@@ -1,11 +1,12 @@
 import { formatDateText } from '@/core/dates'
-import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { getFieldTypedValue, toFilledField } from '@/bills/edit/save/saved-value'
+import { toFilledField } from '@/bills/edit/save/saved-value'
 import type { BillBlock } from '@/bills/model/bill'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { contactFields } from '../contact-info/contact-fields'
 
 /** What a save says of a customer's contacts, and of what was said to them. */
 export function buildContactPayload(block: BillBlock): JsonMap {
@@ -32,7 +33,6 @@ function contactEntry({ entry, bill }: BillBlock, row: RecordRowModel) {
   if (!isModified) return { edit_mode: -1, id, fields: {}, custom_fields: [] }
   const { userName: opcode, personal_name: opname } = currentSession()
   const isCustom = ({ definition }: FormField) => definition.is_custom
-  const ordinary = row.fields.filter((field) => !isCustom(field))
   const changes = row.fields
     .filter(({ assigned }) => assigned)
     .map((field) => `${field.field_name}:${textOf(field.loadedValue)}>${textOf(field.value)} `)
@@ -40,28 +40,11 @@ function contactEntry({ entry, bill }: BillBlock, row: RecordRowModel) {
     edit_mode: isNew ? 1 : 2,
     id,
     fields: {
-      ...Object.fromEntries(ordinary.map((field) => [field.field_name, contactValue(field)])),
+      ...contactFields(row),
       ...(isNew && { custid: bill.id, opcode, opname }),
       contacttime: textOf(row.data.contacttime) || formatDateText(new Date()),
     },
     custom_fields: row.fields.filter(isCustom).map(toFilledField),
     log_info: `APP编辑${textOf(entry.caption)} ${changes.join('')}`,
-  }
-}
-
-function contactValue(field: FormField) {
-  const { fieldType, value, definition } = field
-  const isNumber = fieldType === 'ftInt' || fieldType === 'ftFloat'
-  if (value === undefined && !isNumber) return null
-  switch (definition.dataKey) {
-    case 'linkemail':
-      return textOf(value).split(';').filter(Boolean).join(';')
-    case 'isfinished':
-      return isTrue(value) ? 1 : 0
-    case 'reminded':
-    case 'isbreak':
-      return isTrue(value) ? '1' : '0'
-    default:
-      return getFieldTypedValue(field)
   }
 }

@@ -1,13 +1,15 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
+import { BillEditRouteArgs, BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
+import { CustomerShareRouteArgs } from '@/crm/sharing/route-args'
 import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { openModulePage } from '@/bills/registry/module-handlers'
 import { customerMarks, type MarkKind } from './customer-marks'
@@ -49,16 +51,38 @@ export class CustomerActions {
     const isInPool = textOf(status) === IN_PUBLIC_POOL
     return [
       entry('send_email', 'email', () => this.mailCustomerContact()),
-      entry('customer_contact', 'contacts', () => openPage('/customer/contact')),
+      entry('customer_contact', 'contacts', () => this.noteContact()),
       entry('mail_exchange', 'mark_email_unread', () => openPage('/mail')),
       ...(isInPool ? [this.claimEntry] : this.ownEntries),
       entry('view_files', 'folder', () => openPage('/file')),
       entry('view_products', 'category', () =>
         openModulePage('/product', new BillListRouteArgs({ customer })),
       ),
-      ...(mayShare ? [entry('share', 'share', () => openPage('/customer/share'))] : []),
+      ...(mayShare ? [entry('share', 'share', () => this.share())] : []),
       ...(isInPool ? this.reviewEntries : []),
     ]
+  }
+
+  private noteContact() {
+    const onRecordSaved = () => this.tellChange()
+    const values = { custid: this.id, custname: textOf(this.customer.custname) }
+    return pages.push(
+      '/customer/contact',
+      new BillEditRouteArgs(-1, { onRecordSaved, onRowsChanged() {} }, { values }),
+    )
+  }
+
+  private share() {
+    const name = textOf(this.customer.custname)
+    return pages.push(
+      '/customer/share',
+      new CustomerShareRouteArgs(this.id, name, () => this.tellChange()),
+    )
+  }
+
+  /** Something that belongs to him is new; he himself is as he was. */
+  private tellChange() {
+    this.listener.onRowsChanged([this.id], { rows: [this.customer] })
   }
 
   private get claimEntry() {
@@ -101,7 +125,7 @@ export class CustomerActions {
     return this.asked(title, isMarked ? `${icon}_border` : icon, textOfKey(question), () =>
       this.run(async () => {
         await this.marks.set(this.id, kind, isMarked)
-        this.listener.onRowsChanged([this.id], { rows: [this.customer] })
+        this.tellChange()
       }),
     )
   }

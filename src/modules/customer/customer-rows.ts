@@ -19,6 +19,11 @@ export class CustomerRows extends BillRows {
     await this.importantFields.load()
   }
 
+  override async openListRow(row: JsonMap) {
+    this.importantFields.rememberRow(row)
+    await super.openListRow(row)
+  }
+
   override buildStatusTags(row: JsonMap): BillTag[] {
     // Customers are only approved; nothing is carried out with them.
     const tags = super.buildStatusTags({ ...row, execstatus: '' })

@@ -5,9 +5,11 @@ import {
   type BillSearch,
   type SearchBoxOptions,
 } from '@/bills/search/bill-search-page'
+import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import type { SearchChip } from '@/ui/search-boxes/field-search'
 import { CustomerRows } from './customer-rows'
+import { importantFields } from './important-fields'
 import customer from '.'
 
 /** What a customer can be recognised by, with the server's names. */
@@ -18,8 +20,46 @@ const fields = [
   { id: 4, name: 'contact_email', caption: 'customer.contact_email' },
 ]
 
+type Column = readonly [field: string, caption: string]
+
+/** What shows of a customer, and of the contact by whom he was found. */
+const columns: readonly Column[] = [
+  ['custname', 'customer.client_name'],
+  ['custno', 'customer.customer_code'],
+  ['shortname', 'customer.customer_abbreviation'],
+  ['opname', 'customer.customer_salesman'],
+]
+const contactColumns: Readonly<Record<string, Column>> = {
+  contact_name: ['linkname', 'customer.contact_name'],
+  contact_mobile: ['linkmobile', 'customer.contact_phone'],
+  contact_email: ['linkemail', 'customer.contact_email'],
+}
+
 /** They also come from colleagues, whose customers one may not open. */
 class DuplicateRows extends CustomerRows {
+  /** What was searched for, by the server's name. */
+  searched = ''
+
+  override get drawing() {
+    const contact = contactColumns[this.searched]
+    const shown = contact ? [...columns, contact] : columns
+    const layout = new FormLayout(0, 0)
+    layout.phone = layout.tablet = parseFormSetFields(
+      shown.map(([field_name, caption], index) => ({
+        field_name,
+        field_caption: translateKey(caption),
+        row_id: Math.ceil(index / 2),
+        col_id: (index + 1) % 2,
+      })),
+    )
+    return { ...super.drawing, layout }
+  }
+
+  override rewriteText(text: string, fieldName: string, row: JsonMap) {
+    const form = fieldName.startsWith('link') ? 'contact' : 'customer'
+    return importantFields(this.session).mask(form, text, fieldName, row)
+  }
+
   override async openListRow() {}
 
   override buildStatusTags() {
@@ -43,7 +83,9 @@ class DuplicateSearchPage extends BillSearchPage {
   }
 
   protected override buildTextSearch([chip]: readonly SearchChip[], text: string): BillSearch {
-    return { path: 'customer/repeat-check', query: { [chip?.field?.name ?? 'cust_name']: text } }
+    const name = chip?.field?.name ?? 'cust_name'
+    if (this.rows instanceof DuplicateRows) this.rows.searched = name
+    return { path: 'customer/repeat-check', query: { [name]: text } }
   }
 
   /** All at once. Where contacts are searched, each of them has a row. */

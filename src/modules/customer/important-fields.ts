@@ -8,6 +8,8 @@ const formNumbers = { customer: '1000101', contact: '1000102' }
 /** Fields that a user sees, or changes, only of customers whom he may work with. */
 class ImportantFields {
   private rows: readonly JsonMap[] = []
+  /** The flags of customers as lists told them, by their ids: the records may tell less. */
+  private readonly listed = new Map<number, JsonMap>()
 
   constructor(private readonly session: UserSession) {}
 
@@ -29,9 +31,23 @@ class ImportantFields {
       .map(({ fieldname }) => textOf(fieldname).toLowerCase())
   }
 
+  /** Keeps what the row of a list says of a customer whose record is opened. */
+  rememberRow(row: JsonMap) {
+    this.listed.set(Number(row.id), row)
+  }
+
+  /** What is kept from the user of a customer. The stricter one of his row and his record counts. */
+  limitsOf(customer: JsonMap = {}) {
+    const limits = [customer, this.listed.get(Number(customer.id))].map(readFlags)
+    return {
+      locked: limits.some(({ locked }) => locked),
+      hidden: limits.some(({ hidden }) => hidden),
+    }
+  }
+
   /** Shows asterisks for what the user may not see of a customer. */
   mask(form: keyof typeof formNumbers, text: string, fieldName: string, customer: JsonMap) {
-    const isHidden = limitsOf(customer).hidden && this.namesOf(form).includes(fieldName)
+    const isHidden = this.limitsOf(customer).hidden && this.namesOf(form).includes(fieldName)
     return isHidden ? '******' : text
   }
 }
@@ -39,7 +55,7 @@ class ImportantFields {
 export const importantFields = perSession((session) => new ImportantFields(session))
 
 /** What a customer's flags keep from the user: to change his important fields, and to see them. */
-export function limitsOf({ operpurview }: JsonMap) {
+function readFlags({ operpurview }: JsonMap = {}) {
   const flags = textOf(operpurview)
   const [locked, hidden] = flags.length > 3 ? flags : ''
   return { locked: locked === '1' || hidden === '1', hidden: hidden === '1' }

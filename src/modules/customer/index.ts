@@ -3,11 +3,12 @@ import { currentSession } from '@/core/session'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
+import { contactRecordRows } from '../contact-info/contact-record'
 import { contactComments } from './contact-comments'
 import { buildContactPayload } from './contact-payload'
 import { contactActions, contactTags } from './contact-rows'
 import { checkCustomerBeforeSave, duplicateCheck } from './customer-check'
-import { contactRecordRows, contactRows, customerHead } from './customer-head'
+import { contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
 import { defaultProperties } from './default-properties'
@@ -27,7 +28,7 @@ export default defineModule({
   mainForm: 'customer',
   listPath: 'batch-get',
   hasCopies: false,
-  fields: { bill_no: 'custno', create_time: 'createdate', auto_no: '' },
+  fields: { bill_no: 'custno', create_time: 'createDate', auto_no: '' },
   rights: { edit: 10002, return_draft: 10021 },
   approvalOption: 10006,
   approval: [['aotReferAudit'], ['aotPass', 10021], ['aotNoPass', 10021], ['aotReturnDraft']],

@@ -22,6 +22,7 @@ export default defineModule({
     ['aotFinish', 40012],
     ['aotNoPass', 40005, 'declaration.approved_rollback'],
   ],
+  formulaKind: 0,
   blocks: {
     product: goodsPart({
       masterKey: 'expressid',

@@ -6,6 +6,8 @@ import { BillViewRouteArgs } from '@/bills/model/route-args'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { typedChoice, type FieldSetups } from '@/bills/rules/field-setups'
+import { lockFields } from '@/bills/rules/prepare-record'
+import { ModuleForms } from '@/forms/structures/module-forms'
 import { pages } from '@/ui/page-stack/pages'
 import { openNewBill } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
@@ -39,6 +41,7 @@ const taskTypes: Readonly<Record<string, string>> = { 240002: '1', 240003: '2', 
 
 const goods: BlockKind = goodsPart({
   path: 'inspect/product',
+  keyField: 'inspectproductid',
   masterKey: 'inspectid',
   goods: { unit: 'igoodsunit', quantity: 'num' },
   formulaKey: '{InspectProduct.ftwpSchedule}',
@@ -69,9 +72,32 @@ const inspectAgain: ModuleAction = {
   run: ({ id }) => openNewBill(2400, { source: { importKind: 240017, ids: [id] } }),
 }
 
+class InspectionForms extends ModuleForms {
+  constructor() {
+    super(2400, 'inspect')
+  }
+
+  override getStructurePath() {
+    return `${this.moduleName}/structure-ex`
+  }
+
+  protected override fetchStructure() {
+    return this.askForStructure(0)
+  }
+}
+
+/** Reports have the head of their inspection, and parts that only a structure of their own tells of. */
+class ReportForms extends InspectionForms {
+  protected override async fetchStructure() {
+    const [own, reports] = await Promise.all([super.fetchStructure(), this.askForStructure(1)])
+    return own && reports && { ...own, sub: reports.sub }
+  }
+}
+
 const inspection = defineModule({
   ...billModuleEntry(2400),
   module_name: 'inspect',
+  createForms: () => new InspectionForms(),
   fields: { bill_no: 'inspectno', auto_no: '' },
   rights: { edit: 240001, edit_audited: 240014, edit_unaudited: 240015 },
   approval: [
@@ -100,6 +126,9 @@ export const inspectionReports: ModuleDefinition = {
   add_right: undefined,
   actions: [],
   formulaKind: 240002,
+  // Only what was found can be changed.
+  head: { ...head, prepare: lockFields },
+  createForms: () => new ReportForms(),
   blocks: {
     report: {
       ...goods,

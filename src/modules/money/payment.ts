@@ -68,6 +68,7 @@ export default defineModule({
   ],
   checkBeforeSave: confirmAmount,
   formulaKey: '{frmPayOutEdit.FTTable1}',
+  formulaKind: 0,
   blocks: {
     payment_detail: linesPart('/payment/detail/view', '/payment-detail'),
     paid_detail: paidPart,

@@ -1,5 +1,7 @@
+import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
+import { buildStatusTags } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
 import { partRows, priceRights, specificationRows, supplyRows } from './product-head'
 import { whySpecificationsStay } from './specification-rows'
@@ -12,6 +14,12 @@ export function hidePrice(text: string, fieldName: string) {
 const ofProduct = ({ bill }: BillBlock) => ({ product_id: bill.id })
 /** What belongs to a specification is kept below the product. */
 const ofSpecification = { field: 'recguid', parentField: 'recguid' }
+
+/** Where the company approves each specification, its row tells how far it is. */
+function approvalTags(row: JsonMap, { bill: { model } }: BillBlock) {
+  const record = { ...row, approvestatus: row.specapprovestatus }
+  return model.approver === 'service' ? buildStatusTags(model.module, record) : []
+}
 
 const pictures = (of: 'product' | 'specification'): BlockKind => ({
   look: 'product_pictures',
@@ -33,6 +41,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     rows: specificationRows,
     copiedWith: { isdefault: '0' },
     whyKept: whySpecificationsStay,
+    tagsOf: approvalTags,
     rewrite: hidePrice,
     blocks: {
       supply: {

@@ -59,11 +59,14 @@ export class ProductListPage extends BillListPage {
     return [
       new DateRangeFilter(module_id, () => !!this.sort.dateField),
       this.folders,
-      new OperatorFilter(module_id, { single: true }),
+      // What was made for a customer is the same for everybody.
+      ...(this.options.customer
+        ? []
+        : [new OperatorFilter(module_id, { single: true, everybody: true })]),
     ]
   }
 
   protected override buildListQuery(): JsonMap {
-    return { ...super.buildListQuery(), cust_id: this.options.customer?.id ?? 0 }
+    return { op_code: '', ...super.buildListQuery(), cust_id: this.options.customer?.id ?? 0 }
   }
 }

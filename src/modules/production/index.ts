@@ -90,8 +90,7 @@ export default defineModule({
       trackopname: {
         definition: {
           dict_name: 'DictUser',
-          controlType: 'ctModuleManaged',
-          control_string: '2000|2000',
+          userScope: { scopeType: 'ctModuleManaged', scopeText: '2000|2000' },
         },
       },
       custopcode: readOnly,

@@ -1,6 +1,7 @@
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
+import { withoutImports } from '@/bills/rules/edit-rules'
 import { readModuleParameter } from '@/dict/system-options'
 import { offersOfTasks } from '../common/new-bill'
 import { costParts, goodsPart } from '../common/parts'
@@ -13,7 +14,7 @@ import {
   operatorFields,
 } from '../common/trade-rules'
 import { followOns } from './follow-ons'
-import { feedFromSource, offersImport } from './sources'
+import { feedFromSource, numberVariables, offersImport } from './sources'
 
 const BUDGET_PARAMETER = 210103
 
@@ -52,8 +53,10 @@ export default defineModule({
     ['aotBreak', 210104],
     ['aotBreakToExec', 210104],
   ],
+  removalFields: ['signdate'],
   amounts: { totalprice: 'moneykind' },
   numbers: ({ stocktype }) => ({ rule: Number(stocktype) || 0 }),
+  numberVariables,
   followOns,
   change: { title: 'purchase.change_request', right: 210114, isChecked: true },
   report: { right: 210106 },
@@ -106,6 +109,7 @@ export default defineModule({
       formulaKey: '{frmStockProductInfoWrite.FtWriteProduct}',
       rows: {
         fields: { contractid: { readOnly: true }, contractno: { readOnly: true } },
+        imports: withoutImports(170008),
         locks: [lockLinkedProduct()],
         rules: customsCodeChoice({
           code: 'hscode',

@@ -43,6 +43,14 @@ export const offersImport: EditRules['imports'] = ({ bill }) => {
   return offer
 }
 
+/** The contract and the task that it is made for. */
+export function numberVariables({ head, blocks }: Bill) {
+  const goods = blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
+  const firstOf = (name: string) =>
+    [head?.data ?? {}, ...goods].map((record) => textOf(record[name])).find(Boolean) ?? ''
+  return { OrderNo: firstOf('contractno'), TaskNo: firstOf('taskno') }
+}
+
 /** The import that brings the goods of what the purchase is made from. */
 export const feedFromSource: EditRules['feed'] = (importKind, _sourceId, { bill }) => {
   const { source, goods = 'product' } = sourceOf(bill)
@@ -51,9 +59,10 @@ export const feedFromSource: EditRules['feed'] = (importKind, _sourceId, { bill 
     part: 210104,
     material: 210109,
   }
+  const ofTask: Record<string, number> = { product: 210102, part: 210113, material: 210114 }
   const kinds = {
     contract: ofContract[goods],
-    task: 210102,
+    task: ofTask[goods],
     replenishment: 210136,
     parts: 210182,
     other: undefined,

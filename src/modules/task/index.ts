@@ -28,6 +28,13 @@ const passTaskTypeOn: FieldRule = {
   },
 }
 
+/** The server compares what is to be done with stored goods and what was: it hears of both whenever they are saved. */
+const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
+  if (goods.isNew) return
+  const type = Number(textOf(bill.head?.data.tasktype)) || 0
+  for (const name of ['oldtasktype', 'tasktype']) goods.findFormField(name)?.setFieldValue(type)
+}
+
 /** The parts of a contract are planned: a task for them takes what the plan has left. */
 const feedFromContract: EditRules['feed'] = async (importKind, contractId, { bill }) => {
   if (importKind === 180183) return { importKind: 180184 }
@@ -41,7 +48,12 @@ const feedFromContract: EditRules['feed'] = async (importKind, contractId, { bil
 export default defineModule({
   ...billModuleEntry(1801),
   module_name: 'task',
-  fields: { bill_no: 'taskno', kind: 'producttype', change_count: 'chtimes' },
+  fields: {
+    bill_no: 'taskno',
+    op_name: 'opcodename',
+    kind: 'producttype',
+    change_count: 'chtimes',
+  },
   rights: {
     edit: 180101,
     edit_audited: 180109,
@@ -122,6 +134,7 @@ export default defineModule({
           tasktype: { valueIfEmpty: ({ owner }) => owner?.findFormField('tasktype')?.value },
         },
         locks: [lockLinkedProduct()],
+        follow: tellTaskType,
       },
     }),
   },

@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { refusal } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
@@ -16,7 +17,7 @@ import {
 } from '@/warehouse/notices'
 import { hiddenUnlessOn, isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import { goodsPart } from '../common/parts'
-import { currentTime, operatorFields } from '../common/trade-rules'
+import { currentTime, giftOrNot, operatorFields } from '../common/trade-rules'
 
 const { lots, skus, secondWay } = warehouseParams
 const SOURCE_OPTION = 631201
@@ -35,8 +36,11 @@ class InboundNoticeRows extends NoticeRows {
 
   private async checkInNoticeDeletable(id: number) {
     const use = await this.session.loadData('notify/can-delete', { data: { bill_id: id } })
-    const problem = uses[textOf(use?.in_use)]
+    const inUse = textOf(use?.in_use)
+    const problem = uses[inUse]
     if (problem) throw new Error(translateKey(problem, textOf(use?.use_no)))
+    // A server that doesn't say has not looked.
+    if (!/^\d+$/.test(inUse)) throw refusal('')
   }
 }
 
@@ -126,7 +130,7 @@ export default defineModule({
           goodscode: { readOnly: false },
           contracttype: { readOnly: true },
           contractno: { readOnly: true },
-          isgift: { valueIfEmpty: '0' },
+          ...giftOrNot,
         },
         numbers: { lotno: { module_id: 6301, rule: 630106 } },
         locks: [hiddenUnlessOn(lots, 'lotno'), hiddenUnlessOn(skus, 'skuno')],

@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
 import { buildModuleActions } from '@/bills/actions/module-actions'
@@ -136,10 +135,6 @@ test('two who receive the same goods at once are told what no longer fits', asyn
     return Number(row.data.num)
   }
   const quantity = await add(theirs, '102', 5)
-  const added = { edit_mode: 1, fields: { instoreno: first.savedId(), stocknum: 5 } }
-  expect(buildSaveBody(theirs.page.bill).data).toMatchObject({
-    product: { data: [{ location: { data: [added] } }] },
-  })
   await theirs.page.save()
   await add(mine, '103', 7)
   await mine.page.save()

@@ -18,7 +18,7 @@ import {
 import { scanGoods, scanProducts } from '@/warehouse/scanning/scans'
 import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
-import { currentTime, draftFields, operatorFields } from '../common/trade-rules'
+import { currentTime, draftFields, giftOrNot, operatorFields } from '../common/trade-rules'
 import { changeWarehouse } from './place-rules'
 
 interface Inbound {
@@ -100,7 +100,7 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   presets: { instorageid: { valueIfEmpty: warehouseOfBill }, ...goodsRules?.presets },
   fields: {
     unitrate: { valueIfEmpty: 1 },
-    isgift: { valueIfEmpty: '0' },
+    ...giftOrNot,
     ...goodsRules?.fields,
   },
   locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],

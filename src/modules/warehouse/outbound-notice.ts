@@ -10,10 +10,11 @@ import {
   isOpen,
   mayEditNotice,
   NoticeRows,
+  tellAutomaticNumber,
 } from '@/warehouse/notices'
 import { hiddenUnlessOn, warehouseParams } from '@/warehouse/parameters'
 import { goodsPart } from '../common/parts'
-import { currentTime, operatorFields } from '../common/trade-rules'
+import { currentTime, giftOrNot, operatorFields } from '../common/trade-rules'
 
 /** Whether bills can still be made from it. */
 const isAwaited = (notice: JsonMap) => isOpen(notice) && textOf(notice.isfinish) === '0'
@@ -83,6 +84,7 @@ export default defineModule({
     fields: { ...operatorFields, tasktype: { readOnly: true } },
     presets: { tasktype: { valueIfEmpty: '0' }, senddate: { valueIfEmpty: currentTime } },
     rules: { custname: chooseContact },
+    follow: tellAutomaticNumber,
   },
   checkBeforeSave: checkNotice,
   blocks: {
@@ -95,7 +97,7 @@ export default defineModule({
         fields: {
           contracttype: { readOnly: true },
           contractno: { readOnly: true },
-          isgift: { valueIfEmpty: '0' },
+          ...giftOrNot,
         },
         locks: [
           {

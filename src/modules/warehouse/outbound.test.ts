@@ -187,6 +187,15 @@ test('a notice leads to its outbound bill until somebody completes it by hand', 
   ])
 })
 
+test('a new notice says that its number is an automatic one, unless somebody types another', async () => {
+  const { page } = await open(outboundNotice)
+  const isAutomatic = () => textOf(page.head.findFormField('isautono')?.value)
+  await page.head.runBeforeSaveHooks()
+  expect(isAutomatic()).toBe('1')
+  page.head.findFormField('scheduleno')?.enterText('A-1')
+  expect(isAutomatic()).toBe('0')
+})
+
 test('goods that are moved come from their places, as far as these allow it', async () => {
   const { page, goods } = await open(movement, { importKind: 635110, ids: ['2980'] })
   const details = goods.childBlocks.find(({ name }) => name === 'detail')

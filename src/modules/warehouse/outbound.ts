@@ -18,13 +18,19 @@ import { allScans, scanArticle, scanGoods, scanStock } from '@/warehouse/scannin
 import { checkTaken, takeFromStock } from '@/warehouse/stock-places'
 import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
-import { currentDay, draftFields, hideEntrustingCustomer } from '../common/trade-rules'
+import {
+  currentDay,
+  draftFields,
+  hideEntrustingCustomer,
+  unitOfDictionary,
+} from '../common/trade-rules'
 import { changeWarehouse } from './place-rules'
 
 interface Outbound {
   module_name: string
-  /** What formulas call its form. */
+  /** What formulas call its form, and their number where that isn't the module's first; 0: there are none. */
   form: string
+  formulaKind?: number
   /** What the warehouse calls this way out. */
   outType?: number
   /** The rights to change what is approved, and what waits for it. */
@@ -67,6 +73,7 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
       run: ({ field, item }, { fill }) => fill({ outopcode: item?.key ?? field.value }),
     },
     linkname: { fill: { linktel: 'tel' } },
+    moneykind: { rates: { exchangerate: '1' } },
     storageid: passWarehouseOn(goingOut),
   },
   prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
@@ -77,7 +84,7 @@ function rows({ settled, goodsPresets, stockPath }: Outbound): EditRules {
   const change = changeWarehouse()
   const take = stockPath ? takeFromStock(stockPath, change) : undefined
   return {
-    fields: { unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
+    fields: { ...unitOfDictionary, unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
     presets: goodsPresets ?? {},
     locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
     rules: take ? { outstorageid: take, goodsnum: take } : { outstorageid: change },
@@ -119,6 +126,7 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     numbers: { rule: own(1) },
     report: { right: own(3), module_id: own(1) },
     formulaKey: `{${form}.FTTable1}`,
+    formulaKind: bill.formulaKind ?? own(1),
     head: head(bill),
     checkBeforeSave: stockPath ? checkTaken : checkLocationQuantities(goingOut),
     blocks: {
@@ -176,6 +184,7 @@ export const outboundBills = {
   purchaseBack: outbound(6333, {
     module_name: 'purchaseBack',
     form: 'frmPurchaseBackEdit',
+    formulaKind: 0,
     editRights: [633313, 633340],
     revokeRight: 633315,
     returnRight: 633330,

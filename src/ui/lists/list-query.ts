@@ -19,6 +19,9 @@ export function queryPage<Row>(
 ) {
   const page = { page_size: size, page_index: index }
   const last_id = rows.length && idOf ? Math.min(...rows.map((row) => idOf(row) ?? 0)) : 0
-  const place = idOf && !withoutLastId ? { ...page, last_id } : page
-  return session.loadDataList(path, { data: { ...data, ...place }, signal, pageCounts })
+  const goesBelow = idOf && !withoutLastId
+  const place = goesBelow ? { ...page, last_id } : page
+  // Further down a server may count only what is left there.
+  const counts = goesBelow && last_id ? undefined : pageCounts
+  return session.loadDataList(path, { data: { ...data, ...place }, signal, pageCounts: counts })
 }

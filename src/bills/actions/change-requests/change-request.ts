@@ -43,7 +43,7 @@ export class ChangeRequest {
       chgpterm: '',
       chgnterm: '',
       opcode: textOf(record[fields.op_code]),
-      opname: textOf(record.opname),
+      opname: textOf(record[fields.op_name]),
     }
     const required = { checks: [validateRequired] }
     const given = { ...required, readOnly: true }

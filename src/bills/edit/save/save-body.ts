@@ -4,6 +4,7 @@ import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { withBlocksBelow, type Bill, type BillBlock } from '../../model/bill'
+import { filesModuleOf } from '../../model/module'
 import { buildPicturesPayload } from '../../product-images/save-pictures'
 import { changeLine, removalLog, rowLog } from './change-log'
 import { getFieldTypedValue, toCustomField, toFilledField } from './saved-value'
@@ -96,16 +97,10 @@ function rowEntry(block: BillBlock, row: RecordRowModel) {
   return {
     ...key,
     edit_mode: row.isNew ? editModes.added : editModes.changed,
-    fields: { ...fields, ...keyOfBill(block, row), ...block.kind.savedWith?.(row, block) },
+    fields: { ...fields, ...block.kind.savedWith?.(row, block) },
     custom_fields,
     log_info: rowLog(block, row),
   }
-}
-
-/** A new row says which bill it belongs to, as far as its form has a field for that. */
-function keyOfBill({ kind, bill }: BillBlock, row: RecordRowModel): JsonMap {
-  const field = row.isNew ? row.findFormField(kind.masterKey) : undefined
-  return field?.fieldType === 'ftInt' ? { [field.field_name]: bill.id } : {}
 }
 
 /** All fields, changed or not: the server writes the whole record. */
@@ -138,7 +133,7 @@ function buildFilesPayload(block: BillBlock, parent?: JsonMap): JsonMap {
       })),
   )
   const owner = {
-    moduleid: bill.model.module.module_id,
+    moduleid: filesModuleOf(bill.model.module),
     billid: bill.id,
     catalogid: catalog_id,
   }

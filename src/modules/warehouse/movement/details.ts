@@ -128,10 +128,11 @@ export const checkMovement: BillModule['checkBeforeSave'] = async ({ blocks }) =
   return true
 }
 
-function problemOf({ num, allownum }: JsonMap, moved: number) {
+function problemOf({ num, amount, allownum }: JsonMap, moved: number) {
   const quantity = Number(num) || 0
   const allowed = Number(allownum) || 0
   if (!quantity) return 'warehouse.less_than_or_equal_0'
+  if (amount !== undefined && quantity > Number(amount)) return 'warehouse.more_than_stock'
   if (!allowed) return 'warehouse.allow_transfer'
   if (moved > allowed) return 'warehouse.quantity_greater_than'
   return moved === quantity ? undefined : 'warehouse.not_equal'

@@ -43,6 +43,7 @@ const offersImports: EditRules['imports'] = async ({ bill }) => {
 export default defineModule({
   ...billModuleEntry(6351),
   module_name: 'transfer',
+  catalog_id: 635101,
   fields: { bill_no: 'transferno', auto_no: '' },
   rights: { edit: 635101, edit_audited: 635114, edit_unaudited: 635115, return_draft: 635109 },
   approval: [

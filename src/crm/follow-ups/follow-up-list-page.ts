@@ -1,0 +1,50 @@
+import { isTrue, type JsonMap } from '@/core/json'
+import { deviceNumber } from '@/forms/layouts/form-layout'
+import { BillListPage } from '@/bills/list/bill-list-page'
+import { BoxFilter } from '@/bills/list/box-filter'
+import { BoxMenu } from '@/bills/list/box-menu'
+import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
+import type { ModuleModel } from '@/bills/model/module-model'
+import { DateRangeFilter } from '@/ui/filter-bar/list-filter'
+import { finishedBox, toDoBox } from './follow-up-rows'
+import { hasConfig, kindNumber } from './tracking-config'
+
+/** The follow-ups of one kind, box by box. */
+export class FollowUpListPage extends BillListPage {
+  /** The server has its own order. */
+  override get menuSections(): readonly SortMenuSection[] {
+    return []
+  }
+
+  protected override createFilters({ boxes }: ModuleModel) {
+    const { track_id = 0, fields } = this.module
+    const number = kindNumber(track_id)
+    const preferenceKey = this.session.preferenceKey(number, 'box_select')
+    this.boxes = new BoxMenu(boxes, { preferenceKey, boxType: boxes[0]?.box_type })
+    return [
+      new DateRangeFilter(number, () => !!fields.create_time),
+      ...(boxes.length ? [new BoxFilter(this.boxes)] : []),
+    ]
+  }
+
+  protected override buildListQuery(): JsonMap {
+    const { track_id, fields } = this.module
+    const [dates] = this.filters
+    return {
+      track_id,
+      box_id: this.boxes?.current?.box_id,
+      date_field: fields.create_time,
+      date_range: ['', ''],
+      ...dates?.toQuery(),
+      device: deviceNumber(),
+    }
+  }
+
+  protected override belongs(row: JsonMap) {
+    const { module } = this
+    const box = this.boxes?.current?.box_id
+    if (!hasConfig(module) || (box !== toDoBox && box !== finishedBox)) return undefined
+    const isFinished = isTrue(row[module.config.finish_field])
+    return isFinished === (box === finishedBox)
+  }
+}

@@ -1,0 +1,159 @@
+import { expect, test, vi } from 'vitest'
+import { isJsonMap } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
+import { BillSearchPage } from '@/bills/search/bill-search-page'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { FollowUpListPage } from './follow-up-list-page'
+import { loadFollowUpModule } from './follow-up-module'
+import './module-handler'
+
+vi.mock('@/ui/dialogs/panels', () => ({
+  panels: {
+    show: async ({ props }: { props: { flows?: unknown[] } }) =>
+      props.flows ? { opinion: '', flow: props.flows[0] } : 'yes',
+  },
+}))
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+
+async function openList(trackId: number) {
+  const module = await loadFollowUpModule(trackId)
+  const page = new FollowUpListPage(module)
+  await page.start()
+  expect(page.loadError).toBe('')
+  await page.reload()
+  expect(page.rows.list.error).toBe('')
+  return { module, page, list: page.rows.list }
+}
+
+async function openRecord(trackId: number, id: number) {
+  const { module, page, list } = await openList(trackId)
+  const leave = vi.fn()
+  const edit = new BillEditPage(module, new BillEditRouteArgs(id, page.rows), leave)
+  await edit.start()
+  expect(edit.loadError).toBe('')
+  return { edit, leave, list }
+}
+
+const lastSave = () => {
+  const body = server.requests.findLast(({ path }) => path === 'tracking/save')?.body
+  return isJsonMap(body) ? body.data : undefined
+}
+
+async function showBox(page: FollowUpListPage, name: string) {
+  const menu = page.boxes
+  const option = menu?.all.find((other) => other.name === name)
+  if (option) menu?.select(option)
+  await page.reload()
+}
+
+test('orders are finished one by one or many at once, and taken up again', async () => {
+  const { page, list } = await openList(1)
+  const [first, second, third] = list.rows
+  if (!first || !second || !third) throw new Error('too few')
+  const total = list.pageCounts.row_count
+  const [finish] = page.rows.rowActions(first)
+  expect(finish?.title).toBe('product.finish')
+  await finish?.action?.()
+  expect(list.rows).not.toContain(first)
+
+  list.selection.enterMultiSelectMode()
+  for (const row of [second, third]) list.selection.toggleRow(list.rowKey(row))
+  list.options.batchActions?.()[0]?.action?.()
+  await vi.waitFor(() => expect(list.rows).not.toContain(third))
+  expect(list.pageCounts.row_count).toBe(total - 3)
+  expect(overlay.content?.text).toBe('message.operation_complete!')
+
+  await showBox(page, '已完成')
+  expect(list.rows).toHaveLength(3)
+  const [back] = page.rows.rowActions(list.rows[0] ?? {})
+  expect(back?.title).toBe('tracking.return')
+  await back?.action?.()
+  expect(list.rows).toHaveLength(2)
+})
+
+test('the steps of an order are saved with it; one that is finished in its form leaves the list', async () => {
+  const [{ propertyid } = { propertyid: 0 }] = (await openList(1)).list.rows
+  const { edit, leave, list } = await openRecord(1, Number(propertyid))
+  expect(edit.pictures).toBeDefined()
+  const [steps] = edit.blocks
+  const [step] = steps?.table.rows.values() ?? []
+  if (!steps || !step) throw new Error('no steps')
+  expect([steps.mayAddRecords, steps.mayDeleteRecords]).toEqual([false, false])
+  await edit.edited.prepareRow(steps, step)
+  step.findFormField('donedate')?.enterValue('2026-05-04')
+  edit.head.findFormField('remark')?.enterText('In production')
+  edit.head.findFormField('isfinished')?.enterValue(true)
+  await edit.save()
+  expect(leave).toHaveBeenCalledOnce()
+  expect(lastSave()).toMatchObject({
+    edit_mode: 2,
+    id: propertyid,
+    fields: [
+      { name: 'remark', value: 'In production' },
+      { name: 'isfinished', value: '1' },
+    ],
+    log_Info: 'task.app_edit大货跟单 remark:>In production; isfinished:false>true; ',
+    sub_data: [
+      {
+        track_id: 11,
+        data: [{ edit_mode: 2, id: step.recordId, fields: [{ name: 'donedate' }] }],
+      },
+    ],
+    customize_table: [],
+    customize_form: [],
+  })
+  expect(list.findRow(Number(propertyid))).toBeUndefined()
+  // What is finished is only read.
+  expect((await openRecord(1, Number(propertyid))).edit.isReadOnly).toBe(true)
+})
+
+test('samples are followed from the app: made, approved, deleted and found', async () => {
+  const { module, page, list } = await openList(2)
+  expect(page.canAdd).toBe(true)
+  const edit = new BillEditPage(module, new BillEditRouteArgs(-1, page.rows), vi.fn())
+  await edit.start()
+  expect(edit.head.findFormField('opcode')).toMatchObject({ value: 'demo', is_readonly: true })
+  edit.head.findFormField('samplename')?.enterText('Copper kettle')
+  await edit.save()
+  expect(overlay.content?.text).toBe('common.save_success')
+  await vi.waitFor(() => expect(list.rows[0]?.samplename).toBe('Copper kettle'))
+
+  const [row = {}] = list.rows
+  const run = async (title: string) =>
+    (await page.rows.buildRowMoreActions(list.rows[0] ?? {})).find((one) => one.title === title)
+  const submit = await run('quotation.submit_for_approval')
+  submit?.action?.()
+  await vi.waitFor(() => expect(list.rows[0]?._approvestatus).toBe('1'))
+  expect(page.rows.rowActions(list.rows[0] ?? {}).map(({ title }) => title)).toEqual([
+    'common.operator',
+  ])
+  const back = await run('quotation.pending_return')
+  back?.action?.()
+  await vi.waitFor(() => expect(list.rows[0]?._approvestatus).toBe('0'))
+
+  const search = new BillSearchPage(module)
+  await search.start()
+  search.searchByText([{ text: 'kettle' }])
+  await vi.waitFor(() => expect(search.rows.list.rows).toHaveLength(1))
+
+  await page.rows.removeRow(row)
+  expect(list.rows[0]?.samplename).not.toBe('Copper kettle')
+  expect(lastSave()).toEqual({ edit_mode: 3, id: row.propertyid })
+})
+
+test('the approval centre opens a follow-up by its kind', async () => {
+  await getPermittedModuleHandler(3900)?.openRecord(3, 2)
+  expect(openPage).toHaveBeenLastCalledWith('/tracking/edit', [
+    2,
+    '',
+    expect.objectContaining({ billId: 3 }),
+  ])
+})

@@ -1,0 +1,16 @@
+import { BillViewRouteArgs } from '@/bills/model/route-args'
+import { ModuleEntryHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
+import { pages } from '@/ui/page-stack/pages'
+import type { FollowUpRouteArgs } from './follow-up-pages'
+import { FOLLOW_UPS } from './tracking-config'
+
+/** The approval centre leads here; all else begins with a kind of follow-up. */
+class FollowUpHandler extends ModuleEntryHandler {
+  override async openRecord(id: number, trackId = -1) {
+    if (id < 1 || trackId < 0) return
+    const args: FollowUpRouteArgs = [trackId, '', new BillViewRouteArgs(id)]
+    await pages.push('/tracking/edit', args)
+  }
+}
+
+registerModuleHandler(FOLLOW_UPS, new FollowUpHandler())

@@ -1,0 +1,13 @@
+import type { PageRoutes } from '@/ui/page-stack/pages'
+import { followUpPage } from './follow-up-pages'
+import './module-handler'
+
+const search = { page: followUpPage(() => import('@/bills/search/BillSearchPage.vue')) }
+
+export const routes: PageRoutes = {
+  '/tracking': { page: () => import('./FollowUpKindsPage.vue') },
+  '/tracking/list': { page: followUpPage(() => import('@/bills/list/BillListPage.vue')) },
+  '/tracking/edit': { page: followUpPage(() => import('@/bills/edit/BillEditPage.vue')) },
+  '/tracking/quick_search_list': search,
+  '/tracking/search_list': search,
+}

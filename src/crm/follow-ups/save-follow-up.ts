@@ -1,0 +1,54 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { buildBlockSavePayload, buildCustomTablePayload } from '@/bills/edit/save/save-body'
+import { toFilledField } from '@/bills/edit/save/saved-value'
+import type { Bill } from '@/bills/model/bill'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { TrackingConfig } from './tracking-config'
+
+/** What a save sends of a follow-up: the changed fields alone, and its steps, tables and files. */
+export function buildFollowUpSave({ head, blocks }: Bill, config: TrackingConfig): JsonMap {
+  const { track_id } = config
+  const rowOf = (row: RecordRowModel, separator: string) => toEntry(row, config, separator)
+  const steps = blocks.filter(({ kind, origin }) => origin === 'fixed' && kind.look === 'rows')
+  return {
+    track_id,
+    data: {
+      ...(head && rowOf(head, '; ')),
+      sub_data: steps.map(({ entry, table }) => ({
+        track_id: Number(entry.track_id),
+        data: [...table.rows.values()]
+          .filter(({ isModified }) => isModified)
+          .map((row) => rowOf(row, ' ')),
+      })),
+      customize_table: blocks
+        .filter(({ origin }) => origin === 'customTable')
+        .map(buildCustomTablePayload),
+      customize_form: blocks
+        .filter(({ origin }) => origin === 'customForm')
+        .map((block) => ({
+          name: 'attachment',
+          object: Object.values(buildBlockSavePayload(block)),
+        })),
+    },
+  }
+}
+
+function toEntry(row: RecordRowModel, { track_name }: TrackingConfig, separator: string) {
+  // What a new record begins with nobody has changed, and the server lacks it all the same.
+  const sent = row.fields.filter(
+    ({ assigned, value }) => assigned || (row.isNew && value !== undefined),
+  )
+  const lines = sent
+    .filter(({ fieldType }) => fieldType !== 'ftImage')
+    .map(
+      ({ field_name, loadedValue, value }) =>
+        `${field_name}:${textOf(loadedValue)}>${textOf(value)}${separator}`,
+    )
+  return {
+    edit_mode: row.isNew ? 1 : 2,
+    id: Math.max(row.recordId, 0),
+    fields: sent.map(toFilledField),
+    log_Info: `${translateKey('task.app_edit')}${track_name} ${lines.join('')}`,
+  }
+}

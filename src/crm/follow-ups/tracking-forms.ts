@@ -1,0 +1,46 @@
+import { currentSession } from '@/core/session'
+import { fetchTrackingLayout, formLayoutService } from '@/forms/layouts/layout-service'
+import { formDefinitions } from '@/forms/structures/form-definitions'
+import { ModuleForms } from '@/forms/structures/module-forms'
+import { FOLLOW_UPS, toStructure, type TrackingConfig } from './tracking-config'
+
+/** The forms of one kind of follow-up: its fields come by themselves, and so does the layout of each form. */
+export class TrackingForms extends ModuleForms {
+  constructor(private readonly config: TrackingConfig) {
+    super(FOLLOW_UPS, 'tracking')
+    this.structure = toStructure(config)
+  }
+
+  override async load() {
+    const { config } = this
+    await Promise.all([
+      loadForms(config, FOLLOW_UPS),
+      // The server knows the steps by their number alone.
+      ...config.sub_track.map((steps) => loadForms(steps, 0)),
+      this.syncModuleFormLayouts(),
+      this.preloadModuleFormDefinitions(),
+    ])
+  }
+
+  override collectFormLayoutRequests() {
+    return super.collectFormLayoutRequests().filter(({ form_type_ex }) => form_type_ex > 0)
+  }
+
+  protected override collectFieldRequests() {
+    return []
+  }
+}
+
+async function loadForms(config: TrackingConfig, module_id: number) {
+  const { track_id } = config
+  const formId = Number(toStructure(config).form_id)
+  const layoutOf = async (form_id: number, form_type: string) => {
+    const source = { form_id, form_type, form_type_ex: 0, module_id, track_id, custom_id: 0 }
+    formLayoutService().registerFormLayout(await fetchTrackingLayout(source))
+  }
+  await Promise.all([
+    formDefinitions(currentSession()).loadFields(formId, 'tracking/fields', { track_id }),
+    layoutOf(formId, '01'),
+    layoutOf(formId + 1, '04'),
+  ])
+}

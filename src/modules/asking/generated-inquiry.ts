@@ -1,0 +1,29 @@
+import { defineModule } from '@/bills/definition'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { goodsPart } from '../common/parts'
+
+/** An inquiry that the server has made by itself. It is printed as the task that it follows from. */
+export default defineModule({
+  ...billModuleEntry(4101),
+  module_name: 'inquireGen',
+  fields: { bill_no: 'inquireno' },
+  rights: { edit: 410101, edit_audited: 410107, edit_unaudited: 410112, return_draft: 410121 },
+  approval: [
+    ['aotReferAudit', 0],
+    ['aotPass'],
+    ['aotReturnDraft'],
+    ['aotFinishToExec', 410108],
+    ['aotFinish', 410114],
+    ['aotNoPass', 410111, 'declaration.approved_rollback'],
+  ],
+  report: { right: 180203, module_id: 1802 },
+  formulaKey: '{frmInquireGenEdit.FTTable1}',
+  formulaKind: 0,
+  blocks: {
+    product: goodsPart({
+      masterKey: 'inquireid',
+      goods: { pictures: 410101 },
+      formulaKey: '{frmInquireGenWriteProductInfo.FTWriteProduct1}',
+    }),
+  },
+})

@@ -1,0 +1,120 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { defineModule } from '@/bills/definition'
+import { pathOf } from '@/bills/model/module'
+import { BillEditRouteArgs, type RecordListener } from '@/bills/model/route-args'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { ModuleForms } from '@/forms/structures/module-forms'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showSuccessToast } from '@/ui/overlay'
+import { goodsPart } from '../common/parts'
+
+const INQUIRY = 4100
+
+export const feedbackRoute = '/inquire/feedback/edit'
+
+/** Asks for what all suppliers have answered to an inquiry. */
+const answersTo = (inquireid: number) => ({ inquireid, providerid: -1 })
+
+/** The goods of an inquiry with what suppliers want for them. */
+export const feedbackGoods = goodsPart({
+  path: '/get-feedback-detail',
+  masterKey: 'inquirertnid',
+  goods: { pictures: 410001 },
+  query: ({ bill }) => ({ ...answersTo(bill.id), ...bill.query }),
+})
+
+class FeedbackForms extends ModuleForms {
+  protected override get mainForm() {
+    return 'feedback'
+  }
+
+  override getStructurePath() {
+    return `${this.moduleName}/structure-feedback`
+  }
+}
+
+/** Whoever has opened the answers shows the inquiry, and knows nothing of their numbers. */
+const aboutInquiry = ({ billId, opener }: BillEditRouteArgs): RecordListener => ({
+  onRowsChanged() {},
+  onRecordSaved: () => opener?.onRecordSaved(billId, {}),
+})
+
+/** What suppliers have answered to an inquiry, one of them at a time. */
+class FeedbackEditPage extends BillEditPage {
+  private answers: readonly JsonMap[] = []
+  /** The answer to show next. */
+  private wanted: number | undefined
+
+  constructor(...[module, args, leave]: ConstructorParameters<typeof BillEditPage>) {
+    super(module, new BillEditRouteArgs(args.billId, aboutInquiry(args)), leave)
+  }
+
+  override get editActions(): ActionMenuEntry[] {
+    return this.answers.map(({ id, providername }) => ({
+      title: textOf(providername),
+      icon: Number(id) === this.bill.id ? 'check' : 'business',
+      action: () => void this.showFeedbackRecord(Number(id)),
+    }))
+  }
+
+  protected override get recordQuery() {
+    return answersTo(this.args.billId)
+  }
+
+  protected override async findRecordId() {
+    const { module, session, recordQuery: data } = this
+    this.answers = await session.loadDataList(pathOf(module, 'get'), { data })
+    const id = this.wanted ?? Number(this.answers[0]?.id ?? 0)
+    if (!id) throw new Error(translateKey('common.bill_not_exist'))
+    return id
+  }
+
+  /** What the user has changed in the answer before him is saved first, unless he gives it up. */
+  async showFeedbackRecord(id: number) {
+    if (id === this.bill.id) return
+    this.wanted = id
+    if (await this.confirmLeaveEditPage()) await this.refresh()
+    this.wanted = undefined
+  }
+
+  protected override async finish(id: number) {
+    showSuccessToast(translateKey('common.save_success'))
+    if (this.wanted) await this.refresh()
+    else this.leave()
+    this.args.opener?.onRecordSaved(id, {})
+  }
+}
+
+/** Several records belong to one inquiry: they have forms of their own, and nobody approves them. */
+export default defineModule({
+  ...billModuleEntry(INQUIRY),
+  title: 'inquire.inquiry_feedback',
+  module_name: 'inquire',
+  kinds: undefined,
+  createForms: () => new FeedbackForms(INQUIRY, 'inquire'),
+  loadBoxes: async () => [],
+  fields: {
+    bill_no: '',
+    create_time: 'returndate',
+    op_code: '',
+    approve_flow: '',
+    approve_status: '',
+    exec_status: '',
+    auto_no: '',
+  },
+  rights: { edit: 0 },
+  mayEdit: () => true,
+  hasCopies: false,
+  recordQuery: () => ({}),
+  isOneOfSeveral: true,
+  formulaKind: 0,
+  editPage: FeedbackEditPage,
+  blocks: {
+    feedbackproduct: {
+      ...feedbackGoods,
+      isOwn: ({ inquirertnid }, { id }) => Number(inquirertnid) === id,
+    },
+  },
+})

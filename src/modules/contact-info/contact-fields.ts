@@ -1,0 +1,30 @@
+import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { getFieldTypedValue } from '@/bills/edit/save/saved-value'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+
+/** What the server takes for the value of a field of a contact, or of what was said to him. */
+function contactValue(field: FormField) {
+  const { fieldType, value, definition } = field
+  const isNumber = fieldType === 'ftInt' || fieldType === 'ftFloat'
+  if (value === undefined && !isNumber) return null
+  switch (definition.dataKey) {
+    case 'linkemail':
+      return textOf(value).split(';').filter(Boolean).join(';')
+    case 'isfinished':
+      return isTrue(value) ? 1 : 0
+    case 'reminded':
+    case 'isbreak':
+      return isTrue(value) ? '1' : '0'
+    default:
+      return getFieldTypedValue(field)
+  }
+}
+
+/** Without those that the company has added. */
+export const contactFields = ({ fields }: RecordRowModel): JsonMap =>
+  Object.fromEntries(
+    fields
+      .filter(({ definition }) => !definition.is_custom)
+      .map((field) => [field.field_name, contactValue(field)]),
+  )

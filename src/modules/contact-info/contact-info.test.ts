@@ -1,0 +1,126 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { formatDateTimeText } from '@/core/dates'
+import { textOf } from '@/core/json'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { CommentRows } from '@/bills/edit/rows/comment-rows'
+import { BillListPage } from '@/bills/list/bill-list-page'
+import type { BillModule } from '@/bills/model/module'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { showTextInputSheet } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import contactInfo from '.'
+import customerContact from './customer-contact'
+
+vi.mock('@/ui/dialogs', () => ({ showTextInputSheet: vi.fn() }))
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+const server = await connectSampleServer()
+const signIn = async (name: string) => startSignedInSession(await login('demo123', name))
+await signIn('xuhan')
+
+async function open(module: BillModule, id: number, options?: BillEditRouteArgs['options']) {
+  const leave = vi.fn()
+  const listener = { onRecordSaved: vi.fn(), onRowsChanged: vi.fn() }
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, listener, options), leave)
+  await page.start()
+  expect(page.loadError).toBe('')
+  const enter = (name: string, value: string) => page.head.findFormField(name)?.enterValue(value)
+  return { page, leave, listener, enter }
+}
+
+async function comment(page: BillEditPage, text: string) {
+  const [block] = page.blocks.filter(({ kind }) => kind.look === 'comments')
+  if (!block) throw new Error('no comments')
+  const rows = effectScope().run(() => new CommentRows(page.edited, block))
+  vi.mocked(showTextInputSheet).mockResolvedValueOnce(text)
+  await rows?.additions[0]?.action?.()
+  await vi.waitFor(() => expect(block.recordsOf().at(-1)?.comments).toBe(text))
+}
+
+async function openList() {
+  const page = new BillListPage(contactInfo)
+  await page.start()
+  await page.reload()
+  expect([page.loadError, page.rows.list.error]).toEqual(['', ''])
+  return page.rows
+}
+
+const remindersOf = async (userName: string) => {
+  const query = { message_type: 6, module_id: 0, date_range: ['', ''], op_code: userName }
+  const data = { ...query, page_size: 50, page_index: 1, last_id: 0, un_read: true }
+  const messages = await currentSession().loadDataList('message/recently', { data })
+  return messages.filter(({ content }) => textOf(content).includes('m=300'))
+}
+
+const minutes = (count: number) => formatDateTimeText(new Date(Date.now() + count * 60_000))
+
+test('a contact with a customer reminds who wrote it down, once and until it is done', async () => {
+  const values = { custid: 7, custname: 'Lindqvist' }
+  const { page, leave, listener, enter } = await open(customerContact, -1, { values })
+  expect(page.head.findFormField('custname')?.is_readonly).toBe(true)
+  expect(page.head.data.linker).toBeTruthy()
+  enter('content', 'Wants samples')
+  enter('remindtime', minutes(0))
+  await page.save()
+  expect(overlay.snackBar).toBe('message.remind_time_error')
+  enter('remindtime', minutes(10))
+  await comment(page, 'Two of each')
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+  // The server has not said which record that is.
+  expect(listener.onRecordSaved).toHaveBeenCalledWith(-1, expect.anything())
+
+  const rows = await openList()
+  const record = rows.list.rows.find(({ content }) => content === 'Wants samples')
+  if (!record) throw new Error('the contact is not listed')
+  expect(record).toMatchObject({ custid: 7, reminded: '1', isfinished: 0, opcode: 'xuhan' })
+  expect(await remindersOf('xuhan')).toEqual([])
+  vi.useFakeTimers({ now: Date.now() + 20 * 60_000, toFake: ['Date'] })
+  expect(await remindersOf('xuhan')).toHaveLength(1)
+  expect(await remindersOf('xuhan')).toHaveLength(1)
+
+  const done = (await rows.buildRowMoreActions(record)).find(({ title }) => title.includes('done'))
+  await done?.action?.()
+  await vi.waitFor(() =>
+    expect(rows.list.findRow(Number(record.id))).toMatchObject({ isfinished: 1, reminded: '0' }),
+  )
+  expect(await remindersOf('xuhan')).toEqual([])
+  vi.useRealTimers()
+})
+
+test('colleagues comment on a contact record; it goes with its reminder', async () => {
+  const { id } =
+    (await openList()).list.rows.find(({ content }) => content === 'Wants samples') ?? {}
+  await signIn('linyue')
+  const { page, enter } = await open(contactInfo, Number(id))
+  expect(page.isReadOnly).toBe(false)
+  await comment(page, 'Ask for the colours, too')
+  enter('remindtime', minutes(10))
+  await page.save()
+  expect(overlay.content?.text).toBe('common.save_success')
+  const data = { bill_id: Number(id) }
+  const comments = await currentSession().loadDataList('message/get-contact-info-comment', { data })
+  expect(comments.map(({ opcode, comments: text }) => [opcode, text])).toEqual([
+    ['xuhan', 'Two of each'],
+    ['linyue', 'Ask for the colours, too'],
+  ])
+
+  await signIn('xuhan')
+  const rows = await openList()
+  const record = rows.list.findRow(Number(id))
+  if (!record) throw new Error('the contact is gone')
+  await rows.removeRow(record)
+  expect(server.requests.findLast(({ path }) => path === 'trace/save')?.body).toEqual({
+    id,
+    edit_mode: 3,
+    fields: { id },
+  })
+  expect(rows.list.findRow(Number(id))).toBeUndefined()
+  vi.useFakeTimers({ now: Date.now() + 20 * 60_000, toFake: ['Date'] })
+  expect(await remindersOf('xuhan')).toEqual([])
+  vi.useRealTimers()
+})

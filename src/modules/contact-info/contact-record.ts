@@ -1,0 +1,87 @@
+import { currentSession } from '@/core/session'
+import { findEntriesOf } from '@/bills/rules/field-rules'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { currentTime } from '../common/trade-rules'
+
+/** Stands for no time at all. */
+const NO_TIME = '1900-01-01 00:00:00'
+const CONTACTS = 'DictCustLinkerFast'
+
+/** What was said to a customer, by whom and when, wherever it is written down. */
+const contactRecord = {
+  fields: {
+    isfinished: { definition: { fieldType: 'ftBool' }, hidden: true },
+    reminded: { hidden: true },
+    linker: { definition: { dict_name: CONTACTS } },
+  },
+  presets: {
+    opcode: { valueIfEmpty: () => currentSession().userName },
+    opname: { valueIfEmpty: () => currentSession().personal_name },
+    contacttime: { valueIfEmpty: currentTime },
+  },
+  rules: {
+    remindtime: {
+      run: ({ field: { row, value } }) =>
+        row.findFormField('reminded')?.setFormFieldValue(value !== undefined),
+    },
+  },
+} satisfies EditRules
+
+/** A record of its own: its customer is chosen, and his first contact with him. */
+export const contactRecordHead: EditRules = {
+  fields: {
+    ...contactRecord.fields,
+    custname: { definition: { dict_name: 'DictCustFast', parent_field_name: 'custid' } },
+    linker: { definition: { dict_name: CONTACTS, parent_dict_field_name: 'custid' } },
+  },
+  presets: contactRecord.presets,
+  rules: {
+    ...contactRecord.rules,
+    custid: { importScheme: 900001, firstEntry: { field: 'linker', dictionary: CONTACTS } },
+  },
+  async prepare(row) {
+    markReminder(row)
+    const customerId = Number(row.data.custid ?? 0)
+    if (!row.isNew || !customerId) return
+    const name = row.findFormField('custname')
+    if (name?.value) name.is_readonly = true
+    await chooseFirstContact(row, customerId)
+  },
+}
+
+/** A row of a customer. */
+export const contactRecordRows: EditRules = {
+  fields: { ...contactRecord.fields, custname: { readOnly: true } },
+  presets: {
+    ...contactRecord.presets,
+    custid: { valueIfEmpty: ({ owner }) => customerIdOf(owner) },
+    custname: { valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value },
+  },
+  rules: contactRecord.rules,
+  async prepare(row) {
+    markReminder(row)
+    const linker = row.findFormField('linker')
+    const customerId = customerIdOf(row.owner)
+    if (!linker || !customerId) return
+    linker.filterValue = `${customerId}`
+    if (row.isNew) await chooseFirstContact(row, customerId)
+  },
+}
+
+/** A new customer has none yet. */
+function customerIdOf(customer: RecordRowModel | undefined) {
+  return customer && customer.recordId > 0 ? customer.recordId : undefined
+}
+
+function markReminder(row: RecordRowModel) {
+  const time = row.findFormField('remindtime')?.value
+  if (time && time !== NO_TIME) row.findFormField('reminded')?.setFieldValue(true)
+}
+
+async function chooseFirstContact(row: RecordRowModel, customerId: number) {
+  const linker = row.findFormField('linker')
+  if (!linker || linker.value) return
+  const [first] = await findEntriesOf(CONTACTS, `${customerId}`)
+  if (first) linker.applyDictionarySelection([first])
+}

@@ -1,0 +1,24 @@
+import { translateKey } from '@/core/translations'
+import type { ModuleAction } from '@/bills/model/module'
+import { runOperation } from '@/ui/overlay/run-operation'
+
+/** Settles the reminder of a contact, or has it come again. */
+const mark = (isFinished: boolean): ModuleAction => ({
+  title: isFinished ? 'agenda.mark_done' : 'agenda.mark_undone',
+  icon: isFinished ? 'task_alt' : 'restore',
+  inAnyState: true,
+  when: ({ isfinished }) => (Number(isfinished) === 1) !== isFinished,
+  run: ({ id, session, listener }) =>
+    runOperation(
+      async () => {
+        const path = `message/mark-contact-${isFinished ? 'finished' : 'unfinished'}`
+        if (!(await session.postForResult(path, { id }))) return false
+        const [isfinished, reminded] = isFinished ? [1, '0'] : [0, '1']
+        listener.onRowsChanged([id], { rows: [{ id, isfinished, reminded }] })
+        return true
+      },
+      { done: translateKey('common.success'), failed: translateKey('common.failed') },
+    ),
+})
+
+export const finishedMarks = [mark(true), mark(false)]

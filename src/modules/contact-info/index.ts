@@ -1,0 +1,73 @@
+import { textOf } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { defineModule } from '@/bills/definition'
+import type { Bill } from '@/bills/model/bill'
+import { isLive } from '@/bills/model/standing'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { hasUserRight } from '@/bills/rights'
+import { ModuleForms } from '@/forms/structures/module-forms'
+import { contactFields } from './contact-fields'
+import { contactRecordComments } from './contact-comments'
+import { contactRecordHead } from './contact-record'
+import { ContactRecordRows } from './contact-rows'
+import { finishedMarks } from './finished-mark'
+
+const MODULE = 900
+const EDIT_RIGHT = 90011
+const LEAST_NOTICE = 60_000
+
+class ContactRecordForms extends ModuleForms {
+  override getStructurePath() {
+    return 'message/structure-contact-info'
+  }
+
+  override getFieldListPath() {
+    return 'message/field-list-contact-info'
+  }
+}
+
+/** A reminder that lies in the past would never come. One that has come stays as it is. */
+function checkReminder({ head }: Bill) {
+  const field = head?.findFormField('remindtime')
+  const time = field?.assigned && textOf(field.value)
+  if (!field || !time || Date.parse(time) - Date.now() >= LEAST_NOTICE) return true
+  return { field, message: translateKey('message.remind_time_error') }
+}
+
+export default defineModule({
+  ...billModuleEntry(300),
+  module_id: MODULE,
+  module_name: 'contact_info',
+  mainForm: 'contact_info',
+  audit_type: 0,
+  log_catalog_id: 90001,
+  listPath: 'batch-get',
+  paths: {
+    'batch-get': 'message/batch-contact-info',
+    query: 'message/query-contact',
+    'quick-query': 'message/quick-query-contact',
+    save: 'message/save-contact-info',
+  },
+  createForms: () => new ContactRecordForms(MODULE, 'contact_info'),
+  loadBoxes: async () => [],
+  fields: {
+    bill_no: '',
+    create_time: 'contacttime',
+    approve_flow: '',
+    approve_status: 'status',
+    exec_status: 'status',
+    auto_no: '',
+  },
+  rights: { edit: EDIT_RIGHT, delete: 90012, garbage: 90012 },
+  add_right: EDIT_RIGHT,
+  mayEdit: (record) => isLive(record) && hasUserRight(EDIT_RIGHT),
+  hasCopies: false,
+  actions: finishedMarks,
+  formulaKey: '{frmCustContactEdit.FTTable1}',
+  formulaKind: 0,
+  head: contactRecordHead,
+  savedWith: contactFields,
+  checkBeforeSave: checkReminder,
+  rows: ContactRecordRows,
+  blocks: { comment: contactRecordComments },
+})

@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { createBillRows } from '@/bills/list/bill-rows'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { pages } from '@/ui/page-stack/pages'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import customer from '.'
+
+await connectSampleServer()
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+test('what a list hides of a customer stays hidden on his page, whatever his record says', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  const model = await getOrCreateModuleModel(customer)
+  const rows = await createBillRows(model, { query: async () => [] }, customer)
+  const shownOf = (id: number) => rows.rewriteText('0574', 'telno', { id, operpurview: '0000' })
+  expect(shownOf(3)).toBe('0574')
+  await rows.openListRow({ id: 3, operpurview: '0100' })
+  expect([shownOf(3), shownOf(4)]).toEqual(['******', '0574'])
+  await rows.openListRow({ id: 3, operpurview: '0000' })
+  expect(shownOf(3)).toBe('0574')
+})

@@ -1,0 +1,72 @@
+// Copies of the stock. A stocktake is made of each.
+import type { JsonMap } from '@/core/json'
+import { defineModule } from '@/bills/definition'
+import { BillListPage } from '@/bills/list/bill-list-page'
+import { BillRows } from '@/bills/list/bill-rows'
+import { deviceNumber } from '@/forms/layouts/form-layout'
+import type { PageRequest } from '@/ui/lists/paged-rows'
+import { openNewBill } from '../../common/new-bill'
+import { countedGoods } from './index'
+
+class CopyListPage extends BillListPage {
+  override get menuSections() {
+    return []
+  }
+
+  protected override createFilters() {
+    return []
+  }
+
+  protected override queryBillList(request: PageRequest<JsonMap>) {
+    return this.loadRows('check/check-list', { device: deviceNumber() }, request)
+  }
+}
+
+class CopyRows extends BillRows {
+  protected override readonly deletableStatus = '3'
+
+  override async removeRow(row: JsonMap) {
+    const data = { data: [this.idOf(row)] }
+    const isDone = await this.runDelete(() => this.session.postForResult('check/delete-copy', data))
+    if (isDone) this.onRowsChanged([this.idOf(row)], { removed: true })
+    return isDone
+  }
+}
+
+export default defineModule({
+  module_id: 1,
+  module_name: 'checkCopy',
+  title: 'warehouse.copy_library_management',
+  fields: { id: 'checkid', bill_no: '', auto_no: '' },
+  rights: { edit: 0 },
+  add_right: undefined,
+  routes: {
+    list: '/warehouse/counting/manager/list',
+    view: '/warehouse/counting/manager/view',
+    quick_search: '',
+    search_result: '',
+  },
+  query_kind: 0,
+  audit_type: 0,
+  log_catalog_id: 0,
+  loadBoxes: async () => [],
+  isWholeInLists: true,
+  listPage: CopyListPage,
+  rows: CopyRows,
+  actions: [
+    {
+      title: 'warehouse.generate_inventory',
+      icon: 'edit',
+      inAnyState: true,
+      run: ({ id }) => openNewBill(6361, { source: { importKind: 636106, ids: [id] } }),
+    },
+  ],
+  blocks: {
+    product: {
+      ...countedGoods,
+      caption: 'warehouse.copy_library_products',
+      keyField: 'propertyid',
+      choices: { filestatus: ['common.false', 'common.true'] },
+    },
+  },
+})

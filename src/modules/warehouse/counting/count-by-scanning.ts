@@ -1,0 +1,103 @@
+import { addDecimals, formatNumberText } from '@/core/decimals'
+import { textOf } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { BillBlock } from '@/bills/model/bill'
+import type { BlockKind } from '@/bills/model/block-kind'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { scanCodeText } from '@/scan/open'
+import { showTextInputSheet } from '@/ui/dialogs'
+import { showInfoToast } from '@/ui/overlay'
+import { openSelectionSheet } from '@/ui/sheets'
+
+const numberOf = ({ data }: RecordRowModel, name: string) => Number(data[name]) || 0
+
+/** How many more there are on the books than were found. */
+const missingIn = (row: RecordRowModel) =>
+  addDecimals(numberOf(row, 'amount'), -numberOf(row, 'actamount'))
+
+/** The difference has no sign: its colour tells whether something lacks or is left over. */
+function colourDifference(row: RecordRowModel) {
+  const difference = row.findFormField('caluamount')
+  const missing = missingIn(row)
+  if (difference) {
+    difference.valueColor = missing > 0 ? 'var(--danger)' : missing < 0 ? 'var(--primary)' : ''
+  }
+}
+
+export const countedRows: EditRules = {
+  prepare(row) {
+    row.findFormField('caluamount')?.setFieldValue(Math.abs(missingIn(row)))
+    colourDifference(row)
+  },
+  rules: {
+    actamount: {
+      run(_change, { row, fill }) {
+        fill({ caluamount: Math.abs(missingIn(row)) })
+        colourDifference(row)
+      },
+    },
+  },
+}
+
+/** Those that were counted since the bill was opened. */
+const counted = new WeakSet<RecordRowModel>()
+
+async function countScannedGoods(edited: EditedBill, block: BillBlock) {
+  const code = await scanCodeText()
+  if (!code) return
+  const found = [...block.table.rows.values()].filter(
+    ({ data }) => textOf(data.barcode) === code && textOf(data.goodscode),
+  )
+  const row = found.length > 1 ? await choosePlace(found) : found[0]
+  if (!found.length) showInfoToast(translateKey('warehouse.product_not_found'))
+  if (!row) return
+  const text = await askForQuantity(row)
+  if (text === undefined) return
+  const quantity = Number(text)
+  if (Number.isNaN(quantity)) return showInfoToast(translateKey('public.wrong_input'))
+  await edited.prepareRow(block, row)
+  row.findFormField('actamount')?.setFormFieldValue(quantity)
+  counted.add(row)
+}
+
+function askForQuantity(row: RecordRowModel) {
+  const { goodscode, specno, goodscname, actamount } = row.data
+  const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
+  const stock = `${translateKey('warehouse.number_of_copies')}:${formatNumberText(numberOf(row, 'amount'))}`
+  const before = counted.has(row) && translateKey('warehouse.already_counted', textOf(actamount))
+  const question = `${translateKey('warehouse.please_enter_quantity')}(${stock})`
+  return showTextInputSheet([name, question, before].filter(Boolean).join('\n'), {
+    keyboard: 'decimal',
+    maximumLines: 1,
+    filter: (typed) => typed.replace(/[^.0-9]/g, ''),
+  })
+}
+
+/** The same article can lie in several places, and each is counted for itself. */
+async function choosePlace(rows: readonly RecordRowModel[]) {
+  const dictionaries = dictionaryCache()
+  const nameOf = (dictionary: string, key: unknown) =>
+    dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(textOf(key)) ?? ''
+  await dictionaries.loadDictionaries(['DictStorage', 'Dict_Location'])
+  const options = rows.map((row, index) => {
+    const { instorageid, locationid, lotno } = row.data
+    const place = [nameOf('DictStorage', instorageid), nameOf('Dict_Location', locationid)]
+    const mark = counted.has(row) ? '✓' : ''
+    return { key: `${index}`, text: [...place, textOf(lotno), mark].filter(Boolean).join(' ') }
+  })
+  const title = translateKey('warehouse.cargo_space')
+  const chosen = await openSelectionSheet(options, { title })
+  return chosen && rows[Number(chosen.key)]
+}
+
+/** Article after article: its code is scanned, then its quantity is entered. */
+export const countByScanning: BlockKind['scans'] = (edited, block) => [
+  {
+    title: translateKey('common.scan'),
+    image: 'scan',
+    action: () => void countScannedGoods(edited, block),
+  },
+]

@@ -1,0 +1,57 @@
+import { defineModule } from '@/bills/definition'
+import type { BlockKind } from '@/bills/model/block-kind'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { withoutImports } from '@/bills/rules/edit-rules'
+import { abandonBill, abandonRow } from '@/warehouse/abandon'
+import { isAudited } from '@/warehouse/standing'
+import { goodsPart } from '../../common/parts'
+import { operatorFields } from '../../common/trade-rules'
+import { countByScanning, countedRows } from './count-by-scanning'
+import { CountingListPage } from './counting-list-page'
+
+/** Articles in their places, with what the books say of each. */
+export const countedGoods: BlockKind = goodsPart({
+  path: 'check/product',
+  formulaKey: '{frmStorageCheckProduct.ftwrtprdctCheck}',
+  goods: { quantity: '', unit: '' },
+  isImported: true,
+})
+
+const withoutOldCopies = withoutImports(636101, 636102, 636103, 636104)
+
+/** Stocktakes are made of copies of the stock, and filled in by whoever goes from shelf to shelf. */
+export default defineModule({
+  ...billModuleEntry(6361),
+  module_name: 'check',
+  fields: { bill_no: 'checkno' },
+  rights: { edit: 636101, edit_audited: 636112, edit_unaudited: 636115, return_draft: 636109 },
+  approval: [
+    ['aotReferAudit', 636101],
+    ['aotReturnDraft'],
+    ['aotFinishToExec', 636108],
+    ['aotFinish', 636107],
+  ],
+  hasCopies: false,
+  numbers: { module_id: 636101 },
+  listPage: CountingListPage,
+  actions: [abandonBill],
+  report: { right: 636103, module_id: 636101 },
+  formulaKey: '{frmStorageCheckEdit.FTTable1}',
+  head: {
+    fields: { writetime: { definition: { editorType: 'etDate' } } },
+    presets: operatorFields,
+    imports: withoutOldCopies,
+  },
+  blocks: {
+    product: {
+      ...countedGoods,
+      keyField: 'checkproductid',
+      masterKey: 'checkid',
+      catalog_id: 636102,
+      keepsRows: isAudited,
+      scans: countByScanning,
+      rowActions: abandonRow('check', 'checkproductid'),
+      rows: { ...countedRows, imports: withoutOldCopies },
+    },
+  },
+})

@@ -1,0 +1,11 @@
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import { BillModuleHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
+import { stockCopyMenu } from './copy-menu'
+
+class CountingModuleHandler extends BillModuleHandler {
+  override get tileActions() {
+    return stockCopyMenu()
+  }
+}
+
+registerModuleHandler(6361, new CountingModuleHandler(billModuleEntry(6361)))

@@ -1,0 +1,97 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import type { QueryScheme } from '@/bills/search/query-scheme'
+import type { FormField } from '@/forms/record/form-field'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
+import { Page } from '@/ui/page'
+import { makeScheme, offerProducts, type Condition } from '@/warehouse/conditions'
+
+const conditions: readonly Condition[] = [
+  { name: 'storage_id', caption: 'warehouse.inventory_warehouse', dictionary: 'DictStorage' },
+  { name: 'all_storage', caption: 'warehouse.all_warehouses', type: 'flag' },
+  {
+    name: 'location_id',
+    caption: 'warehouse.inventory_location',
+    dictionary: 'Dict_Location',
+    isMultiple: true,
+    parent: 'storage_id',
+  },
+  { name: 'product_type_id', caption: 'warehouse.product_list', dictionary: 'DictProductDir' },
+  { name: 'bson_product_type', caption: 'warehouse.include_subdirectories', type: 'flag' },
+  { name: 'product_list', caption: 'warehouse.inventory_of_goods', editor: 'etSelectKey' },
+  { name: 'baccurate_spec', caption: 'warehouse.accurate_to_specification', type: 'flag' },
+  { name: 'bstopp_roduct', caption: 'warehouse.filter_deactivated_products', type: 'flag' },
+  { name: 'check_date_begin', caption: 'warehouse.start_count_date', type: 'date' },
+  { name: 'check_date_end', caption: 'warehouse.end_stocktaking_date', type: 'date' },
+]
+
+/** What the server has done. */
+const answers = { copied: 0, copiedBefore: 1, refused: 2 }
+
+/** Says what of the stock is to be counted: the server makes a copy of it. */
+export class StockCopyPage extends Page {
+  private products: readonly JsonMap[] = []
+  private loaded: QueryScheme | undefined
+  private isCopying = false
+
+  get scheme() {
+    if (!this.loaded) throw new Error('the conditions are not loaded')
+    return this.loaded
+  }
+
+  protected override async load() {
+    this.loaded = await makeScheme(conditions)
+    offerProducts(this.fieldOf('product_list'), (products) => (this.products = products))
+  }
+
+  async copy({ again = false } = {}) {
+    if (this.isCopying) return
+    if (!this.fieldOf('storage_id')?.value && this.fieldOf('all_storage')?.value !== true) {
+      return showWarningToast(translateKey('warehouse.cannot_be_empty'))
+    }
+    this.isCopying = true
+    const data = { type: again ? 1 : 0, ...this.buildQuery() }
+    const answer = await prepareOperation(() => currentSession().loadData('check/copy', { data }), {
+      waiting: translateKey('mail.processing'),
+    })
+    this.isCopying = false
+    const type = answer && Number(answer.type)
+    if (type === answers.copied) {
+      showInfoToast(translateKey('warehouse.copy_library_successfully'))
+    } else if (type === answers.refused) {
+      showErrorToast(translateKey('warehouse.un_audit_warehouse'))
+    } else if (type === answers.copiedBefore && !again) {
+      const question = `${translateKey('warehouse.has_been_copied')}?`
+      if ((await showConfirmDialog(question)) === 'yes') await this.copy({ again: true })
+    }
+  }
+
+  /** Only what the user has said. */
+  private buildQuery(): JsonMap {
+    const values = this.scheme.row.fields
+      .filter(({ assigned, value }) => assigned && value !== undefined)
+      .map((field) => [field.field_name, this.toSentValue(field)])
+    return Object.fromEntries(values)
+  }
+
+  private toSentValue({ field_name, value }: FormField) {
+    switch (field_name) {
+      case 'storage_id':
+      case 'product_type_id':
+        return Number(value)
+      case 'location_id':
+        return textOf(value).split(';')
+      case 'product_list':
+        return this.products.map(({ productspecid }) => textOf(productspecid))
+      default:
+        return value
+    }
+  }
+
+  private fieldOf(name: string) {
+    return this.scheme.row.findFormField(name)
+  }
+}

@@ -1,0 +1,80 @@
+import { defineModule } from '@/bills/definition'
+import type { Bill } from '@/bills/model/bill'
+import type { FollowOnBill } from '@/bills/model/module'
+import { isUnderWay } from '@/bills/model/standing'
+import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules } from '@/bills/rules/edit-rules'
+import { typedChoice } from '@/bills/rules/field-setups'
+import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { scanProducts } from '@/warehouse/scanning/scans'
+import { goodsPart } from '../common/parts'
+import { currentTime, operatorFields } from '../common/trade-rules'
+
+const isFinal = ({ head, model }: Bill) => isUnderWay(model.module, head?.data ?? {})
+
+/** What has passed goes into the stock, and so does what has not, for itself. */
+const putAway = (title: string, importKind: number): FollowOnBill => ({
+  title: [title],
+  module_id: 6315,
+  rights: [],
+  importKind,
+})
+
+/** Production orders always lead here. Of the ways from purchases the company has one. */
+const offersImports: EditRules['imports'] = async () => {
+  const { notices, secondWay } = warehouseParams
+  const [hasNotices, isSecond] = await Promise.all([notices, secondWay].map(isWarehouseParamOn))
+  const way = hasNotices ? 632101 : isSecond ? 632103 : 632102
+  const others = [632101, 632102, 632103, 632104, 632106, 632107]
+  return ({ import_kind }) => import_kind === way || !others.includes(import_kind)
+}
+
+/** Goods are looked at before they come into the warehouse. */
+export default defineModule({
+  ...billModuleEntry(6321),
+  module_name: 'examine',
+  fields: { bill_no: 'examineno' },
+  rights: { edit: 632101, edit_audited: 632112, edit_unaudited: 632140, return_draft: 632130 },
+  approval: [
+    ['aotReferAudit', 632101],
+    ['aotPass'],
+    ['aotNoPass'],
+    ['aotReturnDraft'],
+    ['aotFinishToExec', 632111],
+    ['aotFinish', 632110],
+  ],
+  numbers: { rule: 632101 },
+  followOns: [
+    putAway('warehouse.goods_in_stock', 631502),
+    putAway('warehouse.unqualified_in_warehousing', 631501),
+  ],
+  report: { right: 632103, module_id: 632101 },
+  formulaKey: '{frmStorageInspectEdit.FTTable1}',
+  head: {
+    fields: { opname: { definition: { dict_name: '' }, readOnly: true } },
+    presets: { ...operatorFields, examinedate: { valueIfEmpty: currentTime } },
+    imports: offersImports,
+  },
+  blocks: {
+    product: goodsPart({
+      keyField: 'examineproductid',
+      masterKey: 'examineid',
+      formulaKey: '{EXAMINEPRODUCTINFO.FTWriteProductExamine}',
+      isImported: true,
+      scans: scanProducts,
+      rows: {
+        fields: { goodsunit: typedChoice, color: typedChoice },
+        locks: [
+          {
+            when: (_row, { bill }) => isFinal(bill),
+            fields:
+              `goodscode specno goodsunit goodsnum eligiblenum uneligiblenum price contracttype supplyername
+              unitrate supplyerid lotno`.split(/\s+/),
+          },
+        ],
+      },
+    }),
+    report: { look: 'rows', path: '/report', keepsRows: () => true },
+    rep_file_info: { look: 'files' },
+  },
+})

@@ -1,0 +1,185 @@
+import { expect, test, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import type { BillModule } from '@/bills/model/module'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { scanCodeText } from '@/scan/open'
+import { showTextInputSheet } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import { goingIn, goingOut, placesBelow, sumOf } from '@/warehouse/places'
+import { ScanImport, type ScanWay } from '@/warehouse/scanning/scan-import'
+import { inboundNotice } from '../../../sample-server/data/modules/inbound-notice.ts'
+import type { BillModule as SampleModule } from '../../../sample-server/data/modules/module.ts'
+import { outboundNotice } from '../../../sample-server/data/modules/outbound.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import counting from './counting'
+import { inboundBills } from './inbound'
+import inspection from './inspection'
+import { outboundBills } from './outbound'
+
+vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
+vi.mock('@/ui/dialogs', async (load) => ({
+  ...(await load<object>()),
+  showTextInputSheet: vi.fn(),
+}))
+
+await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+
+async function openBill(module: BillModule, id = -1) {
+  const saved: number[] = []
+  const opener = { onRowsChanged: vi.fn(), onRecordSaved: (key: number) => void saved.push(key) }
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, opener), vi.fn())
+  await page.start()
+  expect(page.loadError).toBe('')
+  const goods = page.bill.blocks.find(({ name }) => name === 'product')
+  if (!goods) throw new Error('no goods')
+  return { page, goods, saved, places: placesBelow(goods) }
+}
+
+async function startScanning(module: BillModule, way: ScanWay) {
+  const bill = await openBill(module)
+  const scan = new ScanImport(bill.page.edited, bill.goods, way)
+  await scan.start()
+  expect(scan.loadError).toBe('')
+  const read = async (code: string, step: 'scanBillNumber' | 'scanGoods') => {
+    vi.mocked(scanCodeText).mockResolvedValueOnce(code)
+    await scan[step]()
+  }
+  return { ...bill, scan, read }
+}
+
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+const fieldOf = (row: RecordRowModel | undefined, name: string): FormField => {
+  const field = row?.findFormField(name)
+  if (!field) throw new Error(`no ${name}`)
+  return field
+}
+
+/** A bill of several articles, each of which it names once. */
+function findBill({ makeRecords, tables }: SampleModule) {
+  const rowsOf = (bill: JsonMap) => tables.product?.(bill) ?? []
+  const isFit = (bill: JsonMap) => {
+    const rows = rowsOf(bill)
+    return rows.length > 1 && new Set(rows.map(({ specno }) => specno)).size === rows.length
+  }
+  const bill = makeRecords().findLast(isFit) ?? {}
+  return { bill, rows: rowsOf(bill) }
+}
+
+const otherPlace = (row?: RecordRowModel) => {
+  const place = Number(row?.data.locationid)
+  return place % 100 > 1 ? place - 1 : place + 1
+}
+
+const codeOf = ({ specno }: JsonMap = {}) => `${specno}`
+
+test('boxes are scanned into an inbound bill one after the other', async () => {
+  const { bill: notice, rows } = findBill(inboundNotice)
+  const [first, second] = rows
+  const way = { side: goingIn }
+  const { page, goods, places, scan, read, saved } = await startScanning(inboundBills.purchase, way)
+
+  await read('4711', 'scanBillNumber')
+  expect([scan.bill, overlay.content?.text]).toEqual([undefined, 'public.please_configure_first'])
+  await read(`${notice.scheduleno}`, 'scanBillNumber')
+  expect(scan.bill?.number).toBe(notice.scheduleno)
+
+  await read(codeOf(first), 'scanGoods')
+  expect(scan.found?.quantity).toBe(first?.goodsnum)
+  expect(
+    sumOf(
+      scan.places.map(({ data }) => data),
+      'quantity',
+    ),
+  ).toBe(first?.goodsnum)
+
+  // A wrong code changes nothing.
+  await read('4711', 'scanGoods')
+  expect([scan.found?.code, overlay.content?.text]).toEqual([
+    codeOf(first),
+    'public.product_not_found',
+  ])
+
+  // One tap puts the goods in and goes on to the next box.
+  vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(second))
+  await scan.goOn()
+  expect(scan.last?.quantity).toBe(`${first?.goodsnum}`)
+  expect(scan.found?.code).toBe(codeOf(second))
+  fieldOf(page.head, 'remark').enterText('by truck')
+  expect(await scan.runScanImport()).toBe(true)
+  expect(goods.recordsOf().map(({ specno, num }) => [specno, num])).toEqual([
+    [first?.specno, first?.goodsnum],
+    [second?.specno, second?.goodsnum],
+  ])
+  expect(page.head.data.remark).toBe('by truck')
+
+  // The same box once more is told before it counts, and then adds up.
+  await read(codeOf(first), 'scanGoods')
+  expect([scan.booked, scan.nextStep]).toEqual([first?.goodsnum, 'warehouse.scan_next'])
+  fieldOf(scan.places[0], 'quantity').enterText('5')
+  fieldOf(scan.places[0], 'locationid').setFormFieldValue(`${otherPlace(scan.places[0])}`)
+  expect(await scan.runScanImport()).toBe(true)
+  const [row] = goods.recordsOf()
+  expect(row?.num).toBe(Number(first?.goodsnum) + 5)
+  expect(sumOf(places?.recordsOf(row) ?? [], 'stocknum')).toBe(row?.num)
+
+  await page.save()
+  expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
+  const stored = await openBill(inboundBills.purchase, saved[0])
+  expect(stored.goods.recordsOf().map(({ num }) => num)).toEqual([row?.num, second?.goodsnum])
+})
+
+test('goods leave from where they lie, and no more than there are', async () => {
+  const { bill: notice, rows } = findBill(outboundNotice)
+  const { goods, places, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
+  await read(`${notice.scheduleno}`, 'scanBillNumber')
+  await read(codeOf(rows[0]), 'scanGoods')
+  const [place] = scan.places
+  expect(Number(place?.data.stock)).toBeGreaterThan(0)
+  fieldOf(place, 'quantity').enterText('7')
+  expect(await scan.runScanImport()).toBe(true)
+  const [row] = goods.recordsOf()
+  expect([row?.goodsnum, sumOf(places?.recordsOf(row) ?? [], 'stocknum')]).toEqual([7, 7])
+})
+
+test('products are scanned into what follows from no other bill', async () => {
+  for (const module of [inboundBills.other, inspection]) {
+    const way = { side: goingIn, importKind: 631601 }
+    const { goods, scan, read } = await startScanning(module, way)
+    await read('4711', 'scanGoods')
+    expect(scan.found).toBeUndefined()
+    const [product] = await currentSession().loadDataList('storage/batch-get', {
+      data: { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 },
+    })
+    await read(codeOf(product), 'scanGoods')
+    fieldOf(scan.form, 'storageid').setFormFieldValue('1')
+    fieldOf(scan.form, 'quantity').enterText('12')
+    for (const place of scan.places) fieldOf(place, 'quantity').enterText('12')
+    expect(await scan.runScanImport()).toBe(true)
+    expect(goods.recordsOf().map(({ specno }) => specno)).toEqual([product?.specno])
+  }
+})
+
+test('an article is counted by its code, in each of its places', async () => {
+  const { goods, page } = await openBill(counting, 24)
+  const [row] = goods.recordsOf()
+  const scan = goods.kind.scans?.(page.edited, goods)[0]
+  const count = async (code: unknown, answer?: string) => {
+    vi.mocked(scanCodeText).mockResolvedValueOnce(`${code}`)
+    vi.mocked(showTextInputSheet).mockResolvedValue(answer)
+    scan?.action?.()
+  }
+  await count(row?.barcode, `${Number(row?.amount) - 3}`)
+  await vi.waitFor(() => expect(goods.recordsOf()[0]?.caluamount).toBe(3))
+  await count('4711')
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('warehouse.product_not_found'))
+  await count(row?.barcode, '1.2.3')
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('public.wrong_input'))
+  expect(goods.recordsOf()[0]?.caluamount).toBe(3)
+})

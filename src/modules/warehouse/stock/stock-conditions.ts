@@ -1,0 +1,198 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { Model } from '@/core/model'
+import type { UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import type { QueryScheme } from '@/bills/search/query-scheme'
+import type { DictionaryItem } from '@/dict/dictionary'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { FormField } from '@/forms/record/form-field'
+import { openSelectionSheet } from '@/ui/sheets'
+import { makeScheme, offerProducts, type Condition } from '@/warehouse/conditions'
+import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+
+const { lots, skus, places } = warehouseParams
+const flag = (name: string, caption: string): Condition => ({ name, caption, type: 'flag' })
+const strict = (name: string, caption: string): Condition => ({ name, caption, editor: 'etStrict' })
+
+const advanced: readonly Condition[] = [
+  {
+    name: 'contract_type',
+    caption: 'warehouse.type_of_contract',
+    dictionary: 'Dict_ContractType',
+  },
+  strict('contract_no', 'warehouse.contract_no'),
+  { name: 'cust_op_code', caption: 'approval.salesman', dictionary: 'DictUser' },
+  { name: 'storage_id', caption: 'module.warehouse', dictionary: 'DictStorage', isMultiple: true },
+  {
+    name: 'location_id',
+    caption: 'warehouse.cargo_space',
+    dictionary: 'Dict_Location',
+    isMultiple: true,
+    parent: 'storage_id',
+  },
+  strict('goods_code', 'warehouse.product_code'),
+  strict('spec_no', 'warehouse.specification_code'),
+  strict('goods_c_name', 'quotation.chinese_name'),
+  strict('goods_e_name', 'warehouse.english_name'),
+  { name: 'pro_type', caption: 'warehouse.product_list', dictionary: 'DictProductDir' },
+  { name: 'goods_code_list', caption: 'warehouse.select_product', editor: 'etSelectKey' },
+  { name: 'goods_spec', caption: 'warehouse.specifications' },
+  { name: 'time_begin', caption: 'warehouse.query_date', type: 'date' },
+  { name: 'time_end', caption: 'warehouse.query_date', type: 'date' },
+  { name: 'view_unit_type', caption: 'warehouse.display_unit', editor: 'etSelectKey' },
+  strict('lot_no', 'warehouse.batch'),
+  strict('sku_no', 'warehouse.feature_code'),
+  flag('is_virtual', 'warehouse.show_virtual_inventory'),
+  flag('view_storage', 'warehouse.show_dynamic_inventory'),
+  flag('is_show_zero', 'warehouse.show_zero_inventory'),
+  flag('product_active', 'warehouse.deactivate_product_inventory'),
+  flag('HideStopStorage', 'warehouse.hide_deactivated_repositories'),
+]
+
+/** Each of them is typed, or read from a label. */
+const scanned: readonly Condition[] = [
+  { name: 'contract_no', caption: 'warehouse.contract_no' },
+  { name: 'storage_id', caption: 'module.warehouse' },
+  { name: 'location_id', caption: 'warehouse.cargo_space' },
+  { name: 'goods_code', caption: 'warehouse.product_code' },
+  { name: 'spec_no', caption: 'warehouse.specification_code' },
+  { name: 'bar_code', caption: 'warehouse.product_barcode' },
+  { name: 'lot_no', caption: 'warehouse.batch' },
+  { name: 'sku_no', caption: 'warehouse.feature_code' },
+  flag('is_virtual', 'warehouse.show_virtual_inventory'),
+  flag('is_show_zero', 'warehouse.show_zero_inventory'),
+]
+
+const units = ['warehouse.standard_unit', 'warehouse.sales_unit', 'warehouse.purchasing_unit']
+
+const texts = 'contract_no sku_no lot_no goods_code spec_no goods_c_name goods_e_name'.split(' ')
+const flags = 'product_active is_virtual view_storage HideStopStorage is_show_zero'.split(' ')
+
+/** In the order of their tabs. */
+export type StockSearch = 'advanced' | 'scanned'
+
+/** By what the stock is searched. It keeps what was entered, for the next time. */
+export class StockConditions extends Model {
+  private schemes: Record<StockSearch, QueryScheme> | undefined
+  private products: readonly JsonMap[] = []
+
+  constructor(private readonly session: UserSession) {
+    super()
+  }
+
+  schemeOf(search: StockSearch) {
+    if (!this.schemes) throw new Error('the conditions are not loaded')
+    return this.schemes[search]
+  }
+
+  async load() {
+    if (this.schemes) return
+    const [hasPlaces, hasLots, hasSkus, ...schemes] = await Promise.all([
+      isWarehouseParamOn(places),
+      isWarehouseParamOn(lots),
+      isWarehouseParamOn(skus),
+      makeScheme(advanced),
+      makeScheme(scanned),
+    ])
+    const [advancedScheme, scannedScheme] = schemes
+    const show = ({ row }: QueryScheme, name: string, isShown: boolean) => {
+      const field = row.findFormField(name)
+      if (field) field.is_visible = isShown
+    }
+    for (const scheme of schemes) show(scheme, 'location_id', hasPlaces)
+    show(scannedScheme, 'lot_no', hasLots)
+    show(scannedScheme, 'sku_no', hasSkus)
+    const unit = advancedScheme.row.findFormField('view_unit_type')
+    if (unit)
+      unit.options = units.map((key, index) => ({ key: `${index}`, text: translateKey(key) }))
+    offerProducts(
+      advancedScheme.row.findFormField('goods_code_list'),
+      (products) => (this.products = products),
+    )
+    this.schemes = { advanced: advancedScheme, scanned: scannedScheme }
+  }
+
+  /** What the server is asked. Fails where something was scanned that there is not; undefined: the user has given up. */
+  async buildQuery(search: StockSearch): Promise<JsonMap | undefined> {
+    const { row } = this.schemeOf(search)
+    const query: JsonMap = {
+      contract_type: -1,
+      pro_type: -1,
+      product_active: 0,
+      view_unit_type: '-1',
+    }
+    const filled = row.fields.filter(({ assigned, value }) => assigned && value !== undefined)
+    for (const field of filled) {
+      const { field_name: name, value } = field
+      if (flags.includes(name)) query[name] = value === true ? 1 : 0
+      else if (texts.includes(name)) {
+        const isAccurate = search === 'scanned' || field.strictMatch
+        if (value) query[name] = { value, is_accurate: isAccurate ? 1 : 0 }
+      } else if (name === 'contract_type' || name === 'pro_type') query[name] = Number(value)
+      else query[name] = textOf(value).replaceAll(';', ',')
+    }
+    if (search === 'advanced') {
+      if (!query.goods_code_list) return query
+      const numbers = this.products.map(({ specno }) => textOf(specno))
+      return { ...query, specno_list: numbers.join(',') }
+    }
+    return this.resolveScanned(query, row.findFormField('storage_id'))
+  }
+
+  /** Labels say names, and the server wants keys. */
+  private async resolveScanned(
+    { bar_code, ...query }: JsonMap,
+    warehouse: FormField | undefined,
+  ): Promise<JsonMap | undefined> {
+    if (query.storage_id) {
+      const items = await entriesOf('DictStorage')
+      const found = items.find(({ value }) => value === query.storage_id)
+      query.storage_id = found?.key ?? fail('module.warehouse', query.storage_id)
+    }
+    if (query.location_id) {
+      const place = await this.findPlace(textOf(query.location_id), textOf(query.storage_id))
+      if (!place) return undefined
+      query.location_id = place.key
+      if (query.storage_id !== place.filter) {
+        query.storage_id = place.filter
+        warehouse?.enterValue((await nameOfWarehouse(place)) ?? '')
+      }
+    }
+    if (!bar_code) return query
+    return { ...query, ...(await this.findProducts(textOf(bar_code))) }
+  }
+
+  /** Several warehouses can have a place of that name. */
+  private async findPlace(name: string, warehouse: string): Promise<DictionaryItem | undefined> {
+    const items = await entriesOf('Dict_Location')
+    const found = items.filter(({ value }) => value === name)
+    if (!found.length) fail('warehouse.cargo_space', name)
+    const own = found.find(({ filter }) => filter === warehouse)
+    if (own || found.length === 1) return own ?? found[0]
+    const options = await Promise.all(
+      found.map(async (place) => ({ key: place.key, text: (await nameOfWarehouse(place)) ?? '' })),
+    )
+    const chosen = await openSelectionSheet(options, { title: translateKey('module.warehouse') })
+    return found.find(({ key }) => key === chosen?.key)
+  }
+
+  private async findProducts(code: string) {
+    const data = { value: code, page_size: 50, page_index: 1, module_id: 0 }
+    const products = await this.session.loadDataList('product/code', { data })
+    if (!products.length) fail('warehouse.product_barcode', code)
+    return {
+      goods_code_list: products.map((product) => textOf(product.code)).join(','),
+      specno_list: products.map(({ specno }) => textOf(specno)).join(','),
+    }
+  }
+}
+
+const entriesOf = async (dictionary: string) =>
+  (await dictionaryCache().loadDictionary(dictionary))?.items ?? []
+
+const nameOfWarehouse = async ({ filter }: DictionaryItem) =>
+  (await entriesOf('DictStorage')).find(({ key }) => key === filter)?.value
+
+function fail(caption: string, value: unknown): never {
+  throw new Error(`${translateKey(caption)}${textOf(value)}${translateKey('warehouse.not_found')}!`)
+}
