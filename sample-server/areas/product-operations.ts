@@ -6,6 +6,7 @@ import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
 
+const reviewFields = { reviewer: 'text', opinion: 'text?', audit_type: 'integer' } as const
 const boxFields = { edit_mode: 'integer', product_id: 'integers' } as const
 
 export default (store: Store): Area => {
@@ -29,7 +30,43 @@ export default (store: Store): Area => {
     return true
   }
 
+  /** 0 submits what waits to be approved, 1 and 3 return it to a draft, 2 approves it. */
+  function review(row: Row | undefined, field: string, operation: number): Row {
+    const [from, to] =
+      [
+        ['0', '1'],
+        ['1', '0'],
+        ['1', '2'],
+        ['2', '0'],
+      ][operation] ?? []
+    if (row && row[field] === from) return { ...row, [field]: to }
+    throw new Refusal(409, { zh: '状态已改变', en: 'Its status has changed in the meantime' })
+  }
+
   return {
+    'product/product-review': call(
+      { ...reviewFields, product_id: 'integers' },
+      ({ body, account: { user } }) => {
+        const rows = body.product_id.map((id) =>
+          review(findRecord(records, user, id), 'approvestatus', body.audit_type),
+        )
+        for (const row of rows) records.put(row)
+        return { data: rows }
+      },
+    ),
+    'product/spec-review': call({ ...reviewFields, product_spec_id: 'integers' }, ({ body }) => {
+      for (const product of records.all) {
+        const specifications = records.rowsOf('spec', product)
+        const isAsked = (row: Row) => body.product_spec_id.includes(Number(row.productspecid))
+        if (!specifications.some(isAsked)) continue
+        const reviewed = specifications.map((row) =>
+          isAsked(row) ? review(row, 'specapprovestatus', body.audit_type) : row,
+        )
+        records.putRows('spec', product, reviewed)
+      }
+      return { data: [] }
+    }),
+
     'product/shop': call({ ...boxFields, op_code: 'text' }, ({ body }) =>
       changeBox(`shop ${body.op_code}`, body),
     ),

@@ -49,6 +49,7 @@ function toRow({ id, parentId, name, owner = '', shared = false }: ProductTypeRo
     isshare: Number(shared),
     schemeid: 0,
     autonumpowerid: id,
+    caninsert: '1',
     childcount: productTypes.filter((type) => type.parentId === id).length,
   }
 }

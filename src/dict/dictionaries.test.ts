@@ -302,6 +302,15 @@ describe('the picker of users', () => {
       ...codesIn(departments),
     ])
 
+  it('are all chosen, also while they are on their way', async () => {
+    await signIn()
+    const picker = new MemberPicker({ multiple: true })
+    const loading = picker.load()
+    await picker.selectAll()
+    expect(picker.selection.chosenItems.length).toBeGreaterThan(5)
+    await loading
+  })
+
   it.each<[string, MemberPickerOptions, string[]]>([
     ['demo', { scopeType: 'ctUser', scopeText: 'linyue;XUHAN' }, ['linyue', 'xuhan']],
     ['demo', { scopeType: 'ctDepartment', scopeText: '11' }, ['warehouse', 'zhaogang']],

@@ -183,6 +183,20 @@ describe.each(builtModules)('module %i', (id) => {
     await submit?.action?.()
     if (submit) expect(textOf(list.findRow(draft)?.[fields.approve_status])).toBe('1')
   })
+
+  test("makes a copy of a colleague's record one's own", async () => {
+    const { module, list } = await openList(id)
+    const { fields, routes, hasCopies = true } = module
+    const theirs = list.rows.find((row) => !['', 'boss'].includes(textOf(row[fields.op_code])))
+    if (!routes.edit || !hasCopies || !theirs) return
+    const args = new BillEditRouteArgs(Number(theirs[fields.id]), undefined, { copy: true })
+    const edit = new (module.editPage ?? BillEditPage)(module, args, vi.fn())
+    await edit.start()
+    const { userName, personal_name } = currentSession()
+    const valueOf = (name: string) => edit.head.findFormField(name)?.value
+    expect(valueOf(fields.op_code) ?? userName).toBe(userName)
+    expect(valueOf(fields.op_name) ?? personal_name).toBe(personal_name)
+  })
 })
 
 test('what an inspection has found stands in parts of its own', async () => {

@@ -85,6 +85,8 @@ export const contactInfo = defineModule(900, {
       sub: [
         formGroup('comment', { zh: '批注', en: 'Comments' }, 90021, commentFields, {
           master: 'custcontactid',
+          // No form of them is described.
+          structure: { form_id: 0, form_id_edit: 0, form_id_detail: 0, form_id_detail_view: 0 },
           path: 'message/get-contact-info-comment',
           request: { bill_id: 'integer' },
           rows: commentsOf,

@@ -36,18 +36,19 @@ export const inspection = billModule(2400, {
       isReported: true,
       structure: { id_field_name: 'ID' },
       rows: (_bill, goods) =>
-        goods.map(({ goodscode, goodscname, num, igoodsunit }) => ({
+        goods.map(({ goodscode, goodscname, num, igoodsunit, __product_image_url }) => ({
           goodscode,
           goodscname,
           num,
           igoodsunit,
+          __product_image_url,
           remark: '合格',
         })),
     }),
   ],
   settings: {
     imports: [
-      { kind: 240011, from: 2101 },
+      { kind: 240011, from: 2101, fields: { supplyername: 'custname', supplyerid: 'custid' } },
       { kind: 240012, from: 2000 },
       { kind: 240017, from: 2400 },
     ],

@@ -71,6 +71,7 @@ const specsOf = (row: Row): Row[] => {
     recguid: `spec-${spec.id}`,
     status: '0',
     approvestatus: '0',
+    specapprovestatus: '0',
     execstatus: '0',
     specno: spec.code,
     barcode: spec.barCode,

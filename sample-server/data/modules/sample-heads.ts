@@ -59,6 +59,7 @@ export function toHead(draft: Draft, moduleId: number, columns: string[]): Row {
     outopcode: owner.opcode,
     inopname: owner.opname,
     outopname: owner.opname,
+    opcodename: owner.opname,
   }
   if (draft.isStory) tellStory(row)
   return Object.assign(row, takeOver(worker, columns), owner)

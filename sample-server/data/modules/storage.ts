@@ -55,6 +55,7 @@ export const storage = defineModule(6371, {
     },
   ),
   approvalType: 0,
+  isShared: true,
   searchFields: [],
   quickFields: [],
   makeRecords: () => [],

@@ -21,17 +21,25 @@ export function placeOfBill(goods: Row[]) {
 /** Some of what was announced is inspected before it comes in. */
 export const goesByInspection = (notice: Row) => !isStory(notice) && Number(notice.id) % 5 === 0
 
+/** What two modules call the key of a place; the others call it "id". */
+const placeIds: Partial<Record<number, string>> = {
+  6316: 'instoreproductlocid',
+  6334: 'outstoreproductlocid',
+}
+
 /** The places where the goods of a bill are put, or taken from. They belong to the goods by the guid of these. */
 export const locations =
   (master: string): Part =>
-  ({ moduleId, goodsOf }) =>
-    formGroup(
+  ({ moduleId, goodsOf }) => {
+    const idField = placeIds[moduleId] ?? 'id'
+    return formGroup(
       'location',
       { zh: '货位明细', en: 'Places' },
       moduleId * 100 + 71,
       fields(
-        `id ${master} recguid instorageid locationid! stocknum! goodsnum unitrate storagenum`,
+        `${idField} ${master} recguid instorageid locationid! stocknum! goodsnum unitrate storagenum`,
         {
+          [idField]: [idField, idField, 'int', { is_visible: false }],
           [master]: [master, master, 'int', { is_visible: false }],
           stocknum: ['货位数量', 'Quantity', 'decimal'],
           goodsnum: ['数量', 'Quantity', 'decimal', { is_visible: false }],
@@ -40,6 +48,7 @@ export const locations =
       ),
       {
         master,
+        idField,
         structure: { catalog_id: moduleId * 100 + 7 },
         // Whoever takes goods out wants to know how many there are.
         list: {
@@ -51,7 +60,7 @@ export const locations =
             const { warehouseId, placeId } = homeOf(row)
             const quantity = row.num ?? row.goodsnum
             return {
-              id: row.id,
+              [idField]: row.id,
               [master]: bill.id,
               recguid: row.recguid,
               instorageid: warehouseId,
@@ -63,6 +72,7 @@ export const locations =
           }),
       },
     )
+  }
 
 /** What a bill changes in each place: goods without places lie in the warehouse itself. */
 function changes(goods: Row[], placesOfGoods: Row[], sign: 1 | -1): StockChange[] {

@@ -2,11 +2,13 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import customer from '@/modules/customer'
+import product from '@/modules/product'
 import purchase from '@/modules/purchase'
 import quotation from '@/modules/quotation'
 import sale from '@/modules/sale'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
+import { BillFile } from '../attachments/bill-file'
+import { product as productsOfServer } from '../../../sample-server/data/modules/product.ts'
 import { purchase as purchasesOfServer } from '../../../sample-server/data/modules/purchase.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -169,6 +171,46 @@ describe('an operation of the approval', () => {
   })
 })
 
+describe('where the company approves its products', () => {
+  const reviewed = () => lastRequest('product/product-review')?.body
+
+  test('whoever has entered one submits it', async () => {
+    await signIn('demo', { 50116: '1' })
+    const records = server.store.recordsOf(productsOfServer)
+    const { choose, titles, listener } = await open({ ...records.find(7) }, product)
+    expect(titles).not.toContain(pass)
+    answers.push(() => ({ opinion: 'new' }))
+    await choose(submit)
+    const request = { reviewer: 'demo', product_id: [7], opinion: 'new', audit_type: 0 }
+    expect(reviewed()).toEqual(request)
+    const rows = [expect.objectContaining({ productid: 7, approvestatus: '1' })]
+    expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], { rows })
+  })
+
+  test('each specification can have an approval of its own', async () => {
+    await signIn('demo', { 50116: '2' })
+    const record = { productid: 8, specapprovestatus: '0' }
+    expect((await open(record, product)).titles).not.toContain(submit)
+    const page = new BillEditPage(product, new BillEditRouteArgs(8), vi.fn())
+    await page.start()
+    const block = page.blocks.find(({ name }) => name === 'spec')
+    const [row] = block?.recordsOf() ?? []
+    if (!block || !row) throw new Error('no specifications')
+    const operate = () => block.kind.approvalActions?.(row, block)[0]?.action?.()
+    for (const title of [submit, pass]) {
+      answers.push(
+        ({ actions }) => listOf(actions).find((entry) => entry.title === title),
+        () => ({ opinion: '' }),
+      )
+      await operate()
+      await vi.waitFor(() => expect(answers).toEqual([]))
+      await vi.waitFor(() => expect(row.specapprovestatus).toBe(title === submit ? '1' : '2'))
+    }
+    expect(page.isModified).toBe(false)
+    page.close()
+  })
+})
+
 describe('a change after the approval', () => {
   const title = 'sale.change_contract'
   beforeEach(() => signIn('demo'))
@@ -226,7 +268,7 @@ test('the files of a contract under way can be changed, and nothing else', async
   await page.start()
   expect(page.blocks.map(({ name }) => name)).toEqual(['attachment'])
   const file = { guid: 'new-file', name: 'a.txt', url: '/a.txt', editState: 'added' } as const
-  page.blocks[0]?.files.push(new AttachmentFile('file', file))
+  page.blocks[0]?.files.push(new BillFile('file', file))
   await page.save()
   expect(leave).toHaveBeenCalledOnce()
   expect(lastRequest('sale/save')?.body).toMatchObject({
@@ -269,6 +311,15 @@ describe('reports', () => {
     await report.start()
     expect(report.loadState).toBe('ready')
     expect(report.file.name).toBe('三月_四月.xls')
+  })
+
+  test('whoever waits for a report hears when the server is out of reach', async () => {
+    server.disturb('/file/report-check/2', { loseAnswer: true })
+    const report = new PrintedReport('2', 'x')
+    const loading = report.start()
+    await vi.waitFor(() => expect(report.problem).toBe('common.request_error'))
+    report.close()
+    await loading
   })
 
   test('a report that never comes is not waited for without end', async () => {

@@ -1,6 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
-import type { AttachmentFile } from '@/ui/attachments/attachment-file'
+import type { BillFile } from './bill-file'
 
 /**
  * Since the bill was loaded. `preset`: the form gives it to a new bill, which is nothing that a user could lose.
@@ -45,7 +45,7 @@ export class FileDirectory extends Model {
   }
 
   /** Files that have come from the server still name it as it was. */
-  takeFiles(files: readonly AttachmentFile[]) {
+  takeFiles(files: readonly BillFile[]) {
     const { dirname, storedName, editState, rec_guid } = this
     if (editState !== 'changed') return
     for (const file of files) {

@@ -1,10 +1,10 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
+import { BillFile } from './bill-file'
 import type { BillBlock } from '../model/bill'
 import { FileDirectory } from './file-directory'
 import { loadFiles } from './stored-files'
@@ -62,7 +62,7 @@ export class FilesPart extends Page {
       catalog: directory?.dirname ?? '',
     }
     const kind = block.kind.look === 'files' ? 'file' : 'picture'
-    return addFiles(block, () => new AttachmentFile(kind, values))
+    return addFiles(block, () => new BillFile(kind, values))
   }
 
   async clearAllAttachments() {
@@ -139,7 +139,7 @@ export class FilesPart extends Page {
   }
 }
 
-function moveOut(file: AttachmentFile) {
+function moveOut(file: BillFile) {
   file.catalog = ''
   if (file.editState === 'unchanged') file.editState = 'changed'
 }

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { BillFile } from './bill-file'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { buildSaveBody } from '../edit/save/save-body'
 import { Bill } from '../model/bill'
@@ -67,7 +67,7 @@ describe('files in directories', () => {
     expect(part.tab).toBe(2)
     await run('addDir', '合同')
     expect(part.tabs).toHaveLength(3)
-    const file = new AttachmentFile('file', { editState: 'added', name: 'a.pdf', catalog: '图纸' })
+    const file = new BillFile('file', { editState: 'added', name: 'a.pdf', catalog: '图纸' })
     part.block.files.push(file)
     part.tab = 1
     await run('modifyDir', '已签合同', 'yes')

@@ -1,7 +1,7 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { BillFile } from './bill-file'
 import type { BillBlock } from '../model/bill'
 import { filesModuleOf } from '../model/module'
 import { FileDirectory } from './file-directory'
@@ -78,7 +78,7 @@ function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
 
 export function parseAttachmentFile(row: JsonMap) {
   const address = (path: unknown) => textOf(path) && currentSession().resolveServerUrl(textOf(path))
-  return new AttachmentFile(Number(row.type) === 1 ? 'file' : 'picture', {
+  return new BillFile(Number(row.type) === 1 ? 'file' : 'picture', {
     id: Number(row.id),
     catalog_id: Number(row.catalog_id ?? 0),
     guid: textOf(row.guid),

@@ -1,11 +1,11 @@
 import { uploadFile } from '@/core/transfers/uploads'
 import { chooseFiles } from '@/ui/attachments'
-import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { sendFiles } from '@/ui/attachments/send-files'
+import type { BillFile } from './bill-file'
 import type { BillBlock } from '../model/bill'
 
 /** What a file becomes that has reached the server. */
-type NewFile = () => AttachmentFile
+type NewFile = () => BillFile
 
 /** Lets the user choose what is then sent to the server. */
 export async function addFiles(block: BillBlock, create: NewFile, { single = false } = {}) {

@@ -7,9 +7,9 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { BillFile } from '../attachments/bill-file'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { uploadFiles } from '../attachments/uploads'
@@ -530,7 +530,7 @@ describe('what belongs to a row of goods', () => {
     if (!first) throw new Error('no goods')
     const before = (await storedPacking(2984)).length
     await addPacking(page, first, 'outer')
-    const create = () => new AttachmentFile('file', { catalog_id: files.catalog_id })
+    const create = () => new BillFile('file', { catalog_id: files.catalog_id })
     await uploadFiles(files, [{ file: new File(['x'], 'packing.txt'), create }])
     server.disturb('sale/save', { loseAnswer: true })
     await page.save()
@@ -611,7 +611,7 @@ test.each([
 test('a file waits for the next try, whatever others do to the contract meanwhile', async () => {
   const { page, leave } = await open(2988, { attachmentsOnly: true })
   const block = partOf(page, 'attachment')
-  const create = () => new AttachmentFile('file', { catalog_id: block.catalog_id })
+  const create = () => new BillFile('file', { catalog_id: block.catalog_id })
   await uploadFiles(block, [{ file: new File(['x'], 'late.txt'), create }])
   server.disturb('sale/save', { status: 503 })
   await page.save()
@@ -633,7 +633,7 @@ test('of ten files the one that fails is named, and sent again', async () => {
   server.disturb(path, { delay: 200, status: 500, body: '' })
   const files = Array.from({ length: 10 }, (_, index) => ({
     file: new File(['x'], `${index}.txt`),
-    create: () => new AttachmentFile('file'),
+    create: () => new BillFile('file'),
   }))
   answers.push('yes')
   const uploading = uploadFiles(block, files)

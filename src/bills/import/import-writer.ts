@@ -4,6 +4,7 @@ import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill, BillBlock } from '../model/bill'
+import { productThumbnailUrl } from '../product-images/product-thumbnail'
 import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
 import { parseDesktopAttachmentFile } from './imported-file'
 import { checkImportRowAgainstTable, tellClash } from './row-check'
@@ -103,8 +104,9 @@ export class ImportWriter {
       field.setFormFieldValue(fixed ?? source[name])
       this.values.push({ block: table, row: record, fieldName: target })
     }
-    const showsProduct = table instanceof BillBlock && table.kind.goods
-    if (showsProduct) record.data.__product_image_url = productImageUrlOf(record.data)
+    if (table instanceof BillBlock && table.kind.goods) {
+      record.data.__product_image_url = pictureOfImported(node, source, record.data)
+    }
   }
 
   private isChanged(record: RecordRowModel, name: string) {
@@ -141,10 +143,11 @@ export class ImportWriter {
 }
 
 function applyImportFieldMappings(
-  { detail, mappings, table }: ImportNode,
+  node: ImportNode,
   source: JsonMap,
   { owner = '', guids }: { owner: string | undefined; guids: ImportedGuids },
 ) {
+  const { detail, mappings } = node
   const values: JsonMap = {}
   for (const { source: name, target, fixed } of mappings) {
     const guid = name === newGuid ? newDatedGuid() : owner
@@ -152,20 +155,12 @@ function applyImportFieldMappings(
     values[target] = fixed ?? (isGuid ? guid : source[name])
     if (name === newGuid) guids.add(source, detail, guid)
   }
-  const goods = table instanceof BillBlock ? table.kind.goods : undefined
-  const pictured = goods?.importedPicture?.(source, detail) ?? values
-  return { ...values, __product_image_url: productImageUrlOf(pictured) }
+  return { ...values, __product_image_url: pictureOfImported(node, source, values) }
 }
 
-/** Goods show the picture of their product, as the server keeps it. */
-function productImageUrlOf({ productid, productspecid, specid, recguid, _imageid }: JsonMap) {
-  if (!Number(productid)) return ''
-  const query = {
-    product_id: textOf(productid),
-    spec_id: textOf(productspecid ?? specid) || '0',
-    rec_guid: textOf(recguid),
-    image_id: textOf(_imageid) || '0',
-  }
-  const parts = Object.entries(query).map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
-  return `/file/thumbnail?${parts.join('&')}`
+function pictureOfImported({ table, detail }: ImportNode, source: JsonMap, values: JsonMap) {
+  const goods = table instanceof BillBlock ? table.kind.goods : undefined
+  const { productspecid, recguid, ...pictured } = goods?.importedPicture?.(source, detail) ?? values
+  const specid = productspecid ?? pictured.specid
+  return productThumbnailUrl({ ...pictured, specid, specguid: recguid })
 }

@@ -1,6 +1,6 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { BillFile } from '../attachments/bill-file'
 import type { BillBlock } from '../model/bill'
 
 /** A copy of a file of another record, which the server makes when the bill is saved. */
@@ -9,7 +9,7 @@ export function parseDesktopAttachmentFile(row: JsonMap, { kind, catalog_id, bil
   const place = `${textOf(filetype)}/${textOf(fileguid)}`
   const address = (known: unknown, folder: string) =>
     bill.session.resolveServerUrl(textOf(known) || `/file/${folder}/${place}`)
-  return new AttachmentFile(kind.look === 'pictures' ? 'picture' : 'file', {
+  return new BillFile(kind.look === 'pictures' ? 'picture' : 'file', {
     editState: 'added',
     catalog_id,
     url: address(url, 'download'),

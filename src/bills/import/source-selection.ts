@@ -1,5 +1,6 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
 import type { PairedFields } from '@/forms/display/shown-field'
 import { FieldDefinition } from '@/forms/fields/definition'
 import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
@@ -14,6 +15,7 @@ interface SourceColumns {
   fields: readonly FieldDefinition[]
   layout?: FormLayout
   pairedFields: PairedFields
+  picture?: RecordPictureOptions
 }
 
 /** How the records of an import are found and chosen. */

@@ -160,8 +160,11 @@ export class BillListPage extends Page {
   private get additions() {
     const { kinds, add_right, routes } = this.module
     const all = kinds ?? [{ title: 'common.add', right: add_right, name: undefined }]
-    const mayAdd = ({ title, right }: (typeof all)[number]) => !!title && hasUserRight(right)
-    return routes.edit ? all.filter(mayAdd) : []
+    return routes.edit ? all.filter(({ title, right }) => !!title && this.mayAdd(right)) : []
+  }
+
+  protected mayAdd(right: number | undefined) {
+    return hasUserRight(right)
   }
 
   /** What the add button offers. */
@@ -184,7 +187,13 @@ export class BillListPage extends Page {
   }
 
   private async openNewBillFromList(kind?: string) {
-    await openPageOf(this.module, 'edit', new BillEditRouteArgs(-1, this.rows, { kind }))
+    const options = { kind, ...this.newBillOptions }
+    await openPageOf(this.module, 'edit', new BillEditRouteArgs(-1, this.rows, options))
+  }
+
+  /** What a new record begins with besides its kind. */
+  protected get newBillOptions(): BillEditRouteArgs['options'] {
+    return {}
   }
 
   /** Deletes for good all that the trash holds, as far as the filters show it. */

@@ -11,7 +11,7 @@ import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { nextDetailRowId, RowModels } from '@/forms/record/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
-import type { AttachmentFile } from '@/ui/attachments/attachment-file'
+import type { BillFile } from '../attachments/bill-file'
 import type { FileDirectory } from '../attachments/file-directory'
 import { customFormBlocks, customTableBlock } from '../custom-parts/kinds'
 import { linkKinds, toLinkParts } from '../custom-parts/linked-data'
@@ -37,7 +37,7 @@ export class BillBlock extends Model implements FormulaBlock {
   /** Fields that don't show, in lower case. */
   hiddenFields: readonly string[]
   /** What was loaded and added, in a part that consists of files; and what the next save removes. */
-  readonly files: AttachmentFile[] = shallowReactive([])
+  readonly files: BillFile[] = shallowReactive([])
   readonly directories: FileDirectory[] = shallowReactive([])
   /** The record that a page edits right now. */
   currentRowModel: RecordRowModel | undefined
@@ -181,7 +181,7 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Whether the user has put in something that belongs to a record of the part above. */
   hasAdditionsTo(parent: JsonMap) {
-    const isAdded = ({ editState }: AttachmentFile) => editState === 'added'
+    const isAdded = ({ editState }: BillFile) => editState === 'added'
     return (!!this.link && !!this.recordsOf(parent).length) || this.filesOf(parent).some(isAdded)
   }
 
@@ -269,7 +269,7 @@ export class BillBlock extends Model implements FormulaBlock {
   }
 }
 
-function isThere({ editState, rec_guid }: AttachmentFile | FileDirectory, parent?: JsonMap) {
+function isThere({ editState, rec_guid }: BillFile | FileDirectory, parent?: JsonMap) {
   const guid = textOf(parent?.recguid)
   return !['removed', 'dropped'].includes(editState) && (!guid || rec_guid === guid)
 }

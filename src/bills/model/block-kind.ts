@@ -92,6 +92,10 @@ export interface BlockKind {
   /** Whether it is only shown, or none of its rows comes or goes, as its bill stands now. */
   readonly isLocked?: (bill: Bill) => boolean
   readonly keepsRows?: (bill: Bill) => boolean
+  /** Whether its rows only go all at once, as its bill stands now. */
+  readonly keepsSingleRows?: (bill: Bill) => boolean
+  /** The right to add and to delete its rows, where that to change the bill isn't enough. */
+  readonly rowsRight?: number
   /** Its rows are worked out from the goods of the bill, and none is added by hand. */
   readonly isSummary?: boolean
   /**
@@ -105,6 +109,8 @@ export interface BlockKind {
   readonly rows?: EditRules
   /** What can be done with a row besides, where it is edited. */
   readonly rowActions?: (row: JsonMap, changer: RowChanger) => readonly SwipeAction[]
+  /** What moves a row on in an approval of its own, also where the bill is only looked at. */
+  readonly approvalActions?: (row: JsonMap, block: BillBlock) => readonly SwipeAction[]
   /** What a copy of a row has otherwise. */
   readonly copiedWith?: JsonMap
   /** Why none can be added below a row of the part above right now; undefined: they can. */

@@ -3,6 +3,7 @@ import type { UserSession } from '@/core/session'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ModuleForms } from '@/forms/structures/module-forms'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { ReviewModel } from '../actions/approval/review-model'
 import type { Mistake } from '../edit/checks'
 import type { EditRules } from '../rules/edit-rules'
 import type { ChosenBill, CustomTask } from '../tasks/custom-task'
@@ -184,6 +185,8 @@ export interface BillModule {
    * nobody. Missing where it is always the service.
    */
   approvalOption?: number
+  /** Tells the server what is said to the records, where that isn't told as for all modules. */
+  createReview?: () => ReviewModel
   /** The number of its search form, and that of its quick search. */
   query_kind: number
   quick_search_kind: number

@@ -2,10 +2,10 @@ import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { BillFile } from '../attachments/bill-file'
 
 /** A picture of a product, of one of its specifications, or of the goods in one bill. */
-export class ProductPicture extends AttachmentFile {
+export class ProductPicture extends BillFile {
   productid = 0
   /** The specification that it shows; empty: the product itself. */
   recguid = ''

@@ -123,7 +123,10 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
     { ...listRoutes('/contactInfo'), list: '/contactInfo/index' },
     { icon: 'customer', query_kind: 90006, add_right: 90001 },
   ),
-  bill(400, 'module.express', listRoutes('/express'), { add_right: 0 }),
+  bill(400, 'module.express', listRoutes('/express'), {
+    add_right: 0,
+    kinds: [{ name: 'parcel', right: 0, changeRight: 40009, values: {} }],
+  }),
   bill(501, 'module.product', plainRoutes('/product'), { add_right: undefined }),
   bill(1600, 'module.quotation', plainRoutes('/quotation'), { approvals: '待批报价' }),
   bill(1700, 'module.sale', plainRoutes('/sale'), { approvals: '待批合同', hasWarnings: true }),
@@ -279,6 +282,7 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   }),
   bill(6361, 'module.warehouse_counting', listRoutes('/warehouse/counting'), {
     icon: 'counting',
+    quick_search_kind: 636102,
     approvals: '待批盘点',
   }),
   {

@@ -88,7 +88,7 @@ export class BillModuleHandler extends ModuleEntryHandler {
   override async openTodoItem(item?: TodoItemSetting) {
     const { module_id, approvals, route } = this.entry
     if (approvals) {
-      const caption = localizeServerText(item?.label ?? approvals)
+      const caption = localizeServerText(item?.label || approvals)
       const args = new ApprovalListArgs(module_id, module_id * 100 + 1, caption)
       await openModulePage('/approval/common/list', args)
     } else {

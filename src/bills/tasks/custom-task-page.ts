@@ -7,6 +7,7 @@ import { PagedRows } from '@/ui/lists/paged-rows'
 import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
+import { productThumbnailUrl } from '../product-images/product-thumbnail'
 import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
 
 interface TaskBill {
@@ -99,7 +100,8 @@ export class CustomTaskPage extends Page implements RecordListener {
     for (const productId of this.isChosen(row) ? this.productIds : []) {
       products.selection.toggleRow(productId)
     }
-    const selection = { isByRow: true, records: { fields }, rows: { fields: productFields } }
+    const rows = { fields: productFields, picture: {} }
+    const selection = { isByRow: true, records: { fields }, rows }
     const props = { title: this.title, selection, record: bill.head, list: products }
     const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
     if (chosen) this.choose(chosen.length ? id : '', chosen)
@@ -132,7 +134,13 @@ export class CustomTaskPage extends Page implements RecordListener {
       this.session.loadData(`${module_name}/task-get`, { data }),
       productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
     ])
-    return { head: head ?? {}, products }
+    return {
+      head: head ?? {},
+      products: products.map((product) => ({
+        ...product,
+        __product_image_url: productThumbnailUrl(product),
+      })),
+    }
   }
 
   /** Names the task to the server. */
@@ -141,4 +149,6 @@ export class CustomTaskPage extends Page implements RecordListener {
   }
 }
 
-const keyOf = ({ id }: JsonMap) => textOf(id)
+/** Some servers number goods that wait by where they come from. */
+const keyOf = ({ id, taskproductid, contractproductid }: JsonMap) =>
+  textOf(id ?? taskproductid ?? contractproductid)

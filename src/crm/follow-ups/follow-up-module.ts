@@ -9,9 +9,9 @@ import type { ApprovalRow, ModuleFieldNames } from '@/bills/model/module'
 import { standingOf, type Standing } from '@/bills/model/standing'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { loadCached } from '@/forms/load-cached'
-import { FollowUpListPage } from './follow-up-list-page'
+import { TrackingListPage } from './tracking-list-page'
 import { FollowUpRows } from './follow-up-rows'
-import { buildFollowUpSave } from './save-follow-up'
+import { buildTrackingPayload } from './tracking-payload'
 import { TrackingForms } from './tracking-forms'
 import {
   FOLLOW_UPS,
@@ -30,7 +30,7 @@ export interface FollowUpModule extends ModuleDefinition {
 const APPROVALS = FOLLOW_UPS * 10_000
 
 /** All pages of a kind share it. */
-export const loadFollowUpModule = (track_id: number) =>
+export const getOrCreateTrackingModule = (track_id: number) =>
   loadCached(`tracking${track_id}`, async () => {
     const data = { module_id: FOLLOW_UPS, track_id }
     const answer = await currentSession().loadData('tracking/config', { data })
@@ -87,8 +87,8 @@ function toModule(config: TrackingConfig): FollowUpModule {
       },
       formulaKind: config.popup_edit ? number * 100 + 2 : Number(`${FOLLOW_UPS}${track_id}`),
       head: headOf(config),
-      buildOwnSave: (bill) => ({ path: 'tracking/save', data: buildFollowUpSave(bill, config) }),
-      listPage: FollowUpListPage,
+      buildOwnSave: (bill) => ({ path: 'tracking/save', data: buildTrackingPayload(bill, config) }),
+      listPage: TrackingListPage,
       rows: FollowUpRows,
       blocks: {
         images: { look: 'product_pictures', path: 'tracking/images', query: ofRecord(config) },

@@ -3,7 +3,7 @@ import { localizeServerText } from '@/core/translations'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import ListPageStart from '@/ui/lists/ListPageStart.vue'
 import { Page, usePageModel } from '@/ui/page'
-import { loadFollowUpModule, type FollowUpModule } from './follow-up-module'
+import { getOrCreateTrackingModule, type FollowUpModule } from './follow-up-module'
 
 /** Which kind it is, what that is called, and what the page shows of it. */
 export type FollowUpRouteArgs = readonly [trackId: number, trackName?: string, args?: unknown]
@@ -16,7 +16,7 @@ class FollowUpPage extends Page {
   }
 
   protected override async load() {
-    this.module = await loadFollowUpModule(this.trackId)
+    this.module = await getOrCreateTrackingModule(this.trackId)
   }
 }
 

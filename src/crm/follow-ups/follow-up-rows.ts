@@ -38,7 +38,7 @@ export class FollowUpRows extends BillRows {
     if (this.config.source === 'app') return super.rowActions(row)
     if (this.config.source !== 'elsewhere' || !step) return []
     const title = translateKey(step === 'finish' ? 'product.finish' : 'tracking.return')
-    return [{ title, action: () => this.finish([row], step) }]
+    return [{ title, action: () => this.finishTrackingRows([row], step) }]
   }
 
   protected override batchActions(): ActionMenuEntry[] {
@@ -46,10 +46,10 @@ export class FollowUpRows extends BillRows {
     if (!step) return []
     const title = step === 'finish' ? 'product.finish' : 'tracking.complete_return'
     const icon = step === 'finish' ? 'task_alt' : 'restore'
-    return [menuEntry(title, icon, () => this.finish(this.list.selectedRows, step))]
+    return [menuEntry(title, icon, () => this.finishTrackingRows(this.list.selectedRows, step))]
   }
 
-  private async finish(rows: readonly JsonMap[], step: 'finish' | 'return') {
+  private async finishTrackingRows(rows: readonly JsonMap[], step: 'finish' | 'return') {
     const ids = rows.map((row) => this.idOf(row))
     if (!ids.length) return
     const status = step === 'finish' ? '1' : '0'

@@ -2,14 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { BoxFilter } from '@/bills/list/box-filter'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { BillSearchPage } from '@/bills/search/bill-search-page'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { FollowUpListPage } from './follow-up-list-page'
-import { loadFollowUpModule } from './follow-up-module'
+import { TrackingListPage } from './tracking-list-page'
+import { getOrCreateTrackingModule } from './follow-up-module'
 import './module-handler'
 
 vi.mock('@/ui/dialogs/panels', () => ({
@@ -24,8 +25,8 @@ const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 
 async function openList(trackId: number) {
-  const module = await loadFollowUpModule(trackId)
-  const page = new FollowUpListPage(module)
+  const module = await getOrCreateTrackingModule(trackId)
+  const page = new TrackingListPage(module)
   await page.start()
   expect(page.loadError).toBe('')
   await page.reload()
@@ -47,10 +48,10 @@ const lastSave = () => {
   return isJsonMap(body) ? body.data : undefined
 }
 
-async function showBox(page: FollowUpListPage, name: string) {
-  const menu = page.boxes
-  const option = menu?.all.find((other) => other.name === name)
-  if (option) menu?.select(option)
+async function showBox(page: TrackingListPage, name: string) {
+  const boxes = page.filters.find((filter) => filter instanceof BoxFilter)
+  const option = boxes?.menu.options.find((other) => other.name === name)
+  if (option) await boxes?.menu.choose(option)
   await page.reload()
 }
 

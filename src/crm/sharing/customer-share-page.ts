@@ -61,10 +61,10 @@ export class CustomerSharePage extends Page {
   protected override async load() {
     await dictionaryCache(this.session).loadDictionaries([GROUPS, USERS])
     this.mayShareWithGroups = (await readSystemOption(GROUPS_OPTION)) !== NO_GROUPS
-    this.members = await this.fetchMembers()
+    this.members = await this.loadCustomerShares()
   }
 
-  private async fetchMembers() {
+  private async loadCustomerShares() {
     const data = { bill_id: this.args.customerId }
     const answer = await this.session.loadData('customer/share-data', { data })
     const modules = listMaps(answer?.detail)
@@ -116,16 +116,16 @@ export class CustomerSharePage extends Page {
   }
 
   /** Answers whether the page may close. */
-  async confirmLeave() {
+  async leaveCustomerSharePage() {
     if (this.saving) return false
     if (!this.isModified) return true
     const answer = await showSaveConfirmDialog()
-    if (answer === 'yes') await this.save()
+    if (answer === 'yes') await this.saveCustomerShares()
     return answer === 'no'
   }
 
   /** Closes the page when the server has it all. */
-  async save() {
+  async saveCustomerShares() {
     // A second tap comes before the first one has shown anything.
     if (this.saving) return
     this.saving = true
@@ -153,6 +153,6 @@ export class CustomerSharePage extends Page {
   }
 
   private async takeUpStored() {
-    this.members = carryMembers(this.members, await this.fetchMembers())
+    this.members = carryMembers(this.members, await this.loadCustomerShares())
   }
 }

@@ -59,19 +59,19 @@ test('a colleague sees and changes what was granted, until it is taken back', as
   await chooseUser(page, 'xuhan')
   await chooseUser(page, 'xuhan')
   expect(page.shownMembers).toHaveLength(1)
-  await page.save()
+  await page.saveCustomerShares()
   expect(leave).toHaveBeenCalledOnce()
   expect(await rightsOf('xuhan')).toBe('sees')
 
   const second = (await open()).page
   second.toggleShareEditRight(first(second))
-  await second.save()
+  await second.saveCustomerShares()
   expect(await rightsOf('xuhan')).toBe('changes')
 
   const third = (await open()).page
   third.deleteShareMember(first(third))
   expect(third.shownMembers).toEqual([])
-  await third.save()
+  await third.saveCustomerShares()
   expect(await rightsOf('xuhan')).toBe('nothing')
 })
 
@@ -84,7 +84,7 @@ test('a group can be limited to some modules, which the same save sends', async 
   await page.toggleShareModuleRestriction(member)
   expect(pages.push).toHaveBeenLastCalledWith('/customer/share/modules', member)
   addModules(member, [{ key: '1700', text: 'Sales' }])
-  await page.save()
+  await page.saveCustomerShares()
 
   const again = (await open()).page
   const stored = first(again)
@@ -95,7 +95,7 @@ test('a group can be limited to some modules, which the same save sends', async 
   expect(vi.mocked(openSelectionSheet).mock.lastCall?.[0].map(({ key }) => key)).toEqual(['2'])
 
   await again.toggleShareModuleRestriction(stored)
-  await again.save()
+  await again.saveCustomerShares()
   expect(server.requests.findLast(({ path }) => path === 'customer/share')?.body).toMatchObject({
     data: [{ edit_mode: 2, fields: { moduleisnotall: '0' }, detail: [{ edit_mode: 3 }] }],
   })
@@ -107,7 +107,7 @@ test('a save whose answer was lost is not done twice', async () => {
   const before = page.shownMembers.length
   await chooseUser(page, 'fangzhi')
   server.disturb('customer/share', { loseAnswer: true })
-  await page.save()
+  await page.saveCustomerShares()
   server.disturb('customer/share')
   expect([leave.mock.calls.length, page.isModified]).toEqual([0, true])
   expect(overlay.content?.text).toContain('common.save_failed')
@@ -115,7 +115,7 @@ test('a save whose answer was lost is not done twice', async () => {
   // Meanwhile the user has thought of something else.
   const added = page.shownMembers.at(-1)
   if (added) page.toggleShareEditRight(added)
-  await page.save()
+  await page.saveCustomerShares()
   expect(leave).toHaveBeenCalledOnce()
   const stored = (await open()).page.shownMembers
   expect(stored).toHaveLength(before + 1)

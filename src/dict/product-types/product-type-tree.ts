@@ -88,8 +88,12 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
       const [first] = this.roots
       if (first) await this.open(first)
     }
-    // Without another choice a list of products shows these.
-    this.selected ??= this.roots.find(({ type }) => type.typeKind === 'tkRecently')
+    if (!this.selected) this.chooseNone()
+  }
+
+  /** Without a choice a list of products shows the latest. */
+  chooseNone() {
+    this.selected = this.roots.find(({ type }) => type.typeKind === 'tkRecently')
   }
 
   override async open(node: ProductTypeNode) {

@@ -37,6 +37,8 @@ export interface ProductType {
   schemeId: number
   /** How its products are numbered; 0: like all others. */
   autoNumPowerId: number
+  /** Whether the user may put new products into one that is shared with him. */
+  canInsert: boolean
 }
 
 type Place = Pick<ProductType, 'typeKind' | 'level'>
@@ -52,6 +54,7 @@ const makeType = (place: Place, typeName: string): ProductType => ({
   hasChild: false,
   schemeId: 0,
   autoNumPowerId: 0,
+  canInsert: false,
   ...place,
 })
 
@@ -78,6 +81,7 @@ export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
     hasChild: Number(row.childcount ?? 0) > 0,
     schemeId: Number(row.schemeid ?? 0),
     autoNumPowerId: Number(row.autonumpowerid ?? 0),
+    canInsert: textOf(row.caninsert) === '1',
   }
 }
 

@@ -79,4 +79,5 @@ export const sample = defineModule({
   ],
   report: { right: 380004 },
   formulaKey: '{frmSampleEdit.FTTable1}',
+  blocks: { image_type: { look: 'pictures', isOnlyToView: true } },
 })

@@ -22,7 +22,7 @@ function contactValue(field: FormField) {
 }
 
 /** Without those that the company has added. */
-export const contactFields = ({ fields }: RecordRowModel): JsonMap =>
+export const normalizeContactFields = ({ fields }: RecordRowModel): JsonMap =>
   Object.fromEntries(
     fields
       .filter(({ definition }) => !definition.is_custom)

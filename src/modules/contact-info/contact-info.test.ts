@@ -32,12 +32,14 @@ async function open(module: BillModule, id: number, options?: BillEditRouteArgs[
   return { page, leave, listener, enter }
 }
 
-async function comment(page: BillEditPage, text: string) {
+/** Adds a comment, or changes the last one. */
+async function comment(page: BillEditPage, text: string, { isChange = false } = {}) {
   const [block] = page.blocks.filter(({ kind }) => kind.look === 'comments')
   if (!block) throw new Error('no comments')
   const rows = effectScope().run(() => new CommentRows(page.edited, block))
   vi.mocked(showTextInputSheet).mockResolvedValueOnce(text)
-  await rows?.additions[0]?.action?.()
+  if (isChange) rows?.list.options.open?.(block.recordsOf().at(-1) ?? {})
+  else await rows?.additions[0]?.action?.()
   await vi.waitFor(() => expect(block.recordsOf().at(-1)?.comments).toBe(text))
 }
 
@@ -102,11 +104,14 @@ test('colleagues comment on a contact record; it goes with its reminder', async 
   enter('remindtime', minutes(10))
   await page.save()
   expect(overlay.content?.text).toBe('common.save_success')
+  const { page: again } = await open(contactInfo, Number(id))
+  await comment(again, 'Ask for the colours and sizes', { isChange: true })
+  await again.save()
   const data = { bill_id: Number(id) }
   const comments = await currentSession().loadDataList('message/get-contact-info-comment', { data })
   expect(comments.map(({ opcode, comments: text }) => [opcode, text])).toEqual([
     ['xuhan', 'Two of each'],
-    ['linyue', 'Ask for the colours, too'],
+    ['linyue', 'Ask for the colours and sizes'],
   ])
 
   await signIn('xuhan')

@@ -4,7 +4,7 @@ import type { ModuleDefinition } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import contactInfo from '.'
 import { commentTexts, contactRecordComments } from './contact-comments'
-import { contactFields } from './contact-fields'
+import { normalizeContactFields } from './contact-fields'
 
 /** Notes a contact with the customer in front. Once it is stored, it is a record like any other. */
 export default {
@@ -16,7 +16,7 @@ export default {
 
 function newRecord({ head, blocks }: Bill): JsonMap {
   const comments = blocks.flatMap(({ table }) => [...table.rows.values()])
-  const fields = head ? contactFields(head) : {}
+  const fields = head ? normalizeContactFields(head) : {}
   const { custid } = head?.data ?? {}
   return {
     edit_mode: 1,

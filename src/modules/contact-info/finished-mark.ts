@@ -3,7 +3,7 @@ import type { ModuleAction } from '@/bills/model/module'
 import { runOperation } from '@/ui/overlay/run-operation'
 
 /** Settles the reminder of a contact, or has it come again. */
-const mark = (isFinished: boolean): ModuleAction => ({
+const markContactFinished = (isFinished: boolean): ModuleAction => ({
   title: isFinished ? 'agenda.mark_done' : 'agenda.mark_undone',
   icon: isFinished ? 'task_alt' : 'restore',
   inAnyState: true,
@@ -11,7 +11,9 @@ const mark = (isFinished: boolean): ModuleAction => ({
   run: ({ id, session, listener }) =>
     runOperation(
       async () => {
-        const path = `message/mark-contact-${isFinished ? 'finished' : 'unfinished'}`
+        const path = isFinished
+          ? 'message/mark-contact-finished'
+          : 'message/mark-contact-unfinished'
         if (!(await session.postForResult(path, { id }))) return false
         const [isfinished, reminded] = isFinished ? [1, '0'] : [0, '1']
         listener.onRowsChanged([id], { rows: [{ id, isfinished, reminded }] })
@@ -21,4 +23,4 @@ const mark = (isFinished: boolean): ModuleAction => ({
     ),
 })
 
-export const finishedMarks = [mark(true), mark(false)]
+export const finishedMarks = [markContactFinished(true), markContactFinished(false)]

@@ -6,7 +6,7 @@ import { isLive } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { hasUserRight } from '@/bills/rights'
 import { ModuleForms } from '@/forms/structures/module-forms'
-import { contactFields } from './contact-fields'
+import { normalizeContactFields } from './contact-fields'
 import { contactRecordComments } from './contact-comments'
 import { contactRecordHead } from './contact-record'
 import { ContactRecordRows } from './contact-rows'
@@ -66,7 +66,7 @@ export default defineModule({
   formulaKey: '{frmCustContactEdit.FTTable1}',
   formulaKind: 0,
   head: contactRecordHead,
-  savedWith: contactFields,
+  savedWith: normalizeContactFields,
   checkBeforeSave: checkReminder,
   rows: ContactRecordRows,
   blocks: { comment: contactRecordComments },

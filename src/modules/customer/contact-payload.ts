@@ -6,7 +6,7 @@ import { toFilledField } from '@/bills/edit/save/saved-value'
 import type { BillBlock } from '@/bills/model/bill'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { contactFields } from '../contact-info/contact-fields'
+import { normalizeContactFields } from '../contact-info/contact-fields'
 
 /** What a save says of a customer's contacts, and of what was said to them. */
 export function buildContactPayload(block: BillBlock): JsonMap {
@@ -40,7 +40,7 @@ function contactEntry({ entry, bill }: BillBlock, row: RecordRowModel) {
     edit_mode: isNew ? 1 : 2,
     id,
     fields: {
-      ...contactFields(row),
+      ...normalizeContactFields(row),
       ...(isNew && { custid: bill.id, opcode, opname }),
       contacttime: textOf(row.data.contacttime) || formatDateText(new Date()),
     },

@@ -4,7 +4,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { CustomerActions } from './customer-actions'
+import { CustomerActions, type CustomerPlace } from './customer-actions'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
@@ -17,12 +17,12 @@ const listener = {
   onRecordSaved: () => {},
 }
 
-const titlesOf = async (customer: JsonMap) =>
-  (await new CustomerActions(customer, listener).load()).map(({ title }) => title)
+const titlesOf = async (customer: JsonMap, place?: CustomerPlace) =>
+  (await new CustomerActions(customer, listener, place).load()).map(({ title }) => title)
 
 /** Chooses an entry of the customer's menu and says yes to its question. */
-async function run(customer: JsonMap, title: string) {
-  const entries = await new CustomerActions(customer, listener).load()
+async function run(customer: JsonMap, title: string, place?: CustomerPlace) {
+  const entries = await new CustomerActions(customer, listener, place).load()
   const before = overlay.count
   entries.find((entry) => entry.title === title)?.action?.()
   expect(showConfirmDialog).toHaveBeenCalled()
@@ -51,4 +51,13 @@ it('marks a customer, gives him away and claims him back', async () => {
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.look).toBe('error')
   expect(told).toEqual([])
+})
+
+it('decides on claims where they wait for it', async () => {
+  const claim = { ...customer, id: 5, status: '3', renlingopcode: 'xuhan' }
+  expect(await titlesOf(claim)).not.toContain('customer.examination_passed')
+  expect(await titlesOf(claim, 'pool')).not.toContain('customer.transfer_clerk')
+  await run(claim, 'customer.examination_passed', 'claims')
+  expect(told.pop()).toEqual([[5], {}])
+  expect(overlay.content?.text).toBe('customer.approval_success')
 })

@@ -28,6 +28,9 @@ const reviews = [
   { type: 5, title: 'review_return', done: 'approved_and_returned', failed: 'review_return_error' },
 ] as const
 
+/** A list whose customers belong to nobody yet: the public pool, or those whom somebody has asked for. */
+export type CustomerPlace = 'pool' | 'claims'
+
 /** What can be done with one customer, in his list and on his page. */
 export class CustomerActions {
   private readonly session = currentSession()
@@ -37,6 +40,8 @@ export class CustomerActions {
   constructor(
     private readonly customer: JsonMap,
     private readonly listener: RecordListener,
+    /** Where the user has found him. */
+    private readonly place?: CustomerPlace,
   ) {
     this.id = Number(customer.id)
   }
@@ -44,22 +49,21 @@ export class CustomerActions {
   /** Those that the user may use. */
   async load(): Promise<ActionMenuEntry[]> {
     await this.marks.load()
-    const { status, opcode, custname } = this.customer
+    const { opcode, custname } = this.customer
     const customer = { id: this.id, name: textOf(custname) }
     const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
     const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
-    const isInPool = textOf(status) === IN_PUBLIC_POOL
     return [
       entry('send_email', 'email', () => this.mailCustomerContact()),
       entry('customer_contact', 'contacts', () => this.noteContact()),
       entry('mail_exchange', 'mark_email_unread', () => openPage('/mail')),
-      ...(isInPool ? [this.claimEntry] : this.ownEntries),
+      ...this.ownerEntries,
       entry('view_files', 'folder', () => openPage('/file')),
       entry('view_products', 'category', () =>
         openModulePage('/product', new BillListRouteArgs({ customer })),
       ),
       ...(mayShare ? [entry('share', 'share', () => this.share())] : []),
-      ...(isInPool ? this.reviewEntries : []),
+      ...(this.place === 'claims' ? this.reviewEntries : []),
     ]
   }
 
@@ -85,14 +89,20 @@ export class CustomerActions {
     this.listener.onRowsChanged([this.id], { rows: [this.customer] })
   }
 
+  /** Whoever is free can be claimed, and nothing else is done with him before. */
+  private get ownerEntries() {
+    const isFree = textOf(this.customer.status) === IN_PUBLIC_POOL
+    if (!isFree && this.place !== 'pool') return this.ownEntries
+    return isFree && this.place !== 'claims' ? [this.claimEntry] : []
+  }
+
   private get claimEntry() {
     const question = textOfKey('confirm_set_as_own_client')
     return this.asked('set_as_own_client', 'how_to_reg', question, () => this.claimCustomer())
   }
 
   private get reviewEntries() {
-    const isClaimed = textOf(this.customer.renlingopcode) !== ''
-    if (!isClaimed || !hasUserRight(REVIEW_RIGHT)) return []
+    if (!hasUserRight(REVIEW_RIGHT)) return []
     const question = `${textOfKey('are_you_sure_to_review')}？`
     return reviews.map((review) =>
       this.asked(review.title, 'fact_check', question, () => this.reviewCustomerClaim(review)),

@@ -2,12 +2,16 @@ import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
+import type { BillRowsOptions } from '@/bills/list/bill-rows'
+import type { ModuleModel } from '@/bills/model/module-model'
 import { isLive } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
+import type { CustomerPlace } from './customer-actions'
 import { customerMarks } from './customer-marks'
+import { CustomerRows } from './customer-rows'
 
 const listKinds = {
   list: { code: 0, captions: ['customer_list'] },
@@ -25,6 +29,8 @@ const listKinds = {
 
 /** Which of the customers show: one's own, the public pool, those that others share ... */
 type CustomerListKind = keyof typeof listKinds
+
+const places: Readonly<Record<number, CustomerPlace>> = { 1: 'pool', 8: 'claims' }
 
 const APPROVAL_OPTION = 10006
 const PUBLIC_POOL_OPTION = 10012
@@ -76,6 +82,12 @@ export class CustomerListPage extends BillListPage {
     this.offeredKinds = offered.flatMap(([kind, isOffered]) => (isOffered ? [kind] : []))
     if (this.options.boxType === 'bmUnAudit' && approval) this.kind = 'approval'
     await super.load()
+  }
+
+  protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
+    const rows = await super.createRows(model, options)
+    if (rows instanceof CustomerRows) rows.place = () => places[listKinds[this.kind].code]
+    return rows
   }
 
   /** The public pool and what others share only the server knows. */

@@ -5,7 +5,7 @@ import { BillRows } from '@/bills/list/bill-rows'
 import type { BillTag } from '@/bills/model/standing'
 import { parseListBox } from '@/bills/model/list-boxes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { CustomerActions, IN_PUBLIC_POOL } from './customer-actions'
+import { CustomerActions, IN_PUBLIC_POOL, type CustomerPlace } from './customer-actions'
 import { importantFields } from './important-fields'
 
 const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
@@ -13,6 +13,11 @@ const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
 export class CustomerRows extends BillRows {
   override readonly picture = { initials: true, round: true, size: 36 }
   protected override readonly keepsDeleted = false
+  /** What the list shows; for a single customer, the list that he was opened from. */
+  place = (): CustomerPlace | undefined => {
+    const { opener } = this.options
+    return opener instanceof CustomerRows ? opener.place() : undefined
+  }
   private readonly importantFields = importantFields(this.session)
 
   override async load() {
@@ -35,11 +40,11 @@ export class CustomerRows extends BillRows {
   }
 
   protected override hasMoreActions(row: JsonMap) {
-    return textOf(row.status) === IN_PUBLIC_POOL || super.hasMoreActions(row)
+    return textOf(row.status) !== '1'
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {
-    return new CustomerActions(row, this).load()
+    return new CustomerActions(row, this, this.place()).load()
   }
 }
 

@@ -133,6 +133,8 @@ export const inspectionReports: ModuleDefinition = {
     report: {
       ...goods,
       path: 'inspect/report',
+      goods: { ...goods.goods, hidesProducts: true },
+      keepsRows: () => true,
       formulaKey: '{frmInspectReportProduct.FTWriteProduct1}',
       rows: { fields: unitAndColour },
     },

@@ -49,7 +49,7 @@ export default defineModule({
     ['aotFinish', 310309],
     ['aotNoPass', 310306, 'declaration.approved_rollback'],
   ],
-  amounts: { noticemoney: 'moneykind' },
+  amounts: { noticemoney: 'moneykind', invoicemoney: 'moneykind' },
   numbers: { rule: 3103001 },
   report: { right: 310302 },
   checkBeforeSave: confirmFactory,

@@ -48,6 +48,10 @@ export class FolderFilter implements ListFilter {
     return this.tree.start()
   }
 
+  leave() {
+    this.tree.chooseNone()
+  }
+
   toQuery() {
     const { folder } = this
     return {

@@ -4,6 +4,7 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import { productBlocks } from './product-blocks'
 import { productHead } from './product-head'
 import { ProductListPage } from './product-list-page'
+import { ProductReview } from './product-review'
 import { ProductRows } from './product-rows'
 import { ProductSearchPage } from './product-search-page'
 import { ProductViewPage } from './product-view-page'
@@ -23,6 +24,8 @@ export default defineModule({
   },
   rights: { edit: 50104 },
   approvalOption: 50116,
+  approval: [['aotReferAudit'], ['aotPass'], ['aotReturnDraft'], ['aotExecToDraft']],
+  createReview: () => new ProductReview(),
   report: { right: 50111 },
   loadBoxes: async () => [],
   listPage: ProductListPage,

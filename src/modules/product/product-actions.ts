@@ -36,6 +36,15 @@ export const isActive = ({ productactive }: JsonMap) => ['', '0'].includes(textO
 export const mayChangeFolder = (folder: ProductType | undefined) =>
   hasUserRight(folder && folderRights[folder.typeKind])
 
+const newProductRights: Partial<Record<TypeKind, number>> = { tkCompany: 50104, tkOwner: 50105 }
+
+/** New products are filed at once: only a folder can take them, and no box. */
+export const mayAddTo = (folder: ProductType | undefined) =>
+  !!folder?.productTypeId &&
+  (folder.typeKind === 'tkShare'
+    ? folder.canInsert
+    : hasUserRight(newProductRights[folder.typeKind]))
+
 /** What can be done with one product, in a list and on its page. */
 export class ProductActions {
   private readonly session = currentSession()

@@ -4,6 +4,7 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import { buildStatusTags } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
 import { partRows, priceRights, specificationRows, supplyRows } from './product-head'
+import { specificationApproval } from './product-review'
 import { whySpecificationsStay } from './specification-rows'
 
 export function hidePrice(text: string, fieldName: string) {
@@ -42,6 +43,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     copiedWith: { isdefault: '0' },
     whyKept: whySpecificationsStay,
     tagsOf: approvalTags,
+    approvalActions: specificationApproval,
     rewrite: hidePrice,
     blocks: {
       supply: {
@@ -60,7 +62,11 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
         path: 'product/parts',
         formulaKey: '{frmProductParts.FTTblParts}',
         rows: partRows,
-        goods: { choice: { importKind: 50111, specification: 'partsspecid' }, unit: '' },
+        goods: {
+          choice: { importKind: 50111, specification: 'partsspecid' },
+          unit: '',
+          hidesProducts: true,
+        },
         masterKey: 'productid',
         detailRoute: '/Spec/view',
         query: ofProduct,

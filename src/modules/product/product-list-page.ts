@@ -3,15 +3,36 @@ import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import type { BillRowsOptions } from '@/bills/list/bill-rows'
+import type { Bill } from '@/bills/model/bill'
 import type { ModuleModel } from '@/bills/model/module-model'
 import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { FolderFilter } from './folder-filter'
+import { mayAddTo } from './product-actions'
+import { fileNewProduct } from './product-head'
 import { ProductRows } from './product-rows'
 import ProductGrid from './ProductGrid.vue'
 import { scanCodeAndOpenResult } from './product-search-page'
+
+/** Each operator has folders of his own: whoever looks at another one's products leaves the open one. */
+class OwnerFilter extends OperatorFilter {
+  constructor(
+    moduleId: number,
+    private readonly folders: FolderFilter,
+  ) {
+    super(moduleId, { single: true, everybody: true })
+  }
+
+  override panel(done: () => void) {
+    const before = this.codes.join()
+    return super.panel(() => {
+      if (this.codes.join() !== before) this.folders.leave()
+      done()
+    })
+  }
+}
 
 export class ProductListPage extends BillListPage {
   private readonly folders = new FolderFilter({ mode: 'smAll' }, this.options)
@@ -48,6 +69,15 @@ export class ProductListPage extends BillListPage {
     return [...super.buildListAddMenu(), scan]
   }
 
+  protected override mayAdd() {
+    return mayAddTo(this.folders.folder)
+  }
+
+  protected override get newBillOptions() {
+    const { folder } = this.folders
+    return { fill: ({ head }: Bill) => head && folder && fileNewProduct(head, folder) }
+  }
+
   protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
     const rows = await super.createRows(model, options)
     if (rows instanceof ProductRows) rows.folder = () => this.folders.folder
@@ -60,9 +90,7 @@ export class ProductListPage extends BillListPage {
       new DateRangeFilter(module_id, () => !!this.sort.dateField),
       this.folders,
       // What was made for a customer is the same for everybody.
-      ...(this.options.customer
-        ? []
-        : [new OperatorFilter(module_id, { single: true, everybody: true })]),
+      ...(this.options.customer ? [] : [new OwnerFilter(module_id, this.folders)]),
     ]
   }
 

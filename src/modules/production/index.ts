@@ -113,6 +113,7 @@ export default defineModule({
   blocks: {
     product: goodsPart({
       masterKey: 'produceid',
+      rowsRight: 200016,
       goods: { pictures: 200004 },
       formulaKey: '{frmProduceProductInfoWrite.FTWriteProduct}',
       rows: {

@@ -105,6 +105,7 @@ export default defineModule({
     },
     product: goodsPart({
       masterKey: 'stockid',
+      rowsRight: 210117,
       goods: { pictures: 210103 },
       formulaKey: '{frmStockProductInfoWrite.FtWriteProduct}',
       rows: {

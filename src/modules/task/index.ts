@@ -31,8 +31,11 @@ const passTaskTypeOn: FieldRule = {
 /** The server compares what is to be done with stored goods and what was: it hears of both whenever they are saved. */
 const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
   if (goods.isNew) return
-  const type = Number(textOf(bill.head?.data.tasktype)) || 0
-  for (const name of ['oldtasktype', 'tasktype']) goods.findFormField(name)?.setFieldValue(type)
+  const type = Number(bill.head?.findFormField('tasktype')?.loadedValue) || 0
+  for (const name of ['oldtasktype', 'tasktype']) {
+    const field = goods.findFormField(name)
+    if (!field?.assigned) field?.setFieldValue(type)
+  }
 }
 
 /** The parts of a contract are planned: a task for them takes what the plan has left. */

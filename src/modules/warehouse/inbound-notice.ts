@@ -122,7 +122,7 @@ export default defineModule({
     product: goodsPart({
       keyField: 'scheduleproductid',
       masterKey: 'scheduleid',
-      goods: { pictures: 630101 },
+      goods: { pictures: 630101, hidesProducts: true },
       formulaKey: '{OutStoreNotifyProduct.ftwrtprdctInfo}',
       isImported: true,
       rows: {

@@ -1,7 +1,9 @@
 // What comes into the warehouse: bills that differ in values, and in where their goods come from.
+import { textOf } from '@/core/json'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
-import type { BlockKind } from '@/bills/model/block-kind'
+import type { BlockKind, Goods } from '@/bills/model/block-kind'
+import type { BillModule } from '@/bills/model/module'
 import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, FieldLock } from '@/bills/rules/edit-rules'
@@ -38,6 +40,8 @@ interface Inbound {
   imports?: EditRules['imports']
   /** The field of the places with the id of the bill. */
   placesKey?: string
+  /** The field with the key of a place, if the server doesn't name it. */
+  placeId?: string
   goods?: Partial<BlockKind>
   goodsRules?: EditRules
 }
@@ -114,6 +118,12 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   },
 })
 
+/** A red bill takes back what has come in by mistake: once approved, it stays so. */
+const keepsRedBills: BillModule['mayReview'] = (operation, { billtype }) =>
+  operation === 'aotNoPass' && textOf(billtype) !== '0' ? false : undefined
+
+const inboundGoods: Goods = { quantity: goingIn.quantity, unit: '', hidesProducts: true }
+
 function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
   const { module_name, formula, editRights, revokeRight = 0, report, storeType } = bill
   const own = (number: number) => moduleId * 100 + number
@@ -132,6 +142,7 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
       ['aotFinishToExec', own(11)],
       ['aotFinish', own(10)],
     ],
+    mayReview: keepsRedBills,
     // The same goods come in only once.
     hasCopies: false,
     numbers: { rule: own(1) },
@@ -144,12 +155,14 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
       product: goodsPart({
         keyField: 'instoreproductid',
         masterKey: 'instoreid',
-        goods: { quantity: goingIn.quantity, unit: '' },
+        goods: inboundGoods,
         formulaKey: '{InstoreProductInfo.ftwrtprdctInstore}',
         keepsRows: isAudited,
+        keepsSingleRows: isBooked,
         rows: rows(bill, moduleId),
         blocks: {
           location: placesPart(goingIn, {
+            keyField: bill.placeId ?? 'id',
             masterKey: bill.placesKey ?? 'instoreid',
             isLocked: isBooked,
           }),
@@ -230,9 +243,10 @@ export const inboundBills = {
     revokeRight: 631615,
     report: { module_id: 631621 },
     settled: ofContract,
+    placeId: 'instoreproductlocid',
     imports: importsOf(631603),
     goods: {
-      goods: { quantity: goingIn.quantity, unit: '', pictures: 631601 },
+      goods: { ...inboundGoods, pictures: 631601 },
       scans: scanProducts,
     },
     goodsRules: {

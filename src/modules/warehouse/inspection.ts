@@ -1,16 +1,13 @@
 import { defineModule } from '@/bills/definition'
-import type { Bill } from '@/bills/model/bill'
 import type { FollowOnBill } from '@/bills/model/module'
-import { isUnderWay } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { typedChoice } from '@/bills/rules/field-setups'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import { scanProducts } from '@/warehouse/scanning/scans'
+import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
 import { currentTime, operatorFields } from '../common/trade-rules'
-
-const isFinal = ({ head, model }: Bill) => isUnderWay(model.module, head?.data ?? {})
 
 /** What has passed goes into the stock, and so does what has not, for itself. */
 const putAway = (title: string, importKind: number): FollowOnBill => ({
@@ -60,13 +57,16 @@ export default defineModule({
       keyField: 'examineproductid',
       masterKey: 'examineid',
       formulaKey: '{EXAMINEPRODUCTINFO.FTWriteProductExamine}',
+      goods: { hidesProducts: true },
+      keepsRows: isAudited,
+      keepsSingleRows: isBooked,
       isImported: true,
       scans: scanProducts,
       rows: {
         fields: { goodsunit: typedChoice, color: typedChoice },
         locks: [
           {
-            when: (_row, { bill }) => isFinal(bill),
+            when: (_row, { bill }) => isBooked(bill),
             fields:
               `goodscode specno goodsunit goodsnum eligiblenum uneligiblenum price contracttype supplyername
               unitrate supplyerid lotno`.split(/\s+/),

@@ -91,7 +91,7 @@ export default defineModule({
     product: goodsPart({
       keyField: 'scheduleproductid',
       masterKey: 'scheduleid',
-      goods: { pictures: 633001 },
+      goods: { pictures: 633001, hidesProducts: true },
       formulaKey: '{OutStoreNotifyProduct.ftwrtprdctInfo}',
       rows: {
         fields: {

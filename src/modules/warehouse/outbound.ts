@@ -42,6 +42,8 @@ interface Outbound {
   pictures: number
   /** Who knows where the goods lie; missing: the user says from which places they come. */
   stockPath?: string
+  /** The field with the key of a place, if the server doesn't name it. */
+  placeId?: string
   /** What nobody changes in its goods any more once they are out, besides what is so in all. */
   settled: readonly string[]
   headPresets?: FieldSetups
@@ -132,12 +134,16 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     blocks: {
       product: goodsPart({
         masterKey: 'outstoreid',
-        goods: { pictures },
+        goods: { pictures, hidesProducts: true },
         formulaKey: '{OutStoreProductInfo.ftwrtprdctOutStore}',
         keepsRows: isAudited,
         rows: rows(bill),
         blocks: {
-          location: placesPart(goingOut, { masterKey: 'outstoreid', isLocked: isBooked }),
+          location: placesPart(goingOut, {
+            keyField: bill.placeId ?? 'id',
+            masterKey: 'outstoreid',
+            isLocked: isBooked,
+          }),
         },
         ...bill.goods,
       }),
@@ -179,7 +185,7 @@ export const outboundBills = {
     settled: ofContract,
     headPresets: { custid: { valueIfEmpty: 0 }, producetype: { valueIfEmpty: 0 } },
     // Production orders say what is needed.
-    goods: { isImported: true },
+    goods: { isImported: true, keepsSingleRows: isBooked },
   }),
   purchaseBack: outbound(6333, {
     module_name: 'purchaseBack',
@@ -201,6 +207,7 @@ export const outboundBills = {
     returnRight: 633407,
     pictures: 633401,
     stockPath: 'otherOutstore/storage',
+    placeId: 'outstoreproductlocid',
     settled: ofPurchase,
     goodsPresets: { ...ofHead, ...withoutContract },
     goods: {

@@ -65,13 +65,16 @@ export interface TextInputOptions {
   maximumLines?: number
   maximumLength?: number
   allowEmpty?: boolean
+  /** Asked before a text is given up that the user has changed. */
+  discardQuestion?: string
   /** Answers what remains of the typed text. */
   filter?: (text: string) => string
 }
 
 /** Asks for one text. */
 export function showTextInputSheet(title: string, options: TextInputOptions = {}) {
-  return showBottomSheetPanel<string>(TextInputSheet, { title, ...options })
+  const closeOnOutsideTap = !options.discardQuestion
+  return showBottomSheetPanel<string>(TextInputSheet, { title, ...options }, { closeOnOutsideTap })
 }
 
 /** The chosen day, or undefined when cancelled. */

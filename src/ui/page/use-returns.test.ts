@@ -11,7 +11,7 @@ test('what stays open is renewed after a while and on another day, once somebody
   const renew = vi.fn()
   const isShown = ref(true)
   const scope = effectScope()
-  scope.run(() => useReturns(renew, () => isShown.value))
+  scope.run(() => useReturns(renew, { isShown: () => isShown.value }))
   const newDay = () => (today.value = new Date(Date.now()))
   const stayAway = async (minutes: number, meanwhile = () => {}) => {
     isShown.value = false

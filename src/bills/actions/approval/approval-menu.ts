@@ -14,8 +14,9 @@ export async function buildApprovalMenu(
   record: JsonMap,
   listener: RecordListener,
 ): Promise<ActionMenuEntry[]> {
-  const { audit_type, fields } = model.module
-  const review = new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
+  const { audit_type, fields, createReview } = model.module
+  const review =
+    createReview?.() ?? new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
   const run = async (operation: ApprovalOperationKind) => {
     const id = Number(record[fields.id])
     const look = (told?: JsonMap) => tellCurrentState(model, record, listener, told)

@@ -22,7 +22,7 @@ export interface Review {
 /** The approval of one kind of records. The server knows the kind by a number, and each record by its id. */
 export class ReviewModel {
   readonly hasFlows: boolean
-  private readonly session = currentSession()
+  protected readonly session = currentSession()
 
   constructor(
     readonly audit_type: number,

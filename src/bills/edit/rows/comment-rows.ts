@@ -1,6 +1,7 @@
 import { formatDateTimeText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
 import { DetailRows } from './detail-rows'
 
@@ -37,7 +38,11 @@ export class CommentRows extends DetailRows {
   }
 
   private askForComment(initialText = '') {
-    const options = { initialText, minimumLines: 6, maximumLength: 500 }
+    const discardQuestion = [
+      translateKey('customer.the_editorial_content_has_changed'),
+      `${translateKey('customer.whether_to_cancel')}?`,
+    ].join('，')
+    const options = { initialText, minimumLines: 6, maximumLength: 500, discardQuestion }
     return showTextInputSheet(this.block.caption_detail, options)
   }
 }

@@ -47,12 +47,14 @@ export class DetailRows implements RowChanger {
   }
 
   get mayAdd() {
-    return this.mayChange && this.block.mayAddRecords
+    return this.mayChange && this.holdsRowsRight && this.block.mayAddRecords
   }
 
   /** Single ones of a summary would be missing in it. */
   get mayDelete() {
-    return this.mayChange && this.block.mayDeleteRecords && !this.block.kind.isSummary
+    const { kind, bill, mayDeleteRecords } = this.block
+    const isKept = kind.isSummary || kind.keepsSingleRows?.(bill)
+    return this.mayChange && this.holdsRowsRight && mayDeleteRecords && !isKept
   }
 
   protected get mayCopy() {
@@ -99,9 +101,15 @@ export class DetailRows implements RowChanger {
     this.remove(this.records)
   }
 
+  /** What belongs to a row needs no right besides: whoever may open the row may change it. */
   protected get mayChange() {
     const { bill, isReadOnly } = this.edited
-    return !isReadOnly && hasUserRight(editRightOf(bill.model.module, bill.head?.data ?? {}))
+    const right = this.parent ? 0 : editRightOf(bill.model.module, bill.head?.data ?? {})
+    return !isReadOnly && hasUserRight(right)
+  }
+
+  private get holdsRowsRight() {
+    return hasUserRight(this.block.kind.rowsRight ?? 0)
   }
 
   /** Changes a field of a row without opening it. */
@@ -153,6 +161,7 @@ export class DetailRows implements RowChanger {
       ...(this.mayCopy ? [copy] : []),
       ...(leadsToProducts(block) ? [product] : []),
       ...((this.mayChange && block.kind.rowActions?.(row, this)) || []),
+      ...(block.kind.approvalActions?.(row, block) ?? []),
     ]
   }
 

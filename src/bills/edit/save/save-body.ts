@@ -22,7 +22,9 @@ export function buildSaveBody(bill: Bill): JsonMap {
   const data = buildEditPayload(bill)
   const all = withBlocksBelow(bill.blocks)
   for (const block of bill.blocks) {
-    if (isFixed(block)) Object.assign(data, buildBlockSavePayload(block))
+    if (isFixed(block) && !block.kind.isOnlyToView) {
+      Object.assign(data, buildBlockSavePayload(block))
+    }
   }
   const forms = all.filter((block) => block.origin === 'customForm' && !isFixed(block))
   if (forms.length) data.customize_form = groupCustomForms(forms)

@@ -13,7 +13,7 @@ import { CountingListPage } from './counting-list-page'
 export const countedGoods: BlockKind = goodsPart({
   path: 'check/product',
   formulaKey: '{frmStorageCheckProduct.ftwrtprdctCheck}',
-  goods: { quantity: '', unit: '' },
+  goods: { quantity: '', unit: '', hidesProducts: true },
   isImported: true,
 })
 

@@ -77,7 +77,7 @@ export default defineModule({
     product: goodsPart({
       keyField: 'transferproductid',
       masterKey: 'transferid',
-      goods: { quantity: 'num', unit: '' },
+      goods: { quantity: 'num', unit: '', hidesProducts: true },
       formulaKey: '{frmStorageTransferProductEx.ftwrtprdctTrans}',
       // What can be moved lies somewhere already.
       isImported: true,

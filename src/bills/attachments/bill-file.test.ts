@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setCurrentSession, UserSession } from '@/core/session'
-import { AttachmentFile, type AttachmentEditState } from './attachment-file'
+import { BillFile, type FileEditState } from './bill-file'
 
 const uploaded = {
   name: 'Contract.pdf',
@@ -21,7 +21,7 @@ beforeEach(() => {
 test('takes over what the server says of an upload, and saves it', () => {
   vi.useFakeTimers({ now: new Date(2024, 4, 3, 10, 30) })
   const onUploaded = vi.fn()
-  const attachment = new AttachmentFile('file', { rec_guid: 'r1', editState: 'added', onUploaded })
+  const attachment = new BillFile('file', { rec_guid: 'r1', editState: 'added', onUploaded })
   attachment.applyUploadResult(uploaded)
   vi.useRealTimers()
 
@@ -50,7 +50,7 @@ test('takes over what the server says of an upload, and saves it', () => {
   expect(attachment.guid).toMatch(/^\d{8}[\da-f]{32}$/)
 })
 
-test.each<[before: AttachmentEditState, after: AttachmentEditState]>([
+test.each<[before: FileEditState, after: FileEditState]>([
   ['unchanged', 'removed'],
   ['changed', 'removed'],
   ['removed', 'removed'],
@@ -58,7 +58,7 @@ test.each<[before: AttachmentEditState, after: AttachmentEditState]>([
   ['dropped', 'dropped'],
 ])('removing a file that is %s', (before, after) => {
   const onRemoved = vi.fn()
-  const attachment = new AttachmentFile('picture', { id: 7, editState: before, onRemoved })
+  const attachment = new BillFile('picture', { id: 7, editState: before, onRemoved })
   attachment.applyUploadResult(uploaded)
   attachment.markAttachmentRemoved()
   expect(attachment).toMatchObject({ editState: after, url: '', name: '', size: 0 })

@@ -10,7 +10,7 @@ import { finishedBox, toDoBox } from './follow-up-rows'
 import { hasConfig, kindNumber } from './tracking-config'
 
 /** The follow-ups of one kind, box by box. */
-export class FollowUpListPage extends BillListPage {
+export class TrackingListPage extends BillListPage {
   /** The server has its own order. */
   override get menuSections(): readonly SortMenuSection[] {
     return []

@@ -7,7 +7,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { TrackingConfig } from './tracking-config'
 
 /** What a save sends of a follow-up: the changed fields alone, and its steps, tables and files. */
-export function buildFollowUpSave({ head, blocks }: Bill, config: TrackingConfig): JsonMap {
+export function buildTrackingPayload({ head, blocks }: Bill, config: TrackingConfig): JsonMap {
   const { track_id } = config
   const rowOf = (row: RecordRowModel, separator: string) => toEntry(row, config, separator)
   const steps = blocks.filter(({ kind, origin }) => origin === 'fixed' && kind.look === 'rows')

@@ -1,0 +1,57 @@
+import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { showApprovalSheet } from '@/bills/actions/approval/approval-sheet'
+import { ReviewModel, type Review } from '@/bills/actions/approval/review-model'
+import type { ApprovalOperationKind } from '@/bills/model/approval-rules'
+import type { BillBlock } from '@/bills/model/bill'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { showActionGrid } from '@/ui/menus/action-grid'
+
+/** What the server calls an operation here, and where a specification stands after it. */
+const operations: Partial<Record<ApprovalOperationKind, [audit_type: number, status: string]>> = {
+  aotReferAudit: [0, '1'],
+  aotReturnDraft: [1, '0'],
+  aotPass: [2, '2'],
+  aotExecToDraft: [3, '0'],
+}
+
+/** Products are approved apart from bills: each as a whole or, where the company wants it so, each specification. */
+export class ProductReview extends ReviewModel {
+  constructor(
+    private readonly subject: 'product' | 'spec' = 'product',
+    private readonly onDone?: (status: string) => void,
+  ) {
+    super(50101, { hasFlows: false })
+  }
+
+  override async executeReview({ operation, ids, opinion }: Review, signal?: AbortSignal) {
+    const [audit_type = null, status = ''] = operations[operation] ?? []
+    const key = this.subject === 'product' ? 'product_id' : 'product_spec_id'
+    const data = { reviewer: this.session.userName, [key]: ids, opinion, audit_type }
+    const path = `product/${this.subject}-review`
+    const answer = await this.session.getPostData(path, { data, signal })
+    if (answer) this.onDone?.(status)
+    return answer && listMaps(answer.data)
+  }
+}
+
+/** What can be done in the approval of a specification. */
+export function specificationApproval(row: JsonMap, block: BillBlock): SwipeAction[] {
+  const { approver, approvalRules } = block.bill.model
+  const id = Number(row[block.keyField])
+  if (approver !== 'service' || id <= 0) return []
+  const review = new ProductReview('spec', (status) => {
+    const stored = block.table.rows.get(id)
+    // The server has it already: that is no change to be saved.
+    if (stored) stored.data.specapprovestatus = status
+  })
+  const entries = approvalRules
+    .filter((rule) => rule.before_approve_value.split(',').includes(textOf(row.specapprovestatus)))
+    .map(({ caption, operator_type }) => ({
+      title: caption,
+      icon: 'approval',
+      action: () => showApprovalSheet(review, operator_type, [id], async () => true),
+    }))
+  if (!entries.length) return []
+  return [{ title: translateKey('common.operator'), action: () => showActionGrid(entries) }]
+}
