@@ -54,7 +54,8 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   await button(manager, 'Search').click()
   await manager.getByRole('combobox', { name: 'Search' }).fill(number)
   await manager.getByRole('combobox', { name: 'Search' }).press('Enter')
-  const row = manager.getByRole('row').filter({ hasText: number })
+  const results = manager.locator('.page-holder').filter({ hasText: 'search results' })
+  const row = results.getByRole('row').filter({ hasText: number })
   const operateRow = async (operation: string) => {
     await row.getByRole('button', { name: 'Actions' }).click()
     await manager.getByRole('menuitem', { name: 'Actions' }).click()

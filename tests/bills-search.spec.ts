@@ -27,7 +27,8 @@ test('contracts are found by a text, by a field and by conditions', async ({
   await text.fill('SC')
   await page.getByRole('option', { name: /in Contract no/ }).tap()
   await expect(heading).toContainText('(3000)')
-  const row = page.getByText(`${contracts.at(-9)?.contractno}`)
+  const results = page.locator('.page-holder').last()
+  const row = results.getByText(`${contracts.at(-9)?.contractno}`)
   await row.scrollIntoViewIfNeeded()
   const place = await row.boundingBox()
   await row.tap()
@@ -47,7 +48,7 @@ test('contracts are found by a text, by a field and by conditions', async ({
   await form.getByRole('textbox', { name: 'Amount' }).fill(`${contract.contractmoney}`)
   await form.getByRole('button', { name: 'Search' }).tap()
   await expect(heading).toContainText('(1)')
-  await expect(page.getByText(number)).toBeVisible()
+  await expect(results.getByText(number)).toBeVisible()
 
   // The form still knows what was entered.
   await page.getByRole('button', { name: `Customer: ${customer}` }).tap()

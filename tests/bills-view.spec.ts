@@ -39,7 +39,7 @@ test('from the list into a contract, its parts and back', async ({ page, address
   const goods = part(page).locator('.record-card').first()
   const name = await goods.locator('strong').innerText()
   await goods.click()
-  await expect(top(page).getByRole('heading', { name: 'Products details' })).toBeVisible()
+  await expect(top(page).getByRole('heading', { name: 'Products: details' })).toBeVisible()
   await expect(part(page)).toContainText(name)
   await expect(part(page)).not.toContainText('Cost')
   await expect(part(page).locator('.picture-strip img').first()).toBeVisible()

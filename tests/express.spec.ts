@@ -20,9 +20,9 @@ test('a parcel is made, found, changed and deleted', async ({ page, address }) =
   await openApp(page, address, { locale: 'en_US' })
   await signIn(page, 'xuhan')
   await page.getByRole('tab', { name: 'Modules' }).tap()
-  await page.getByRole('button', { name: 'Courier', exact: true }).tap()
-
-  await button(page, 'Add').tap()
+  const courier = page.getByRole('button', { name: 'Courier', exact: true })
+  await courier.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'New' }).tap()
   await field(page, 'Parcel no.').getByRole('textbox').fill('SF-777')
   await choose(page, 'Recipient', 'Istafield Garden LLC')
   await choose(page, 'Sender', 'Hannah Xu')
@@ -30,6 +30,7 @@ test('a parcel is made, found, changed and deleted', async ({ page, address }) =
   await expect(top(page).locator('.head-card h2')).toHaveText('SF-777')
   await button(page, 'Back').tap()
 
+  await courier.tap()
   await button(page, 'Search').tap()
   await page.getByRole('combobox', { name: 'Search' }).fill('777')
   await page.getByRole('combobox', { name: 'Search' }).press('Enter')

@@ -42,13 +42,8 @@ async function drag(page: Page, from: string, to: string) {
   await expect(page.locator('.copy')).toHaveCount(0)
 }
 
-test('modules open by their tiles, and tell when they are not there yet', async ({
-  page,
-  address,
-}) => {
+test('modules open by their tiles', async ({ page, address }) => {
   await openGrid(page, address)
-  await tile(page, 'Invoice').click()
-  await expect(page.getByText("This feature isn't available yet!")).toBeVisible()
   await tile(page, 'Sales contract').click()
   await expect(page.locator('.page-holder h1')).toHaveText('Sales contract')
 })

@@ -12,6 +12,8 @@ const companyFolder = 1
 const ownFolder = 2
 const customerFolder = 4
 const trash = 8
+/** The bills that take goods from the stock without another bill. */
+const outboundOfOthers = 6334
 /** ... and the boxes that they are put into, by their names. */
 const boxNames: Record<number, string> = { 5: 'shop', 6: 'task' }
 
@@ -29,6 +31,17 @@ export default (store: Store): Area => {
   /** Each specification is a row of its own where goods are chosen. */
   const toSpecifications = (row: Row) =>
     records.rowsOf('spec', row).map((spec) => ({ ...row, ...spec }))
+
+  /** What goes out is named with where it lies. */
+  const toStock = (spec: Row) =>
+    store.stock.entries
+      .filter(({ row, quantity }) => quantity > 0 && row.specno === spec.specno)
+      .map(({ warehouseId, placeId }) => ({
+        ...spec,
+        instorageid: warehouseId,
+        locationid: placeId,
+        contracttype: '2',
+      }))
 
   return {
     'product/batch-get': call(
@@ -84,16 +97,14 @@ export default (store: Store): Area => {
       const isMeant = ({ barcode, specno, goodscode }: Row) =>
         [barcode, specno, goodscode].includes(body.value)
       const columns = { specno: '规格编号', goodscname: '中文品名', color: '颜色' }
+      const found = listed(account.user).flatMap(toSpecifications).filter(isMeant)
       return {
-        data: listed(account.user)
-          .flatMap(toSpecifications)
-          .filter(isMeant)
-          .map((row) => ({
-            ...row,
-            code: row.goodscode,
-            name: row.goodscname,
-            ename: row.goodsename,
-          })),
+        data: (body.module_id === outboundOfOthers ? found.flatMap(toStock) : found).map((row) => ({
+          ...row,
+          code: row.goodscode,
+          name: row.goodscname,
+          ename: row.goodsename,
+        })),
         select_fields: Object.entries(columns).map(([field_name, field_caption]) => ({
           query_kind: 0,
           field_name,

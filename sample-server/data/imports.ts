@@ -109,7 +109,7 @@ function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDe
     ...begun,
     caption,
     table: 'spec',
-    idField: 'ProductSpecID',
+    idField: 'RecGUID',
     target: target ?? module.moduleId * 100 + 2,
     fields: target
       ? (fields ?? {})
@@ -118,13 +118,17 @@ function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDe
 }
 
 /** What lies in the warehouses becomes goods of a bill, each article of a place for itself. */
-function fromStock(module: BillModule, source: BillModule, { kind, goods }: Import): ImportDetail {
+function fromStock(
+  module: BillModule,
+  source: BillModule,
+  { kind, goods, isByGuid }: Import,
+): ImportDetail {
   const to = tableOf(module, 'product')
   return {
     id: kind * 100 + 1,
     caption: { zh: '从库存导入', en: 'From the stock' },
     module: source,
-    idField: 'ID',
+    idField: isByGuid ? 'RecGUID' : 'ID',
     target: module.moduleId * 100 + 2,
     fields: {
       ...sharedFields(columnsOfGroup(to), columnsOfGroup(source.main), [

@@ -11,6 +11,7 @@ import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { makeRoot } from '@/dict/product-types/product-type'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { preferences } from '@/platform/preferences'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -19,6 +20,7 @@ import customer from './customer'
 import { contactTags } from './customer/contact-rows'
 import product from './product'
 import { fileNewProduct } from './product/product-head'
+import { ProductListPage } from './product/product-list-page'
 import production from './production'
 import purchase from './purchase'
 import quotation from './quotation'
@@ -29,7 +31,7 @@ vi.mock('@/ui/dialogs', () => ({
   showConfirmDialog: vi.fn(async () => 'no'),
   showTextInputSheet: vi.fn(),
 }))
-vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
@@ -206,6 +208,25 @@ test('a new product begins in the folder in front, with the fields of that one',
     ['certificate', true],
     ['fabric', true],
   ])
+})
+
+test.each([
+  ['of the company', { typeKind: 1, level: 1, productTypeId: 2 }, '2'],
+  ['of the user', { typeKind: 2, level: 1, productTypeId: 31 }, '31'],
+  ['that a colleague shares', { typeKind: 3, level: 1, productTypeId: 41 }, '41'],
+  ['for shopping, which takes none', { typeKind: 5, level: 0 }, undefined],
+])('a list of products adds new ones to a folder %s', async (_whose, folder, typeid) => {
+  const key = currentSession().preferenceKey(product.module_id, 'box_select')
+  await preferences.set(key, JSON.stringify(folder))
+  const list = new ProductListPage(product)
+  await list.start()
+  expect(list.canAdd).toBe(!!typeid)
+  if (!typeid) return
+  list.buildListAddMenu()[0]?.action?.()
+  const [route, args] = openPage.mock.lastCall ?? []
+  if (!(args instanceof BillEditRouteArgs)) throw new Error(`${route} adds nothing`)
+  const { head } = (await open(product, args.billId, args.options)).page
+  expect(textOf(head.data.typeid)).toBe(typeid)
 })
 
 test('what is known of a new record from elsewhere has its consequences', async () => {

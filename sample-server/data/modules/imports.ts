@@ -6,6 +6,8 @@ export interface Import {
   /** The number by which the app starts it. */
   kind: number
   from: ModuleId
+  /** The records are asked for by their guids. */
+  isByGuid?: true
   /** From the suppliers among the customers: whoever buys may know them, and need not open the module. */
   ofSuppliers?: true
   /** The table that the rows come from, if it isn't the head with its goods. */

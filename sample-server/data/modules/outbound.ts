@@ -158,7 +158,7 @@ outbound(6334, {
   values: tenth,
   imports: [
     { kind: 633401, from: 501 },
-    { kind: 633403, from: 6371 },
+    { kind: 633403, from: 6371, isByGuid: true },
     { kind: 633414, from: 6330 },
   ],
   bills: series({ count: 30, perDay: 1 }),

@@ -33,10 +33,12 @@ const paid = table('paid_detail', {
   caption: { zh: '实付明细', en: 'Amounts paid' },
   form: 41,
   master: 'realpaydtlid',
-  fields: 'paydate! paybankid payaccount moneykind! rmbratio paymoney! opcode opname remark',
+  fields:
+    'paydate! paybankid paybankname payaccount moneykind! rmbratio paymoney! opcode opname remark',
   words: {
     paydate: ['付款日期', 'Paid on', 'date'],
     paybankid: ['付款银行', 'Paid by', 'DictBankAcco'],
+    paybankname: ['付款银行名称', 'Name of the bank', 'text', { is_visible: false }],
     payaccount: ['付款账号', 'Account no.', 'text', { length: 50 }],
     moneykind: ['币种', 'Currency', 'DictCurrency'],
     rmbratio: ['人民币汇率', 'Rate to CNY', 'decimal', { precision: 6 }],
@@ -50,6 +52,7 @@ const paid = table('paid_detail', {
     instalmentsOf(bill).map((instalment) => ({
       ...instalment,
       paybankid: account?.id,
+      paybankname: account?.bank.zh,
       payaccount: account?.number,
       moneykind: bill.moneykind,
       rmbratio: bill.rmbrate,

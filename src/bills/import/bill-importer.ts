@@ -16,7 +16,7 @@ import {
   chooseProducts,
   chooseSourceRows,
   scanProduct,
-  toSource,
+  toGuidSource,
   type ChooseSource,
 } from './choose-source'
 import { loadImportInterface, loadImportSchemes, type ImportScheme } from './definitions'
@@ -124,7 +124,7 @@ export class BillImporter implements RuleImports {
     const { importKind, source, signal } = product
     return this.importSelectedRows(new ImportWriter(row), async () => {
       const detail = await loadImportInterface(importKind)
-      return block && detail && { table: block, detail, source: toSource(detail, [source]), signal }
+      return block && detail && { table: block, detail, source: toGuidSource([source]), signal }
     })
   }
 

@@ -29,7 +29,7 @@ export const chooseProducts: ChooseSource = async ({ detail, table }) => {
   return chosen && toSource(detail, chosen)
 }
 
-export const scanProduct: ChooseSource = async ({ detail, table }) => {
+export const scanProduct: ChooseSource = async ({ table }) => {
   const value = await scanCodeText()
   if (!value) return undefined
   const { session, model } = table instanceof Bill ? table : table.bill
@@ -39,30 +39,34 @@ export const scanProduct: ChooseSource = async ({ detail, table }) => {
   if (!found.length) showInfoToast(translateKey('public.no_such_product'))
   const columns = listMaps(answer.select_fields)
   const product = found.length > 1 ? await chooseProduct(found, columns) : found[0]
-  return product && toSource(detail, [product])
+  return product && toGuidSource([product])
 }
 
 /** Several products can have the same code. */
 const chooseProduct = (products: readonly JsonMap[], columns: readonly JsonMap[]) =>
   chooseFound(products, columns, translateKey('common.select_product'))
 
-/** Lets the user choose one of the rows that a code has found, by the columns that the server names. */
+/** Lets the user choose one of the rows that a code has found, by their names and what the server names besides. */
 export async function chooseFound<Row extends JsonMap>(
   rows: readonly Row[],
   columns: readonly JsonMap[],
   title: string,
 ) {
-  const options = rows.map((row, index) => ({
-    key: `${index}`,
-    text: columns.map(({ field_name }) => idUnder(row, textOf(field_name))).join(' '),
-  }))
+  const named = columns.map(({ field_name }) => textOf(field_name))
+  const shown = ['code', 'specno', 'name', 'ename', ...named]
+  const options = rows.map((row, index) => {
+    const words = new Set(shown.map((name) => idUnder(row, name)).filter(Boolean))
+    return { key: `${index}`, text: [...words].join(' ') }
+  })
   const chosen = await openSelectionSheet(options, { title, searchable: true })
   return chosen && rows[Number(chosen.key)]
 }
 
-export const toSource = (
-  { bill_id_name }: ImportDetail,
-  rows: readonly JsonMap[],
-): ImportSource => ({
+const toSource = ({ bill_id_name }: ImportDetail, rows: readonly JsonMap[]): ImportSource => ({
   ids: rows.map((row) => idUnder(row, bill_id_name)).filter(Boolean),
+})
+
+/** What a code or a field has found is known by its guid, whatever the import calls that. */
+export const toGuidSource = (rows: readonly JsonMap[]): ImportSource => ({
+  ids: rows.map(({ recguid }) => textOf(recguid)).filter(Boolean),
 })

@@ -98,24 +98,25 @@ export class BillListPage extends Page {
   }
 
   protected createFilters({ boxes }: ModuleModel): ListFilter[] {
-    const { module_id } = this.module
+    const { module_id, list_id = module_id } = this.module
     this.boxes = new BoxMenu(boxes, {
       preferenceKey: this.session.preferenceKey(module_id, 'box_select'),
       boxType: this.options.boxType,
       loadChildren: ({ box_id }) => loadListBoxes(this.session, module_id, box_id),
     })
     return [
-      new DateRangeFilter(module_id, () => !!this.sort.dateField),
+      new DateRangeFilter(list_id, () => !!this.sort.dateField),
       ...(boxes.length ? [new BoxFilter(this.boxes)] : []),
-      new OperatorFilter(module_id, { everybody: true }),
+      new OperatorFilter(list_id, { everybody: true }),
     ]
   }
 
   /** What the list asks for beside its page. */
   protected buildListQuery(): JsonMap {
-    const { module_id } = this.module
+    const { module_id, list_id = module_id } = this.module
     const filters = this.filters.map((filter) => filter.toQuery())
-    return Object.assign({ module_id, device: deviceNumber() }, ...filters, this.sort.toQuery())
+    const list = { module_id: list_id, device: deviceNumber() }
+    return Object.assign(list, ...filters, this.sort.toQuery())
   }
 
   protected queryBillList(

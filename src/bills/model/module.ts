@@ -192,6 +192,8 @@ export interface BillModule {
   quick_search_kind: number
   /** The last part of the list's server path. */
   listPath: 'query' | 'batch-get'
+  /** By what the server knows the list, and whose records a user manages there, if not by the module's own number. */
+  list_id?: number
   log_catalog_id?: number
   /** By what the imports into its records are known, whatever the server says of the form. */
   catalog_id?: number

@@ -58,9 +58,10 @@ export class BillEditRouteArgs {
     readonly billId: number,
     readonly opener?: RecordListener,
     /**
-     * `copy`: a new record begins with what this one holds; `source`: with what an import makes of other records; `fill`
-     * puts in what the opener knows. `kind`: what a new one is, where the module has several kinds; `values`: fields that it begins with. `only`: some parts, while
-     * the rest stays as it is and need not be open for changes.
+     * `copy`: a new record begins with what this one holds; `source`: with what an import makes of other records. `fill`
+     * puts in what the opener knows; what follows from it follows as if the user had entered it. `kind`: what a new one
+     * is, where the module has several kinds; `values`: fields that it begins with. `only`: some parts, while the rest
+     * stays as it is and need not be open for changes.
      */
     readonly options: {
       copy?: boolean

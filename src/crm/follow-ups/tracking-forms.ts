@@ -1,8 +1,13 @@
+import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { FormLayout } from '@/forms/layouts/form-layout'
 import { fetchTrackingLayout, formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { FOLLOW_UPS, toStructure, type TrackingConfig } from './tracking-config'
+
+/** By which the framework knows the layouts of tables that a company has added. */
+const TABLES = 2
 
 /** The forms of one kind of follow-up: its fields come by themselves, and so does the layout of each form. */
 export class TrackingForms extends ModuleForms {
@@ -17,13 +22,14 @@ export class TrackingForms extends ModuleForms {
       loadForms(config, FOLLOW_UPS),
       // The server knows the steps by their number alone.
       ...config.sub_track.map((steps) => loadForms(steps, 0)),
+      ...config.customize_table.map((table) => loadTableLayouts(config, table)),
       this.syncModuleFormLayouts(),
       this.preloadModuleFormDefinitions(),
     ])
   }
 
   override collectFormLayoutRequests() {
-    return super.collectFormLayoutRequests().filter(({ form_type_ex }) => form_type_ex > 0)
+    return super.collectFormLayoutRequests().filter(({ form_type_ex }) => form_type_ex > TABLES)
   }
 
   protected override collectFieldRequests() {
@@ -43,4 +49,17 @@ async function loadForms(config: TrackingConfig, module_id: number) {
     layoutOf(formId, '01'),
     layoutOf(formId + 1, '04'),
   ])
+}
+
+/** They belong to the kind, and not to the table alone. */
+async function loadTableLayouts({ track_id }: TrackingConfig, table: JsonMap) {
+  const custom_id = Number(table.id)
+  const layoutOf = async (form_id: number, form_type: string) => {
+    const place = { module_id: FOLLOW_UPS, track_id, custom_id, form_type_ex: 1 }
+    const { phone, tablet } = await fetchTrackingLayout({ form_id, form_type, ...place })
+    const layout = Object.assign(new FormLayout(form_id, TABLES), { phone, tablet })
+    formLayoutService().registerFormLayout(layout)
+  }
+  const formId = custom_id * 100
+  await Promise.all([layoutOf(formId + 1, '01'), layoutOf(formId + 2, '02')])
 }

@@ -37,6 +37,7 @@ function checkReminder({ head }: Bill) {
 export default defineModule({
   ...billModuleEntry(300),
   module_id: MODULE,
+  list_id: 300,
   module_name: 'contact_info',
   mainForm: 'contact_info',
   audit_type: 0,

@@ -3,6 +3,7 @@ import type { JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { customer as customersOfServer } from '../../../sample-server/data/modules/customer.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { CustomerActions, type CustomerPlace } from './customer-actions'
 
@@ -55,9 +56,11 @@ it('marks a customer, gives him away and claims him back', async () => {
 
 it('decides on claims where they wait for it', async () => {
   const claim = { ...customer, id: 5, status: '3', renlingopcode: 'xuhan' }
+  const customers = server.store.recordsOf(customersOfServer)
+  customers.put({ ...customers.find(5), ...claim })
   expect(await titlesOf(claim)).not.toContain('customer.examination_passed')
   expect(await titlesOf(claim, 'pool')).not.toContain('customer.transfer_clerk')
   await run(claim, 'customer.examination_passed', 'claims')
   expect(told.pop()).toEqual([[5], {}])
-  expect(overlay.content?.text).toBe('customer.approval_success')
+  expect(customers.find(5)).toMatchObject({ opcode: 'xuhan', status: '0' })
 })

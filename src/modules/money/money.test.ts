@@ -112,6 +112,7 @@ test('what was paid is noted, and more than was requested only if the user insis
   expect(isJsonMap(body) && body.data).toMatchObject({ edit_mode: -1 })
   const stored = payments.rowsOf('paid_detail', record)
   expect(stored.map(({ paymoney }) => paymoney)).toEqual([0.1, 0.2])
+  expect(stored[1]?.paybankname).toBe('甬江银行')
 })
 
 async function pick(row: RecordRowModel, name: string, key: string) {

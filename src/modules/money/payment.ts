@@ -1,18 +1,31 @@
+import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { accountOfBank } from '../common/dictionary-entries'
 import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
 import { currentDay, operatorFields } from '../common/trade-rules'
 import { changeOfFiles, changeOfParts, linesPart } from './parts'
 
+/** The server keeps what the bank is called beside its number. */
+function bankNameOf({ data: { paybankid } }: RecordRowModel) {
+  const accounts = dictionaryCache().getCachedDictionary('DictBankAcco')?.items ?? []
+  const chosen = accounts.findLast(
+    ({ extra }) => !!paybankid && textOf(extra?.bankid) === textOf(paybankid),
+  )
+  return chosen ? { paybankname: textOf(chosen.extra?.bankname) } : {}
+}
+
 const paidPart: BlockKind = {
   ...linesPart('/payment/detail/view', '/paid-detail'),
   keyField: 'paymentreqid',
   masterKey: 'realpaydtlid',
+  savedWith: bankNameOf,
   rows: {
     presets: { ...operatorFields, paydate: { valueIfEmpty: currentDay } },
     prepare: proposeOpenAmount('paid_detail', 'paymoney', 'reqmoney'),

@@ -247,7 +247,7 @@ export const inboundBills = {
     imports: importsOf(631603),
     goods: {
       goods: { ...inboundGoods, pictures: 631601 },
-      scans: scanProducts,
+      scans: scanProducts(goingIn),
     },
     goodsRules: {
       fields: { contractno: { readOnly: true } },

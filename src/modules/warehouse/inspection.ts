@@ -4,6 +4,7 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { typedChoice } from '@/bills/rules/field-setups'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { goingIn } from '@/warehouse/places'
 import { scanProducts } from '@/warehouse/scanning/scans'
 import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
@@ -61,7 +62,7 @@ export default defineModule({
       keepsRows: isAudited,
       keepsSingleRows: isBooked,
       isImported: true,
-      scans: scanProducts,
+      scans: scanProducts({ ...goingIn, quantity: 'goodsnum' }),
       rows: {
         fields: { goodsunit: typedChoice, color: typedChoice },
         locks: [

@@ -7,7 +7,7 @@ import { BillEditRouteArgs } from '@/bills/model/route-args'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
-import { showTextInputSheet } from '@/ui/dialogs'
+import { showBottomSheetPanel, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { goingIn, goingOut, placesBelow, sumOf } from '@/warehouse/places'
@@ -19,15 +19,17 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import counting from './counting'
 import { inboundBills } from './inbound'
 import inspection from './inspection'
+import movement from './movement'
 import { outboundBills } from './outbound'
 
 vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
 vi.mock('@/ui/dialogs', async (load) => ({
   ...(await load<object>()),
   showTextInputSheet: vi.fn(),
+  showBottomSheetPanel: vi.fn(),
 }))
 
-await connectSampleServer()
+const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
 
 async function openBill(module: BillModule, id = -1) {
@@ -41,8 +43,17 @@ async function openBill(module: BillModule, id = -1) {
   return { page, goods, saved, places: placesBelow(goods) }
 }
 
-async function startScanning(module: BillModule, way: ScanWay) {
+/** As the sheet gets it that the goods open. */
+async function findWay({ page, goods }: Awaited<ReturnType<typeof openBill>>) {
+  vi.mocked(showBottomSheetPanel).mockClear()
+  goods.kind.scans?.(page.edited, goods)[0]?.action?.()
+  await vi.waitFor(() => expect(showBottomSheetPanel).toHaveBeenCalled())
+  return vi.mocked(showBottomSheetPanel).mock.lastCall?.[1]?.way as ScanWay
+}
+
+async function startScanning(module: BillModule, given?: ScanWay) {
   const bill = await openBill(module)
+  const way = given ?? (await findWay(bill))
   const scan = new ScanImport(bill.page.edited, bill.goods, way)
   await scan.start()
   expect(scan.loadError).toBe('')
@@ -149,9 +160,12 @@ test('goods leave from where they lie, and no more than there are', async () => 
 })
 
 test('products are scanned into what follows from no other bill', async () => {
-  for (const module of [inboundBills.other, inspection]) {
-    const way = { side: goingIn, importKind: 631601 }
-    const { goods, scan, read } = await startScanning(module, way)
+  const modules = [
+    [inboundBills.other, 'num'],
+    [inspection, 'goodsnum'],
+  ] as const
+  for (const [module, quantity] of modules) {
+    const { goods, scan, read } = await startScanning(module)
     await read('4711', 'scanGoods')
     expect(scan.found).toBeUndefined()
     const [product] = await currentSession().loadDataList('storage/batch-get', {
@@ -162,8 +176,39 @@ test('products are scanned into what follows from no other bill', async () => {
     fieldOf(scan.form, 'quantity').enterText('12')
     for (const place of scan.places) fieldOf(place, 'quantity').enterText('12')
     expect(await scan.runScanImport()).toBe(true)
-    expect(goods.recordsOf().map(({ specno }) => specno)).toEqual([product?.specno])
+    expect(goods.recordsOf()).toMatchObject([{ specno: product?.specno, [quantity]: 12 }])
   }
+})
+
+test('an article that is scanned out leaves the warehouse where it lies', async () => {
+  const { goods, page } = await openBill(outboundBills.other)
+  const [article] = server.store.stock.entries.filter(
+    ({ warehouseId, quantity }) => warehouseId !== 1 && quantity > 0,
+  )
+  fieldOf(page.head, 'storageid').setFormFieldValue('1')
+  vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(article?.row))
+  void goods.kind.scans?.(page.edited, goods)[0]?.action?.()
+  await vi.waitFor(() => expect(goods.recordsOf()).toHaveLength(1))
+  const [row] = goods.table.rows.values()
+  await vi.waitFor(() => expect(row?.data.outstorageid).toBe(`${article?.warehouseId}`))
+  fieldOf(row, 'goodsnum').setFormFieldValue(1)
+  await row?.runBeforeSaveHooks()
+  const places = placesBelow(goods)?.recordsOf(row?.data) ?? []
+  expect(sumOf(places, 'stocknum')).toBe(1)
+})
+
+test('an article of the stock is scanned into a movement with its place', async () => {
+  const { goods, page } = await openBill(movement)
+  const data = { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 }
+  const [article] = await currentSession().loadDataList('storage/batch-get', { data })
+  vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(article))
+  goods.kind.scans?.(page.edited, goods)[0]?.action?.()
+  await vi.waitFor(() => expect(goods.recordsOf()).toHaveLength(1))
+  const [row] = goods.table.rows.values()
+  await row?.settle()
+  fieldOf(row, 'num').enterText('5')
+  await row?.settle()
+  expect(await movement.checkBeforeSave?.(page.bill)).toBe(true)
 })
 
 test('an article is counted by its code, in each of its places', async () => {

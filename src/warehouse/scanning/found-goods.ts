@@ -63,10 +63,16 @@ export async function findGoodsOfBill(
   }
 }
 
+/** How products are found by their codes and brought in, whatever bill they are for. */
+export interface ProductWay {
+  readonly module_id: number
+  readonly importKind: number
+}
+
 /** Products that come from no other bill. */
 export async function findProduct(
   session: UserSession,
-  { module_id, importKind }: { module_id: number; importKind: number },
+  { module_id, importKind }: ProductWay,
   code: string,
 ): Promise<FoundGoods | undefined> {
   const answer = await session.loadData('product/code', { data: { value: code, module_id } })

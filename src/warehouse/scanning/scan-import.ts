@@ -25,14 +25,15 @@ import {
   findSourceBill,
   type FoundGoods,
   type KnownPlace,
+  type ProductWay,
   type SourceBill,
 } from './found-goods'
 
 /** How goods are scanned into the bills of a module. */
 export interface ScanWay {
   side: StockSide
-  /** The goods are products of the company, which this import brings in. Otherwise they are those of another bill. */
-  importKind?: number
+  /** The goods are products of the company. Otherwise they are those of another bill. */
+  products?: ProductWay
   /** The parameter by which a company asks for exactly as many as the other bill has. */
   exactParameter?: number
   /** What the goods say of themselves besides. */
@@ -85,7 +86,7 @@ export class ScanImport extends Page {
   }
 
   get isFromBill() {
-    return !this.way.importKind
+    return !this.way.products
   }
 
   get isComing() {
@@ -238,12 +239,10 @@ export class ScanImport extends Page {
     return !!exactParameter && (await readModuleParameter(exactParameter)) === '1'
   }
 
-  private findGoods(code: string) {
+  private async findGoods(code: string) {
     const { session, moduleName, bill, way } = this
-    const { importKind = 0 } = way
-    if (bill) return findGoodsOfBill(session, moduleName, bill, code)
-    const { module_id } = this.edited.bill.model.module
-    return findProduct(session, { module_id, importKind }, code)
+    if (way.products) return findProduct(session, way.products, code)
+    return bill && findGoodsOfBill(session, moduleName, bill, code)
   }
 
   /** What was scanned twice is told before it counts twice. */

@@ -2,8 +2,8 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { EditedBill } from '@/bills/edit/edited-bill'
-import { chooseFound, toSource } from '@/bills/import/choose-source'
-import { loadImportInterface } from '@/bills/import/definitions'
+import { chooseFound, toGuidSource } from '@/bills/import/choose-source'
+import type { ImportSource } from '@/bills/import/source-rows'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -13,7 +13,7 @@ import { showBottomSheetPanel } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
-import { goingIn } from '../places'
+import { goingOut, warehouseKey, type StockSide } from '../places'
 import type { ScanWay } from './scan-import'
 
 type Scans = NonNullable<BlockKind['scans']>
@@ -37,21 +37,24 @@ export const scanGoods =
   }
 
 /** Products that come from no other bill. */
-export const scanProducts = scanGoods({
-  side: goingIn,
-  importKind: 631601,
-  values: { contracttype: '2' },
-})
+export const scanProducts = (side: StockSide) =>
+  scanGoods({
+    side,
+    products: { module_id: 6316, importKind: 631601 },
+    values: { contracttype: '2' },
+  })
 
 interface StockScan {
   /** Who knows what a code stands for; one that begins with "/" lies below the module's own. */
   path: string
   importKind: number | (() => Promise<number>)
+  /** How the import names the article, if not by its guid alone. */
+  toSource?: (article: JsonMap) => ImportSource
 }
 
 /** One article of the stock. Where several have the code, the user chooses, and goes on with the row. */
 export const scanArticle =
-  ({ path, importKind }: StockScan): Scans =>
+  ({ path, importKind, toSource = (article) => toGuidSource([article]) }: StockScan): Scans =>
   (edited, block) => {
     async function scan() {
       const value = await scanCodeText()
@@ -71,7 +74,10 @@ export const scanArticle =
           : found[0]
       if (!chosen) return
       const kind = typeof importKind === 'number' ? importKind : await importKind()
-      const row = await importStock(edited, block, kind, [chosen])
+      const row = await importStock(edited, block, kind, toSource(chosen))
+      const warehouse = warehouseKey(chosen.instorageid)
+      // It can only leave from where it lies.
+      if (warehouse) row?.findFormField(goingOut.warehouse)?.setFormFieldValue(warehouse)
       if (row && found.length > 1) void edited.openRow(block, row.recordId)
     }
     return [scanEntry('common.scan', scan)]
@@ -91,7 +97,7 @@ export const scanStock =
       if (found && !found.length) {
         return showErrorSnackBar(translateKey('common.search_data_empty'), 'warning')
       }
-      if (found) await importStock(edited, block, importKind, found)
+      if (found) await importStock(edited, block, importKind, toGuidSource(found))
     }
     return [scanEntry('warehouse.scan_code_import', scan)]
   }
@@ -106,12 +112,11 @@ async function importStock(
   edited: EditedBill,
   block: BillBlock,
   kind: number,
-  stock: readonly JsonMap[],
+  source: ImportSource,
 ) {
   const rows: RecordRowModel[] = []
   const load = async () => {
-    const detail = await loadImportInterface(kind)
-    const result = detail && (await edited.imports.importRecords(kind, toSource(detail, stock)))
+    const result = await edited.imports.importRecords(kind, source)
     if (!result) throw new Error(translateKey('common.no_import_main'))
     rows.push(...result.records.filter(({ table }) => table === block).map(({ row }) => row))
     if (result.missing) throw new Error(translateKey('common.import_missing', result.missing))
@@ -141,6 +146,9 @@ async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[
     }
     return { ...row, ...words }
   })
-  const chosen = await chooseFound(readable, columns, translateKey('common.select_product'))
+  // Without them nobody could tell one place of an article from the other.
+  const places = Object.values(named).map(([, field_name]) => ({ field_name }))
+  const title = translateKey('common.select_product')
+  const chosen = await chooseFound(readable, columns.length ? columns : places, title)
   return chosen && stock[readable.indexOf(chosen)]
 }

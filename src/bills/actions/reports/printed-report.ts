@@ -35,8 +35,9 @@ export class PrintedReport extends Page {
   private async checkReportReady() {
     const { session, signal, file } = this
     try {
-      await session.getRequest(`/file/report-check/${file.guid}`, { basePath: '', signal })
-      return true
+      const path = `/file/report-check/${file.guid}`
+      const { status } = await session.getRequest(path, { basePath: '', signal })
+      return status === 200
     } catch (error) {
       if (this.closed || session.ended) throw error
       debugLog('report: ', error)

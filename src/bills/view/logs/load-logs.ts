@@ -1,13 +1,8 @@
 import { currentSession } from '@/core/session'
 
-/** What has happened in the approval of a record, and the steps that it goes through. */
-export function loadApprovalLog(approval_type: number, bill_id: number) {
-  const session = currentSession()
-  const data = { approval_type, bill_id }
-  return Promise.all([
-    session.loadDataList('approval/log', { data }),
-    session.loadDataList('approval/flow', { data }),
-  ])
+/** What has happened in the approval of a record, or the steps that it goes through. */
+export function loadApproval(what: 'log' | 'flow', approval_type: number, bill_id: number) {
+  return currentSession().loadDataList(`approval/${what}`, { data: { approval_type, bill_id } })
 }
 
 /** Who added, changed or deleted what. */

@@ -87,6 +87,10 @@ export default defineModule({
         path: '/code',
         importKind: async () =>
           (await isWarehouseParamOn(warehouseParams.places)) ? 63511 : 63514,
+        toSource: ({ id, recGuid }) => ({
+          ids: [textOf(id)],
+          rowIds: [textOf(recGuid)].filter(Boolean),
+        }),
       }),
       rows: {
         imports: offersImports,

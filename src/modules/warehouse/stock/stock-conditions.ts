@@ -66,6 +66,7 @@ const scanned: readonly Condition[] = [
 const units = ['warehouse.standard_unit', 'warehouse.sales_unit', 'warehouse.purchasing_unit']
 
 const texts = 'contract_no sku_no lot_no goods_code spec_no goods_c_name goods_e_name'.split(' ')
+const lists = ['storage_id', 'location_id']
 const flags = 'product_active is_virtual view_storage HideStopStorage is_show_zero'.split(' ')
 
 /** In the order of their tabs. */
@@ -129,7 +130,9 @@ export class StockConditions extends Model {
         const isAccurate = search === 'scanned' || field.strictMatch
         if (value) query[name] = { value, is_accurate: isAccurate ? 1 : 0 }
       } else if (name === 'contract_type' || name === 'pro_type') query[name] = Number(value)
-      else query[name] = textOf(value).replaceAll(';', ',')
+      else if (search === 'advanced' && lists.includes(name)) {
+        query[name] = textOf(value).replaceAll(';', ',')
+      } else query[name] = textOf(value)
     }
     if (search === 'advanced') {
       if (!query.goods_code_list) return query
