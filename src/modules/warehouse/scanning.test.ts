@@ -202,8 +202,10 @@ test('an article of the stock is scanned into a movement with its place', async 
   const data = { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 }
   const [article] = await currentSession().loadDataList('storage/batch-get', { data })
   vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(article))
+  overlay.hide()
   goods.kind.scans?.(page.edited, goods)[0]?.action?.()
-  await vi.waitFor(() => expect(goods.recordsOf()).toHaveLength(1))
+  // Nobody can use the page before.
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('public.import_successful'))
   const [row] = goods.table.rows.values()
   await row?.settle()
   fieldOf(row, 'num').enterText('5')
