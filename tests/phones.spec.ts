@@ -75,6 +75,7 @@ for (const system of ['ios', 'android'] as const) {
       const text = 'Please quote 500 mugs <white>\nand 200 plates'
       await phone.tell('SharedContent.received', { paths: [], text })
       await expect(button(page, '保存到文件库')).toBeHidden()
+      await expect(button(page, '新增产品')).toBeHidden()
       await button(page, '发送新邮件').tap()
       const mail = page.frameLocator('.mail-html-editor iframe').locator('#editor')
       await expect(mail).toContainText('Please quote 500 mugs <white>')

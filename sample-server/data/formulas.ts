@@ -2,14 +2,17 @@ import { columnsOf } from './forms/form.ts'
 import type { BillModule } from './modules/module.ts'
 import { amountColumns } from './modules/sample-heads.ts'
 
+/** Movements and stocktakes: the amount of their goods is how many there are, and no money. */
+const stockModules = [6351, 6361]
+
 /** The formulas of a module by the fields that they fill, in the language of the ERP. */
-function formulasOf({ main, formulaTables = [] }: BillModule): Record<string, string> {
+function formulasOf({ moduleId, main, formulaTables = [] }: BillModule): Record<string, string> {
   const [head, goods] = formulaTables.map((name) => `{${name}}`)
   const headColumns = columnsOf(main.forms[0]?.fields ?? [])
   const rowColumns = columnsOf(main.sub[0]?.forms[0]?.fields ?? [])
   const currency = headColumns.find((column) => column.startsWith('moneykind'))
   const formulas: Record<string, string> = {}
-  if (goods && rowColumns.includes('amount')) {
+  if (goods && rowColumns.includes('amount') && !stockModules.includes(moduleId)) {
     const quantity = rowColumns.includes('goodsnum') ? 'goodsnum' : 'num'
     formulas[`${goods}.[amount]`] = `${goods}.[${quantity}] * ${goods}.[price]`
     formulas[`${goods}.[piecenum]`] = `// the last carton may be half empty\r

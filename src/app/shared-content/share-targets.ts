@@ -20,14 +20,14 @@ const NEW = -1
 interface ShareTarget {
   title: string
   icon: string
-  /** Answers whether the files have found their place. */
+  /** Answers whether the files need not be shown any longer. */
   save(files: readonly File[]): Promise<boolean>
 }
 
 /** What the signed-in user can do with what another app has handed over. A text can only begin a mail. */
 export function listShareTargets(files: readonly File[], text = ''): ShareTarget[] {
   const session = currentSession()
-  const areAllImages = files.every(({ type }) => type.startsWith('image/'))
+  const areImages = files.length > 0 && files.every(({ type }) => type.startsWith('image/'))
   const mail = {
     title: 'shared.save_new_mail',
     icon: 'email',
@@ -38,7 +38,7 @@ export function listShareTargets(files: readonly File[], text = ''): ShareTarget
   return [
     ...(mayWriteMail() ? [mail] : []),
     ...(files.length && hasModuleRight(session, FILES) ? [library] : []),
-    ...(hasModuleRight(session, moduleIds.product) && areAllImages ? [product] : []),
+    ...(hasModuleRight(session, moduleIds.product) && areImages ? [product] : []),
   ]
 }
 
@@ -64,5 +64,6 @@ async function saveAsProduct(files: readonly File[]) {
     if (pictures) void new PicturesPart(pictures).addInOrder(files)
   }
   await openModulePage(edit, new BillEditRouteArgs(NEW, undefined, { fill }))
-  return true
+  // A saved product shows above the files, and who has not saved it can still put them elsewhere.
+  return false
 }
