@@ -98,8 +98,9 @@ export default (store: Store): Area => {
         [barcode, specno, goodscode].includes(body.value)
       const columns = { specno: '规格编号', goodscname: '中文品名', color: '颜色' }
       const found = listed(account.user).flatMap(toSpecifications).filter(isMeant)
+      const rows: Row[] = body.module_id === outboundOfOthers ? found.flatMap(toStock) : found
       return {
-        data: (body.module_id === outboundOfOthers ? found.flatMap(toStock) : found).map((row) => ({
+        data: rows.map((row) => ({
           ...row,
           code: row.goodscode,
           name: row.goodscname,

@@ -121,7 +121,7 @@ export const charts: Record<number, Chart[]> = {
       moduleId: 1600,
       type: 3,
       kind: 'ctBar',
-      title: { zh: '报价单', en: 'Quotations' },
+      title: { zh: '报价单数', en: 'Quotations' },
       points: ({ quotations }, range) =>
         ofSellers(within(quotations, 'quoteddate', range), (own) => own.length),
     },

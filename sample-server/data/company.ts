@@ -43,7 +43,7 @@ export const positions = {
   merchandiser: { id: 5, name: { zh: '跟单员', en: 'Merchandiser' } },
   buyer: { id: 6, name: { zh: '采购员', en: 'Buyer' } },
   developer: { id: 7, name: { zh: '产品开发', en: 'Product Developer' } },
-  inspector: { id: 8, name: { zh: '质检员', en: 'Quality Inspector' } },
+  inspector: { id: 8, name: { zh: '质检员', en: 'Quality inspector' } },
   documents: { id: 9, name: { zh: '单证员', en: 'Document Clerk' } },
   storekeeper: { id: 10, name: { zh: '仓管员', en: 'Storekeeper' } },
   accountant: { id: 11, name: { zh: '会计', en: 'Accountant' } },

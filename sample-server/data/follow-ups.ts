@@ -44,12 +44,16 @@ const stepNames = ['确认样', '大货投产', '中期验货', '尾期验货', 
 
 const nameOf = (code: unknown) => users.find((user) => user.code === code)?.name
 
+/** The goods stand in front of each row. */
+const pictures = (contract: Row) =>
+  Object.fromEntries(Object.entries(contract).filter(([name]) => name.startsWith('__product')))
+
 const orders = (): Row[] =>
   sale
     .makeRecords()
     .filter(({ status, execstatus }) => status === '0' && execstatus === '1')
     .slice(-70)
-    .map(({ id, contractno, custname, deliverydate, opcode, createtime }) => ({
+    .map(({ id, contractno, custname, deliverydate, opcode, createtime, ...contract }) => ({
       propertyid: id,
       contractno,
       custname,
@@ -58,6 +62,7 @@ const orders = (): Row[] =>
       isfinished: '0',
       opcode,
       createtime,
+      ...pictures(contract),
     }))
 
 export const followUpKinds: FollowUpKind[] = [

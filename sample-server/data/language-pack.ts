@@ -27,6 +27,9 @@ const addedForms: Text[] = [
   { zh: '客户的合同', en: 'Contracts' },
   { zh: '客户的报价', en: 'Quotations' },
   { zh: '产品档案', en: 'Product record' },
+  { zh: '大货跟单', en: 'Order follow-up' },
+  { zh: '样品跟单', en: 'Sample follow-up' },
+  { zh: '跟单节点', en: 'Steps' },
 ]
 
 /** The English of what the server itself sends in Chinese. */

@@ -82,7 +82,7 @@ function editRows(page: BillEditPage, block: BillBlock) {
     await list.options
       .rowActions?.(data)
       .find((action) => action.title === title)
-      ?.action?.(async () => {})
+      ?.action?.()
   }
   return { list, run, remove: (row: RecordRowModel) => run(row, 'common.delete') }
 }
@@ -164,21 +164,21 @@ test('one specification of a product stays its default', async () => {
     const row = spec.table.putRowFromMap({}, { isNew: true })
     if (!row) throw new Error('no row')
     await page.edited.prepareRow(spec, row)
-    return fieldOf(row, 'isdefault')
+    return row
   }
   const [first, second] = [await addSpecification(), await addSpecification()]
-  expect([first.value, second.value]).toEqual([true, false])
+  expect([first.data.isdefault, second.data.isdefault]).toEqual([true, false])
 
   const { list, remove, run } = editRows(page, spec)
-  await run(first.row, 'common.copy')
+  await run(first, 'common.copy')
   const copy = [...spec.table.rows.values()].at(-1)
   expect(copy?.data.isdefault).toBe(false)
   if (copy) await remove(copy)
-  await remove(first.row)
-  await vi.waitFor(() => expect(second.value).toBe(true))
-  await remove(second.row)
+  await remove(first)
+  await vi.waitFor(() => expect(second.data.isdefault).toBe(true))
+  await remove(second)
   expect(overlay.content?.text).toBe('product.cannot_be_deleted!')
-  expect(list.rows).toEqual([second.row.data])
+  expect(list.rows).toEqual([second.data])
 })
 
 test('another default specification is saved in the place of the former one', async () => {

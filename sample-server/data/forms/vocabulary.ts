@@ -86,7 +86,7 @@ const vocabulary: Record<string, Word> = {
   telno: ['联系电话', 'Phone', 'text', { length: 50 }],
   supplyername: ['供应商', 'Supplier', 'text', { length: 200 }],
   opcode: ['业务员', 'Salesperson', 'user'],
-  opname: ['业务员姓名', "Salesperson's name", 'text', { ...fixed, length: 50 }],
+  opname: ['业务员姓名', "Salesperson's name", 'text', { ...unseen, length: 50 }],
   trackopcode: ['跟单员代码', "Merchandiser's code", 'text', { length: 200 }],
   trackopname: ['跟单员', 'Merchandiser', 'user'],
   inopname: ['入库员', 'Received by', 'user'],
@@ -196,8 +196,8 @@ const vocabulary: Record<string, Word> = {
   declareprice: ['报关单价', 'Declared price', 'decimal', { precision: 4 }],
 
   // Where a bill stands
-  approvestatus: ['审批状态', 'Approval', 'DictApproveStatus', fixed],
-  execstatus: ['执行状态', 'Progress', 'DictExecStatus', fixed],
+  approvestatus: ['审批状态', 'Approval', 'DictApproveStatus', unseen],
+  execstatus: ['执行状态', 'Progress', 'DictExecStatus', unseen],
 
   // Others
   carrier: ['快递公司', 'Carrier', 'text', { length: 50 }],

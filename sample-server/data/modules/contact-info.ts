@@ -16,7 +16,7 @@ export const contactRecordFields = [
   field('text', 'linker', '联系人', 'Contact', { length: 50 }),
   field('memo', 'content', '联系内容', 'What it was about'),
   field('dateTime', 'remindtime', '提醒时间', 'Remind me on'),
-  field('int', 'isfinished', '已完成', 'Done'),
+  field('int', 'isfinished', '已完成', 'Done', { is_visible: false }),
   field('text', 'opname', '业务员', 'Salesperson', { is_readonly: true }),
 ]
 

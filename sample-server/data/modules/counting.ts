@@ -36,10 +36,9 @@ export const stockCopies = billModule(1, {
   head: 'copyno storageid opcode! opname remark',
   words: {
     copyno: ['副本编号', 'Copy no.', 'text', { length: 50 }],
-    opcode: ['复制人代码', 'Their code'],
-    opname: ['复制人', 'Copied by'],
+    opcode: ['复制人', 'Copied by'],
   },
-  card: 'copyno, storageid, opname createtime',
+  card: 'copyno, storageid, opcode createtime',
   goods: {
     master: 'checkid',
     key: 'propertyid',
@@ -58,8 +57,8 @@ export const counting = billModule(6361, {
   caption: { zh: '库存盘点', en: 'Stocktake' },
   prefix: 'PD',
   head: 'checkno writetime storageid opcode! opname remark',
-  words: { opcode: ['盘点人代码', 'Their code'], opname: ['盘点人', 'Counted by'] },
-  card: 'checkno, storageid, opname writetime',
+  words: { opcode: ['盘点人', 'Counted by'] },
+  card: 'checkno, storageid, opcode writetime',
   goods: {
     master: 'checkid',
     key: 'checkproductid',

@@ -95,7 +95,7 @@ export const customer = defineModule(100, {
           'country',
           'city',
           'telno',
-          'opname',
+          'opcode',
           'settlemode',
           'createdate',
         ],
@@ -109,7 +109,7 @@ export const customer = defineModule(100, {
         }),
         formGroup(
           'contact_info',
-          { zh: '联系记录', en: 'Contact records' },
+          { zh: '联系记录', en: 'Contact record' },
           10065,
           contactRecordFields,
           {

@@ -11,10 +11,9 @@ billModule(6321, {
   words: {
     examinedate: ['质检日期', 'Checked on', 'date'],
     custname: ['供应商', 'Supplier'],
-    opcode: ['质检员', 'Checked by'],
-    opname: ['质检员姓名', 'Name of the checker'],
+    opcode: ['质检员', 'Quality inspector'],
   },
-  card: 'examineno, custname, stockno, opname examinedate',
+  card: 'examineno, custname, stockno, opcode examinedate',
   goods: {
     master: 'examineid',
     key: 'examineproductid',

@@ -37,7 +37,6 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
       billtype: ['红字', 'Reversal', 'int', { is_visible: false }],
       linkno: ['关联单号', 'Belongs to', 'text', { length: 50 }],
       opcode: ['制单人', 'Made by'],
-      opname: ['制单人姓名', 'Name of the maker'],
       ...bill.words,
     },
     card: `instoreno, ${bill.head ? `${bill.head.split(' ')[0]}, ` : ''}storageid, inopname instoredate`,
@@ -109,7 +108,7 @@ export const purchaseInbound = inbound(6312, {
 })
 
 inbound(6313, {
-  caption: { zh: '生产退料', en: 'Material returned' },
+  caption: { zh: '生产退料', en: 'Production return' },
   prefix: 'TL',
   storeType: 0,
   placesKey: 'instoreno',
@@ -128,7 +127,7 @@ inbound(6314, {
 })
 
 inbound(6315, {
-  caption: { zh: '质检入库', en: 'Inspection inbound' },
+  caption: { zh: '质检入库', en: 'Checked inbound' },
   prefix: 'ZR',
   head: 'custname custid stockno',
   words: supplier,
@@ -160,7 +159,7 @@ const firstBills = 10
 const cartons = 400
 
 inbound(6341, {
-  caption: { zh: '期初入库', en: 'Initial stock' },
+  caption: { zh: '期初入库', en: 'Opening stock' },
   prefix: 'QC',
   storeType: 1,
   placesKey: 'instoreno',

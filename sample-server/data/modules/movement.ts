@@ -82,7 +82,6 @@ export const movement = billModule(6351, {
   words: {
     transfertype: ['调拨类型', 'Kind', 'DictTransferType'],
     opcode: ['制单人', 'Made by'],
-    opname: ['制单人姓名', 'Name of the maker'],
   },
   card: 'transferno, transfertype, opcode writetime',
   goods: {

@@ -20,7 +20,6 @@ const contractTypeOf = ({ contractno }: Row) => (contractno ? '0' : '2')
 
 const headWords: OwnWords = {
   opcode: ['制单人', 'Made by'],
-  opname: ['制单人姓名', 'Name of the maker'],
   linkname: [
     '联系人',
     'Contact',
@@ -132,7 +131,7 @@ export const saleOutbound = outbound(6331, {
 })
 
 outbound(6332, {
-  caption: { zh: '生产领料', en: 'Material for production' },
+  caption: { zh: '生产领料', en: 'Production outbound' },
   prefix: 'LL',
   head: 'produceno',
   outType: 1,

@@ -81,7 +81,7 @@ const apportioned = table('apportiondetail', {
 
 /** Customers pay what has been settled. */
 export const payIn = billModule(3201, {
-  caption: { zh: '收款', en: 'Payment received' },
+  caption: { zh: '收款', en: 'Receipt' },
   prefix: 'RC',
   head: `bankslipno occurdate! custname! custid contractno custcontractno opcode! opname moneykind! exchangerate
     shouhuimoney bankname remark`,

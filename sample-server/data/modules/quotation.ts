@@ -15,7 +15,7 @@ export const quotation = billModule(1600, {
   words: { fctotalmoney: ['报价金额', 'Amount'] },
   card: 'quotedno, custname, fctotalmoney, opcode validdate',
   columns:
-    'quotedno custname fctotalmoney quoteddate validdate opname linker pricetermid createtime',
+    'quotedno custname fctotalmoney quoteddate validdate opcode linker pricetermid createtime',
   overview: 'quotedno custname fctotalmoney moneykindid quoteddate',
   search: 'quotedno custname opcode quoteddate moneykindid fctotalmoney',
   quick: 'quotedno custname linker',

@@ -106,7 +106,7 @@ export const sale = billModule(1700, {
     _inspector: ['_inspector', '_inspector', 'text', { is_visible: false }],
   },
   card: 'contractno, custname, contractmoney, opcode deliverydate',
-  columns: `contractno custname contractmoney signdate deliverydate opname custcontractno linker pricetermid
+  columns: `contractno custname contractmoney signdate deliverydate opcode custcontractno linker pricetermid
     createtime`,
   overview: 'contractno custname contractmoney moneykindid signdate',
   search: 'contractno custname custcontractno opcode signdate moneykindid contractmoney execstatus',

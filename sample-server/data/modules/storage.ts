@@ -11,7 +11,7 @@ const movements = formGroup(
     billno: ['单据编号', 'Document no.', 'text', { length: 50 }],
     createtime: ['日期', 'Date', 'dateTime'],
     amount: ['数量变化', 'Change', 'decimal'],
-    opname: ['经办人', 'Done by'],
+    opname: ['经办人', 'Done by', 'text', { length: 50 }],
   }),
   {
     path: null,

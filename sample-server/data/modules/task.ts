@@ -3,12 +3,12 @@ import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
 
 export const task = billModule(1801, {
-  caption: { zh: '任务单', en: 'Task' },
+  caption: { zh: '任务单', en: 'Task order' },
   prefix: 'TK',
   head: `taskno orderdate! custname custid linker telno opcode! opcodename taskexecopcode tasktype! producttype boxid
     contractno deliverydate chtimes remark`,
   words: {
-    opcodename: ['业务员姓名', "Salesperson's name", 'text', { is_readonly: true }],
+    opcodename: ['业务员姓名', "Salesperson's name", 'text', { is_visible: false }],
     taskexecopcode: ['执行人', 'Executed by', 'text', { length: 200 }],
     tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
     producttype: ['产品类型', 'Kind of goods', 'int', { is_visible: false }],

@@ -609,7 +609,7 @@ test.each([
 })
 
 test('a file waits for the next try, whatever others do to the contract meanwhile', async () => {
-  const { page, leave } = await open(2988, { attachmentsOnly: true })
+  const { page, leave } = await open(2988, { only: { title: '', parts: ['attachment'] } })
   const block = partOf(page, 'attachment')
   const create = () => new BillFile('file', { catalog_id: block.catalog_id })
   await uploadFiles(block, [{ file: new File(['x'], 'late.txt'), create }])

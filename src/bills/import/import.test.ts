@@ -311,7 +311,13 @@ describe('products', () => {
 describe('choosing records', () => {
   async function openSources(select_kind: number, detail: ImportDetail | undefined) {
     if (!detail) throw new Error('no such import')
-    const scheme = { import_kind: 0, import_type: 'normal' as const, select_kind, caption: '' }
+    const scheme = {
+      import_kind: 0,
+      import_type: 'normal' as const,
+      import_ext_type: 0,
+      select_kind,
+      caption: '',
+    }
     const finish = vi.fn()
     const page = new ImportSourcePage(new ImportSourceRouteArgs(scheme, detail), finish)
     await page.start()

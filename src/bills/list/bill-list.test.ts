@@ -9,7 +9,7 @@ import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { parseListBox } from '../model/list-boxes'
-import type { BillModule } from '../model/module'
+import type { ModuleDefinition } from '../definition'
 import type { BillListRouteArgs } from '../model/route-args'
 import { BillSearchPage } from '../search/bill-search-page'
 import { BillListPage } from './bill-list-page'
@@ -29,7 +29,10 @@ const server = await connectSampleServer()
 
 const signIn = async (user = 'demo') => startSignedInSession(await login('demo123', user))
 
-async function openList(module: BillModule = sale, options: BillListRouteArgs['options'] = {}) {
+async function openList(
+  module: ModuleDefinition = sale,
+  options: BillListRouteArgs['options'] = {},
+) {
   const page = new (module.listPage ?? BillListPage)(module, options)
   await page.start()
   expect(page.loadError).toBe('')

@@ -105,7 +105,7 @@ export class BillModuleHandler extends ModuleEntryHandler {
   }
 
   override async openSearch() {
-    const { askForModuleSearch } = await import('../search/condition-panel')
+    const { askForModuleSearch } = await import('../search/ask-conditions')
     const args = await askForModuleSearch(this.entry)
     if (args) await openModulePage(this.entry.routes.search_result, args)
   }

@@ -6,7 +6,7 @@ import type { ListQuery } from '@/ui/lists/list-query'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
-import { askForConditions } from './condition-panel'
+import { askForConditions } from './ask-conditions'
 import { QueryScheme } from './query-scheme'
 import { buildTextQuery, loadQuickSearchFields } from './text-search'
 

@@ -8,7 +8,7 @@ import type { BillRowsOptions, ListedModule } from '../list/bill-rows'
 import { pathOf } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { BillSearchRouteArgs } from '../model/route-args'
-import { askForConditions } from './condition-panel'
+import { askForConditions } from './ask-conditions'
 import { QueryScheme } from './query-scheme'
 import { buildTextQuery, loadQuickSearchFields } from './text-search'
 

@@ -1,13 +1,7 @@
-import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
-import { showBottomSheetPanel } from '@/ui/dialogs'
 import { Page } from '@/ui/page'
-import type { BillModule } from '../model/module'
-import { BillSearchRouteArgs } from '../model/route-args'
-import ConditionSheet from './ConditionSheet.vue'
-import { QueryScheme } from './query-scheme'
+import type { QueryScheme } from './query-scheme'
 
-type SchemeSource = () => Promise<QueryScheme>
+export type SchemeSource = () => Promise<QueryScheme>
 
 /** A search form while the user fills it in. */
 export class ConditionPanel extends Page {
@@ -20,22 +14,4 @@ export class ConditionPanel extends Page {
   protected override async load() {
     this.scheme = await this.source()
   }
-}
-
-/** Lets the user fill in a search form; undefined when he doesn't search. What he has entered stays in the form. */
-export function askForConditions(title: string, source: SchemeSource) {
-  const props = { title: title + translateKey('common.query'), source }
-  return showBottomSheetPanel<QueryScheme>(ConditionSheet, props, { height: '90%' })
-}
-
-/** Asks how a module's records shall be searched, from anywhere; the answer opens the page with the results. */
-export async function askForModuleSearch({
-  title,
-  module_id,
-  query_kind,
-}: Pick<BillModule, 'title' | 'module_id' | 'query_kind'>) {
-  const session = currentSession()
-  const load = () => QueryScheme.load(session, { module_id, query_kind })
-  const scheme = await askForConditions(translateKey(title), load)
-  return scheme && new BillSearchRouteArgs({ scheme })
 }

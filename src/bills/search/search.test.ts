@@ -9,7 +9,7 @@ import products from '@/modules/product'
 import sales from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { product } from '../../../sample-server/data/modules/product.ts'
-import type { BillModule } from '../model/module'
+import type { ModuleDefinition } from '../definition'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { BillSearchPage } from './bill-search-page'
 import { QueryScheme } from './query-scheme'
@@ -27,7 +27,7 @@ afterEach(() => {
   for (const path of ['sale/quick-query', 'query/fields']) server.disturb(path)
 })
 
-async function openSearch(module: BillModule, search?: BillSearchRouteArgs['search']) {
+async function openSearch(module: ModuleDefinition, search?: BillSearchRouteArgs['search']) {
   const page = new (module.searchPage ?? BillSearchPage)(module, search)
   await page.start()
   expect(page.loadError).toBe('')

@@ -1,7 +1,11 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { hasUserRight } from '@/bills/rights'
 import type { RecordValues } from '@/bills/model/module'
-import { BillEditRouteArgs, type RecordListener, type SourceBillSpec } from '@/bills/model/route-args'
+import {
+  BillEditRouteArgs,
+  type RecordListener,
+  type SourceBillSpec,
+} from '@/bills/model/route-args'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { openModulePage } from '@/bills/registry/module-handlers'
 import type { ChosenBill, CustomTask } from '@/bills/tasks/custom-task'

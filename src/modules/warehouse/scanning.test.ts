@@ -48,7 +48,8 @@ async function findWay({ page, goods }: Awaited<ReturnType<typeof openBill>>) {
   vi.mocked(showBottomSheetPanel).mockClear()
   goods.kind.scans?.(page.edited, goods)[0]?.action?.()
   await vi.waitFor(() => expect(showBottomSheetPanel).toHaveBeenCalled())
-  return vi.mocked(showBottomSheetPanel).mock.lastCall?.[1]?.way as ScanWay
+  const props = vi.mocked(showBottomSheetPanel).mock.lastCall?.[1] as { way: ScanWay } | undefined
+  return props?.way
 }
 
 async function startScanning(module: BillModule, given?: ScanWay) {
