@@ -60,7 +60,7 @@ test('the user arranges the modules by mouse and keys, and they stay so', async 
     'Mail',
     'Product',
     'Files',
-    'Courier',
+    'Parcel',
     'Approval',
     'Agenda',
     'Chat',
@@ -71,8 +71,8 @@ test('the user arranges the modules by mouse and keys, and they stay so', async 
   await expect(crm.nth(3)).toHaveText('Customer')
   await tile(page, 'Customer').press('ArrowLeft')
   await expect(crm.nth(2)).toHaveText('Customer')
-  await tile(page, 'Courier').click()
-  await expect(tilesOf(page, 'Ungrouped')).toHaveText(['Courier'])
+  await tile(page, 'Parcel').click()
+  await expect(tilesOf(page, 'Ungrouped')).toHaveText(['Parcel'])
   await page.getByRole('button', { name: /^Finance: / }).press('ArrowUp')
   await save(page)
 

@@ -39,7 +39,7 @@ export class StockRecords extends ModuleRecords {
       amount: quantity,
       goodsnum: quantity,
       num: quantity,
-      goodsunit: row.stdunit,
+      goodsunit: row.stdunit || row.goodsunit,
       status: '0',
       approvestatus: '2',
       execstatus: '1',

@@ -132,7 +132,7 @@ export const routes: PageRoutes = {
     args: ContractChoiceRouteArgs,
   },
   '/warehouse/counting/copy': {
-    page: () => import('./warehouse/counting/StockCopyPage.vue'),
+    page: () => import('./warehouse/counting/CountingCopyPage.vue'),
   },
   ...pagesOf(
     { list: '/warehouse/counting/manager/list', view: '/warehouse/counting/manager/view' },

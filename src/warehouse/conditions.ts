@@ -45,7 +45,10 @@ export async function makeScheme(conditions: readonly Condition[]) {
 }
 
 /** Lets the user say of which products. The field shows their numbers. */
-export function offerProducts(field: FormField | undefined, keep: (products: JsonMap[]) => void) {
+export function pickProductsForQuery(
+  field: FormField | undefined,
+  keep: (products: JsonMap[]) => void,
+) {
   if (!field) return
   field.openPicker = async () => {
     const products = await pages.push<JsonMap[]>(

@@ -4,6 +4,7 @@ import type { Page } from '@playwright/test'
 import { startHost } from '../../host/server.ts'
 import { longContractId, sale } from '../../sample-server/data/modules/sale.ts'
 import { startSampleServer } from '../../sample-server/server.ts'
+import { measureCounting } from './counting.ts'
 import { endOfLongMail, fillMailbox, longMail } from './mailbox.ts'
 import type { Measurements } from './page/main.ts'
 import {
@@ -265,6 +266,11 @@ report('Contract with 200 rows opened to edit it', ms(editing.opened))
 report('  its goods', ms(editing.goods))
 report('  from a new price to the new sum', ms(editing.changed))
 report('  saved', ms(editing.saved))
+
+const stocktake = await measureCounting(erp, app.port)
+report('Stocktake with 2,000 rows opened to count', ms(stocktake.opened))
+report('  from a quantity to the difference', ms(stocktake.entered))
+report('  saved', ms(stocktake.saved))
 
 const mails = await measureMails()
 report('1,000 mails received', `${(mails.received / 1000).toFixed(1)} s`)

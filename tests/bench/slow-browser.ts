@@ -38,8 +38,8 @@ export async function startApp(page: Page, port: number) {
   await page.goto(`http://127.0.0.1:${port}`, { waitUntil: 'commit' })
 }
 
-export async function fillLogin(page: Page) {
-  await page.getByRole('textbox', { name: '用户名' }).fill('demo')
+export async function fillLogin(page: Page, user = 'demo') {
+  await page.getByRole('textbox', { name: '用户名' }).fill(user)
   await page.getByRole('textbox', { name: '密码' }).fill('demo123')
   await page.getByRole('checkbox').check()
 }

@@ -86,8 +86,6 @@ const vocabulary: Record<string, Word> = {
   telno: ['联系电话', 'Phone', 'text', { length: 50 }],
   supplyername: ['供应商', 'Supplier', 'text', { length: 200 }],
   opcode: ['业务员', 'Salesperson', 'user'],
-  opname: ['业务员姓名', "Salesperson's name", 'text', { ...unseen, length: 50 }],
-  trackopcode: ['跟单员代码', "Merchandiser's code", 'text', { length: 200 }],
   trackopname: ['跟单员', 'Merchandiser', 'user'],
   inopname: ['入库员', 'Received by', 'user'],
   inopcode: ['入库员代码', "Receiver's code", 'text', unseen],
@@ -218,6 +216,7 @@ const unseenFields = new Map(
     ...hidden('int', ...names('productspecid moduleid billid mainid linkerid stocktype billtype')),
     ...hidden('int', ...names('contractid contractproductid producttype tasktype producetype')),
     ...hidden('text', ...names('recguid specguid sourceguid status isautono')),
+    ...hidden('text', ...names('opname opcodename trackopcode')),
   ].map((field) => [field.name, field]),
 )
 

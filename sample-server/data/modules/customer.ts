@@ -104,6 +104,10 @@ export const customer = defineModule(100, {
       sub: [
         formGroup('contact', { zh: '联系人', en: 'Contacts' }, 10011, contact, {
           master: 'customerid',
+          list: {
+            card: [['linkname'], ['headship', 'linktel'], ['linkemail']],
+            columns: ['linkname', 'headship', 'linktel', 'linkmobile', 'linkemail'],
+          },
           structure: { catalog_id: 10001, log_kind: 10001, func_id: 10002 },
           rows: ({ id }) => contactsOf(Number(id)),
         }),
@@ -158,7 +162,7 @@ export const customer = defineModule(100, {
         mainproduct: random.pick(['1', '2', '1;2']),
         opcode: source.owner,
         opname: users.find(({ code }) => code === source.owner)?.name ?? '',
-        createdate: dateAfter(Date.now(), (index - all.length) * 9),
+        createdate: dateAfter(Date.now(), (index - all.length) * 9, '09:15:00'),
         approvestatus: '0',
         execstatus: '0',
         approveflowid: 0,

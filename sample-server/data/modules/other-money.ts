@@ -6,7 +6,7 @@ import { after } from './sample-bills.ts'
 
 const head =
   'reqno occurdate! custname! custid contractno opcode! opname moneykind! exchangerate amount remark'
-const card = 'reqno, custname, amount, opcode occurdate'
+const card = 'reqno, custname, moneykind amount, opcode occurdate'
 const overview = 'reqno custname amount moneykind occurdate'
 
 const lines = table('detail', {

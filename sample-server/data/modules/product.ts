@@ -315,7 +315,7 @@ export const product = defineModule(501, {
         outerheight: 35,
         picture: `product-${source.id}`,
         opcode: 'shixuan',
-        createtime: dateAfter(Date.now(), (source.id - products.length) * 5),
+        createtime: dateAfter(Date.now(), (source.id - products.length) * 5, '09:15:00'),
         productspecid: spec?.id,
         specno: spec?.code,
         barcode: spec?.barCode,

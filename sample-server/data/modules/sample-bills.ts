@@ -14,8 +14,8 @@ export const day = 24 * 3_600_000
 export const today = new Date().setHours(0, 0, 0, 0)
 
 /** Dates cross the wire with a time of day. */
-export const dateAfter = (time: number, days: number) =>
-  `${formatDateTime(time + days * day).slice(0, 10)} 00:00:00`
+export const dateAfter = (time: number, days: number, clock = '00:00:00') =>
+  `${formatDateTime(time + days * day).slice(0, 10)} ${clock}`
 
 /** As many of the customers as the bills are made for. */
 export const billedCustomers = () => customers(200)

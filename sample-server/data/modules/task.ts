@@ -8,7 +8,6 @@ export const task = billModule(1801, {
   head: `taskno orderdate! custname custid linker telno opcode! opcodename taskexecopcode tasktype! producttype boxid
     contractno deliverydate chtimes remark`,
   words: {
-    opcodename: ['业务员姓名', "Salesperson's name", 'text', { is_visible: false }],
     taskexecopcode: ['执行人', 'Executed by', 'text', { length: 200 }],
     tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
     producttype: ['产品类型', 'Kind of goods', 'int', { is_visible: false }],

@@ -44,10 +44,10 @@ export const scanProduct: ChooseSource = async ({ table }) => {
 
 /** Several products can have the same code. */
 const chooseProduct = (products: readonly JsonMap[], columns: readonly JsonMap[]) =>
-  chooseFound(products, columns, translateKey('common.select_product'))
+  showPickRowSheet(products, columns, translateKey('common.select_product'))
 
 /** Lets the user choose one of the rows that a code has found, by their names and what the server names besides. */
-export async function chooseFound<Row extends JsonMap>(
+export async function showPickRowSheet<Row extends JsonMap>(
   rows: readonly Row[],
   columns: readonly JsonMap[],
   title: string,

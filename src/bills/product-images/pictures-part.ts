@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey, withVerb } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
@@ -111,7 +111,7 @@ export class PicturesPart extends Page {
     for (const picture of this.pictures) picture.onRemoved = this.onRemoved
     this.types = (dictionary?.items ?? []).map(({ key, value }) => ({
       id: Number(key) || 0,
-      caption: value,
+      caption: localizeServerText(value),
     }))
     this.hasSpecificationPictures = option === 1
   }
@@ -130,7 +130,7 @@ export class PicturesPart extends Page {
     if (productid < 1 || Number(parent.specid ?? 0) < 1) return this.slotsOf({ recguid, productid })
     const known = (key: string, guid: string) =>
       this.slotsOf({ recguid: guid }).map(({ caption, picture }) => ({
-        caption: translateKey(key) + caption,
+        caption: withVerb(key, caption),
         picture,
         place: undefined,
       }))

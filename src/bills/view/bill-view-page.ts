@@ -30,8 +30,8 @@ export class BillViewPage extends Page implements RecordListener {
   constructor(
     readonly module: ListedModule,
     protected readonly args: BillViewRouteArgs,
-    /** Takes the page off the screen. */
-    private readonly leave: () => void,
+    /** Takes the page off the screen, and answers whether it did: it stays below a page that covers it. */
+    private readonly leave: () => boolean,
   ) {
     super()
   }
@@ -94,8 +94,7 @@ export class BillViewPage extends Page implements RecordListener {
     this.args.opener?.onRowsChanged(ids, change)
     if (!ids.includes(this.args.billId)) return
     const isDeleted = change.removed || change.rows?.some(({ status }) => textOf(status) === '1')
-    if (isDeleted) this.leave()
-    else void this.refresh()
+    if (!isDeleted || !this.leave()) void this.refresh()
   }
 
   async onRecordSaved(id: number, values: JsonMap) {

@@ -32,7 +32,7 @@ function findContract(fits: Record<string, string>) {
 }
 
 async function open(module: BillModule, id: number, opener?: RecordListener) {
-  const leave = vi.fn()
+  const leave = vi.fn(() => true)
   const page = new BillViewPage(module, new BillViewRouteArgs(id, opener), leave)
   await page.start()
   return { page, leave }
@@ -178,6 +178,14 @@ describe('changes', () => {
     expect(leave).toHaveBeenCalledOnce()
     const rows = [expect.objectContaining({ id, status: '1' })]
     expect(opener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([id], { rows })
+  })
+
+  test('a record that others have deleted stays below the page where it is edited', async () => {
+    const id = findContract({ approvestatus: '0' })
+    const { page, leave } = await open(sale, id, opener)
+    leave.mockReturnValue(false)
+    await page.rows.removeRow(page.record)
+    await vi.waitFor(() => expect(page.record.status).toBe('1'))
   })
 })
 

@@ -17,7 +17,7 @@ import {
   placesPart,
   warehouseOfBill,
 } from '@/warehouse/places'
-import { scanGoods, scanProducts } from '@/warehouse/scanning/scans'
+import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
 import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
 import { currentTime, draftFields, giftOrNot, operatorFields } from '../common/trade-rules'
@@ -202,7 +202,7 @@ export const inboundBills = {
     settled: ofSupplier,
     imports: importsOf(631223, [631201, 631222, 631228, 631229], wayOfPurchases),
     placesKey: 'instoreno',
-    goods: { scans: scanGoods({ side: goingIn, exactParameter: 631202 }) },
+    goods: { scans: startScanImport({ side: goingIn, exactParameter: 631202 }) },
     goodsRules: { fields: contractIsFixed },
   }),
   materialBack: inbound(6313, {
@@ -262,7 +262,7 @@ export const inboundBills = {
     report: { module_id: 634101 },
     settled: ofSupplier,
     placesKey: 'instoreno',
-    goods: { scans: scanGoods({ side: goingIn }) },
+    goods: { scans: startScanImport({ side: goingIn }) },
     goodsRules: { fields: contractIsFixed },
   }),
 } satisfies Record<string, ModuleDefinition>

@@ -14,7 +14,12 @@ import {
   placesPart,
   warehouseOfBill,
 } from '@/warehouse/places'
-import { allScans, scanArticle, scanGoods, scanStock } from '@/warehouse/scanning/scans'
+import {
+  allScans,
+  scanProductCodeIntoSection,
+  startScanImport,
+  scanCodeImportStock,
+} from '@/warehouse/scanning/scans'
 import { checkTaken, takeFromStock } from '@/warehouse/stock-places'
 import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
@@ -171,7 +176,7 @@ export const outboundBills = {
       const hasPlaces = await isWarehouseParamOn(warehouseParams.places)
       return ({ import_kind }) => hasPlaces || ![633113, 633114].includes(import_kind)
     },
-    goods: { scans: scanGoods({ side: goingOut, exactParameter: 633103 }) },
+    goods: { scans: startScanImport({ side: goingOut, exactParameter: 633103 }) },
   }),
   produce: outbound(6332, {
     module_name: 'produceOutstore',
@@ -211,7 +216,10 @@ export const outboundBills = {
     settled: ofPurchase,
     goodsPresets: { ...ofHead, ...withoutContract },
     goods: {
-      scans: allScans(scanArticle({ path: 'product/code', importKind: 633401 }), scanStock(633403)),
+      scans: allScans(
+        scanProductCodeIntoSection({ path: 'product/code', importKind: 633401 }),
+        scanCodeImportStock(633403),
+      ),
     },
   }),
 } satisfies Record<string, ModuleDefinition>

@@ -49,7 +49,8 @@ async function findWay({ page, goods }: Awaited<ReturnType<typeof openBill>>) {
   goods.kind.scans?.(page.edited, goods)[0]?.action?.()
   await vi.waitFor(() => expect(showBottomSheetPanel).toHaveBeenCalled())
   const props = vi.mocked(showBottomSheetPanel).mock.lastCall?.[1] as { way: ScanWay } | undefined
-  return props?.way
+  if (!props) throw new Error('nothing to scan')
+  return props.way
 }
 
 async function startScanning(module: BillModule, given?: ScanWay) {
@@ -58,7 +59,7 @@ async function startScanning(module: BillModule, given?: ScanWay) {
   const scan = new ScanImport(bill.page.edited, bill.goods, way)
   await scan.start()
   expect(scan.loadError).toBe('')
-  const read = async (code: string, step: 'scanBillNumber' | 'scanGoods') => {
+  const read = async (code: string, step: 'scanDocumentNumber' | 'scanImportBarcode') => {
     vi.mocked(scanCodeText).mockResolvedValueOnce(code)
     await scan[step]()
   }
@@ -97,12 +98,12 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   const way = { side: goingIn }
   const { page, goods, places, scan, read, saved } = await startScanning(inboundBills.purchase, way)
 
-  await read('4711', 'scanBillNumber')
+  await read('4711', 'scanDocumentNumber')
   expect([scan.bill, overlay.content?.text]).toEqual([undefined, 'public.please_configure_first'])
-  await read(`${notice.scheduleno}`, 'scanBillNumber')
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   expect(scan.bill?.number).toBe(notice.scheduleno)
 
-  await read(codeOf(first), 'scanGoods')
+  await read(codeOf(first), 'scanImportBarcode')
   expect(scan.found?.quantity).toBe(first?.goodsnum)
   expect(
     sumOf(
@@ -112,7 +113,7 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   ).toBe(first?.goodsnum)
 
   // A wrong code changes nothing.
-  await read('4711', 'scanGoods')
+  await read('4711', 'scanImportBarcode')
   expect([scan.found?.code, overlay.content?.text]).toEqual([
     codeOf(first),
     'public.product_not_found',
@@ -132,7 +133,7 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   expect(page.head.data.remark).toBe('by truck')
 
   // The same box once more is told before it counts, and then adds up.
-  await read(codeOf(first), 'scanGoods')
+  await read(codeOf(first), 'scanImportBarcode')
   expect([scan.booked, scan.nextStep]).toEqual([first?.goodsnum, 'warehouse.scan_next'])
   fieldOf(scan.places[0], 'quantity').enterText('5')
   fieldOf(scan.places[0], 'locationid').setFormFieldValue(`${otherPlace(scan.places[0])}`)
@@ -150,8 +151,8 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
 test('goods leave from where they lie, and no more than there are', async () => {
   const { bill: notice, rows } = findBill(outboundNotice)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
-  await read(`${notice.scheduleno}`, 'scanBillNumber')
-  await read(codeOf(rows[0]), 'scanGoods')
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
   const [place] = scan.places
   expect(Number(place?.data.stock)).toBeGreaterThan(0)
   fieldOf(place, 'quantity').enterText('7')
@@ -167,12 +168,12 @@ test('products are scanned into what follows from no other bill', async () => {
   ] as const
   for (const [module, quantity] of modules) {
     const { goods, scan, read } = await startScanning(module)
-    await read('4711', 'scanGoods')
+    await read('4711', 'scanImportBarcode')
     expect(scan.found).toBeUndefined()
     const [product] = await currentSession().loadDataList('storage/batch-get', {
       data: { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 },
     })
-    await read(codeOf(product), 'scanGoods')
+    await read(codeOf(product), 'scanImportBarcode')
     fieldOf(scan.form, 'storageid').setFormFieldValue('1')
     fieldOf(scan.form, 'quantity').enterText('12')
     for (const place of scan.places) fieldOf(place, 'quantity').enterText('12')

@@ -10,7 +10,7 @@ import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import counting from './counting'
 import copies from './counting/copies'
-import { StockCopyPage } from './counting/stock-copy-page'
+import { CountingCopyPage } from './counting/counting-copy-page'
 import stock from './stock'
 import { StockConditions } from './stock/stock-conditions'
 
@@ -29,14 +29,14 @@ test('the stock is found by many conditions, or by what a label says', async () 
   const conditions = new StockConditions(currentSession())
   await conditions.load()
   const plain = { contract_type: -1, pro_type: -1, product_active: 0, view_unit_type: '-1' }
-  expect(await conditions.buildQuery('advanced')).toEqual(plain)
+  expect(await conditions.buildStockQueryRequest('advanced')).toEqual(plain)
 
   const advanced = conditions.schemeOf('advanced').row
   advanced.findFormField('goods_code')?.enterText('K10')
   advanced.findFormField('storage_id')?.enterValue('1;2')
   advanced.findFormField('view_unit_type')?.chooseOption({ key: '2', text: '' })
   advanced.findFormField('is_show_zero')?.enterValue(true)
-  expect(await conditions.buildQuery('advanced')).toEqual({
+  expect(await conditions.buildStockQueryRequest('advanced')).toEqual({
     ...plain,
     goods_code: { value: 'K10', is_accurate: 0 },
     storage_id: '1,2',
@@ -47,11 +47,11 @@ test('the stock is found by many conditions, or by what a label says', async () 
   const scanned = conditions.schemeOf('scanned').row
   const enter = (name: string, text: string) => scanned.findFormField(name)?.enterText(text)
   enter('storage_id', '没有的仓库')
-  await expect(conditions.buildQuery('scanned')).rejects.toThrow('没有的仓库')
+  await expect(conditions.buildStockQueryRequest('scanned')).rejects.toThrow('没有的仓库')
   enter('storage_id', '余姚周转仓')
   enter('location_id', 'A-02')
   enter('bar_code', 'K1001-1')
-  expect(await conditions.buildQuery('scanned')).toEqual({
+  expect(await conditions.buildStockQueryRequest('scanned')).toEqual({
     ...plain,
     storage_id: '2',
     location_id: '202',
@@ -59,7 +59,7 @@ test('the stock is found by many conditions, or by what a label says', async () 
     specno_list: 'K1001-1',
   })
   enter('bar_code', '4711')
-  await expect(conditions.buildQuery('scanned')).rejects.toThrow('4711')
+  await expect(conditions.buildStockQueryRequest('scanned')).rejects.toThrow('4711')
 })
 
 test('an article tells which bills have changed its stock', async () => {
@@ -85,18 +85,18 @@ test('an article tells which bills have changed its stock', async () => {
 })
 
 test('a copy of the stock becomes a stocktake', async () => {
-  const page = new StockCopyPage()
+  const page = new CountingCopyPage()
   await page.start()
-  await page.copy()
+  await page.runCountingCopy()
   expect(overlay.content?.text).toBe('warehouse.cannot_be_empty')
   const fieldOf = (name: string) => page.scheme.row.findFormField(name)
   fieldOf('storage_id')?.enterValue('2')
   fieldOf('location_id')?.enterValue('201;202')
-  await page.copy()
+  await page.runCountingCopy()
   expect(lastBody('check/copy')).toEqual({ type: 0, storage_id: 2, location_id: ['201', '202'] })
   expect(overlay.content?.text).toBe('warehouse.copy_library_successfully')
   // Whoever copies it once more is asked first.
-  await page.copy()
+  await page.runCountingCopy()
   expect(showConfirmDialog).toHaveBeenCalledOnce()
   expect(lastBody('check/copy')).toMatchObject({ type: 1 })
 

@@ -1,5 +1,5 @@
 import { translateKey } from '@/core/translations'
-import { dismissLoading, overlay, showFailure, showInfoToast, showLoading } from './index'
+import { dismissLoading, overlay, showFailure, showLoading, showSuccessToast } from './index'
 import { runJob, type Job } from './job'
 
 interface OperationTexts {
@@ -27,7 +27,7 @@ export async function runOperation(
   if (waiting) showLoading({ text: `${waiting}...`, kind: 'custom', closeOnTap: false })
   try {
     const isDone = Boolean(await work(showProgress))
-    if (isDone) showInfoToast(done)
+    if (isDone) showSuccessToast(done)
     return isDone
   } catch (error) {
     showFailure(error, failed)

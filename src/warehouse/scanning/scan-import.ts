@@ -18,16 +18,16 @@ import { Page } from '@/ui/page'
 import { isWarehouseParamOn, warehouseParams } from '../parameters'
 import { goingIn, placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
 import { spread } from '../stock-places'
-import { bookGoods, findBooked } from './book-goods'
+import { applyScannedQuantity, findBooked } from './apply-scan'
 import {
-  findGoodsOfBill,
+  lookUpScannedCode,
   findProduct,
-  findSourceBill,
-  type FoundGoods,
-  type KnownPlace,
+  findScanImportConfig,
+  type ScanLookupResult,
+  type StockLocationRow,
   type ProductWay,
-  type SourceBill,
-} from './found-goods'
+  type ScanImportConfig,
+} from './look-up'
 
 /** How goods are scanned into the bills of a module. */
 export interface ScanWay {
@@ -56,8 +56,8 @@ const [warehouseField, quantityField, placeField, stockField] = [
 
 /** Scans goods into a bill, one code after the other: the number of the bill they come from, then what is on each box. */
 export class ScanImport extends Page {
-  bill: SourceBill | undefined
-  found: FoundGoods | undefined
+  bill: ScanImportConfig | undefined
+  found: ScanLookupResult | undefined
   /** How many of the found goods the bill has already. */
   booked = 0
   /** The warehouse and the quantity. */
@@ -81,7 +81,7 @@ export class ScanImport extends Page {
       [quantityField]: ['public.number_of_entries', quantityType],
     })
     this.form.onFieldChange(({ field }) => {
-      if (field === this.fieldOf(warehouseField)) this.choosePlaces()
+      if (field === this.fieldOf(warehouseField)) this.selectWarehouse()
     })
   }
 
@@ -101,9 +101,9 @@ export class ScanImport extends Page {
   }
 
   async goOn() {
-    if (this.isFromBill && !this.bill) return this.scanBillNumber()
+    if (this.isFromBill && !this.bill) return this.scanDocumentNumber()
     // What is there already is put in once more only by those who say so.
-    if (!this.found || this.booked || (await this.runScanImport())) await this.scanGoods()
+    if (!this.found || this.booked || (await this.runScanImport())) await this.scanImportBarcode()
   }
 
   protected override async load() {
@@ -117,10 +117,10 @@ export class ScanImport extends Page {
   }
 
   /** Nothing changes unless the number leads to a bill. */
-  async scanBillNumber() {
+  async scanDocumentNumber() {
     const { session, moduleName } = this
     const number = await scanCodeText()
-    const bill = number && (await lookUp(() => findSourceBill(session, moduleName, number)))
+    const bill = number && (await lookUp(() => findScanImportConfig(session, moduleName, number)))
     if (bill === undefined) showInfoToast(translateKey('public.please_configure_first'))
     if (!bill) return
     this.bill = bill
@@ -128,7 +128,7 @@ export class ScanImport extends Page {
   }
 
   /** Nothing changes unless the code leads to goods. */
-  async scanGoods() {
+  async scanImportBarcode() {
     const { bill, isFromBill } = this
     if (isFromBill && !bill) {
       return showInfoToast(translateKey('public.scan_code_query_number'))
@@ -146,7 +146,7 @@ export class ScanImport extends Page {
     this.fieldOf(warehouseField)?.setFormFieldValue(this.likelyWarehouse(found))
   }
 
-  addPlace({ warehouse, place, stock, unit }: Partial<KnownPlace> = {}, quantity?: number) {
+  addSlotRow({ warehouse, place, stock, unit }: Partial<StockLocationRow> = {}, quantity?: number) {
     const owner = warehouse ?? this.warehouse
     if (!owner) return showInfoToast(translateKey('public.please_select_warehouse'))
     const row = makeForm({
@@ -163,14 +163,14 @@ export class ScanImport extends Page {
     row.findFormField(stockField)?.setFieldValue(formatNumberText(stock ?? 0))
     row.data.unit = unit
     row.onFieldChange(({ field }) => {
-      if (field === row.findFormField(quantityField)) this.sumPlaces()
+      if (field === row.findFormField(quantityField)) this.sumSlotQuantities()
     })
     this.places.push(row)
   }
 
-  removePlace(row: RecordRowModel) {
+  removeSlotRow(row: RecordRowModel) {
     this.places = this.places.filter((other) => other !== row)
-    this.sumPlaces()
+    this.sumSlotQuantities()
   }
 
   /** Answers whether the sheet may close. */
@@ -197,12 +197,12 @@ export class ScanImport extends Page {
     return isDone
   }
 
-  private async book(found: FoundGoods) {
+  private async book(found: ScanLookupResult) {
     const { edited, block, warehouse, scanned, hasPlaces } = this
     const { side, values } = this.way
     const places = hasPlaces ? this.places.map(readPlace) : []
     const quantity = Number(this.fieldOf(quantityField)?.value)
-    const row = await bookGoods({ edited, block, side, values, scanned }, found, {
+    const row = await applyScannedQuantity({ edited, block, side, values, scanned }, found, {
       warehouse,
       quantity,
       places,
@@ -242,11 +242,11 @@ export class ScanImport extends Page {
   private async findGoods(code: string) {
     const { session, moduleName, bill, way } = this
     if (way.products) return findProduct(session, way.products, code)
-    return bill && findGoodsOfBill(session, moduleName, bill, code)
+    return bill && lookUpScannedCode(session, moduleName, bill, code)
   }
 
   /** What was scanned twice is told before it counts twice. */
-  private async countBooked(found: FoundGoods) {
+  private async countBooked(found: ScanLookupResult) {
     const places = this.hasPlaces ? placesBelow(this.block) : undefined
     await places?.load()
     const quantities = findBooked(this.block, found).map((row) => {
@@ -261,13 +261,13 @@ export class ScanImport extends Page {
   }
 
   /** Where the goods lie, where the last ones went, or that of the whole bill. */
-  private likelyWarehouse({ places }: FoundGoods) {
+  private likelyWarehouse({ places }: ScanLookupResult) {
     const { storageid } = this.edited.head.data
     return places[0]?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
   }
 
   /** The goods go to the places of the warehouse where such goods lie, or come from there. */
-  private choosePlaces() {
+  private selectWarehouse() {
     this.places = []
     const { found, warehouse, hasPlaces, isComing } = this
     if (!hasPlaces || !found || !warehouse) return
@@ -280,9 +280,9 @@ export class ScanImport extends Page {
     const open = taken.reduce((rest, number) => addDecimals(rest, -number), quantity)
     if (isComing && taken[0] !== undefined) taken[0] = addDecimals(taken[0], open)
     for (const [index, place] of known.entries()) {
-      if (taken[index] || !isComing) this.addPlace(place, taken[index])
+      if (taken[index] || !isComing) this.addSlotRow(place, taken[index])
     }
-    if (isComing && !this.places.length) this.addPlace({}, quantity || undefined)
+    if (isComing && !this.places.length) this.addSlotRow({}, quantity || undefined)
   }
 
   private lastWarehouse = ''
@@ -295,7 +295,7 @@ export class ScanImport extends Page {
     return known ?? places?.filterDictionaryItems(warehouse)[0]?.key
   }
 
-  private sumPlaces() {
+  private sumSlotQuantities() {
     const sum = this.places.reduce((total, row) => addDecimals(total, readPlace(row).quantity), 0)
     this.fieldOf(quantityField)?.setFieldValue(sum)
   }

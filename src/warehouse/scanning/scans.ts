@@ -2,7 +2,7 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { EditedBill } from '@/bills/edit/edited-bill'
-import { chooseFound, toGuidSource } from '@/bills/import/choose-source'
+import { showPickRowSheet, toGuidSource } from '@/bills/import/choose-source'
 import type { ImportSource } from '@/bills/import/source-rows'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -25,11 +25,11 @@ const scanEntry = (title: string, action: () => unknown): ActionMenuEntry => ({
 })
 
 /** Box after box, with their quantities and places. */
-export const scanGoods =
+export const startScanImport =
   (way: ScanWay): Scans =>
   (edited, block) => {
     async function open() {
-      const { default: sheet } = await import('./ScanImportSheet.vue')
+      const { default: sheet } = await import('./ScanImportDialog.vue')
       const options = { height: '90%', closeOnOutsideTap: false, closeOnBack: false }
       await showBottomSheetPanel(sheet, { edited, block, way }, options)
     }
@@ -38,7 +38,7 @@ export const scanGoods =
 
 /** Products that come from no other bill. */
 export const scanProducts = (side: StockSide) =>
-  scanGoods({
+  startScanImport({
     side,
     products: { module_id: 6316, importKind: 631601 },
     values: { contracttype: '2' },
@@ -53,7 +53,7 @@ interface StockScan {
 }
 
 /** One article of the stock. Where several have the code, the user chooses, and goes on with the row. */
-export const scanArticle =
+export const scanProductCodeIntoSection =
   ({ path, importKind, toSource = (article) => toGuidSource([article]) }: StockScan): Scans =>
   (edited, block) => {
     async function scan() {
@@ -84,7 +84,7 @@ export const scanArticle =
   }
 
 /** All of the stock that has a code. */
-export const scanStock =
+export const scanCodeImportStock =
   (importKind: number): Scans =>
   (edited, block) => {
     async function scan() {
@@ -149,6 +149,6 @@ async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[
   // Without them nobody could tell one place of an article from the other.
   const places = Object.values(named).map(([, field_name]) => ({ field_name }))
   const title = translateKey('common.select_product')
-  const chosen = await chooseFound(readable, columns.length ? columns : places, title)
+  const chosen = await showPickRowSheet(readable, columns.length ? columns : places, title)
   return chosen && stock[readable.indexOf(chosen)]
 }

@@ -45,7 +45,7 @@ export const countedRows: EditRules = {
 /** Those that were counted since the bill was opened. */
 const counted = new WeakSet<RecordRowModel>()
 
-async function countScannedGoods(edited: EditedBill, block: BillBlock) {
+async function scanCountingBarcode(edited: EditedBill, block: BillBlock) {
   const code = await scanCodeText()
   if (!code) return
   const found = [...block.table.rows.values()].filter(
@@ -54,7 +54,7 @@ async function countScannedGoods(edited: EditedBill, block: BillBlock) {
   const row = found.length > 1 ? await choosePlace(found) : found[0]
   if (!found.length) showInfoToast(translateKey('warehouse.product_not_found'))
   if (!row) return
-  const text = await askForQuantity(row)
+  const text = await enterCountedQuantity(row)
   if (text === undefined) return
   const quantity = Number(text)
   if (Number.isNaN(quantity)) return showInfoToast(translateKey('public.wrong_input'))
@@ -63,7 +63,7 @@ async function countScannedGoods(edited: EditedBill, block: BillBlock) {
   counted.add(row)
 }
 
-function askForQuantity(row: RecordRowModel) {
+function enterCountedQuantity(row: RecordRowModel) {
   const { goodscode, specno, goodscname, actamount } = row.data
   const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
   const stock = `${translateKey('warehouse.number_of_copies')}:${formatNumberText(numberOf(row, 'amount'))}`
@@ -98,6 +98,6 @@ export const countByScanning: BlockKind['scans'] = (edited, block) => [
   {
     title: translateKey('common.scan'),
     image: 'scan',
-    action: () => void countScannedGoods(edited, block),
+    action: () => void scanCountingBarcode(edited, block),
   },
 ]

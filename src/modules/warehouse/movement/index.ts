@@ -6,7 +6,7 @@ import { readModuleParameter } from '@/dict/system-options'
 import { loadStorageFilter } from '@/forms/storage-filter'
 import { abandonBill, abandonRow } from '@/warehouse/abandon'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
-import { scanArticle } from '@/warehouse/scanning/scans'
+import { scanProductCodeIntoSection } from '@/warehouse/scanning/scans'
 import { isAudited } from '@/warehouse/standing'
 import { goodsPart } from '../../common/parts'
 import { currentTime, draftFields, operatorFields } from '../../common/trade-rules'
@@ -83,7 +83,7 @@ export default defineModule({
       isImported: true,
       keepsRows: isAudited,
       rowActions: abandonRow('transfer', 'transferproductid'),
-      scans: scanArticle({
+      scans: scanProductCodeIntoSection({
         path: '/code',
         importKind: async () =>
           (await isWarehouseParamOn(warehouseParams.places)) ? 63511 : 63514,

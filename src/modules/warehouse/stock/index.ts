@@ -31,7 +31,7 @@ class StockRows extends BillRows {
 }
 
 /** Each movement names the bill that it comes from. */
-async function openSourceBill({ moduleid, billid }: JsonMap) {
+async function openRowSourceBill({ moduleid, billid }: JsonMap) {
   if (!(Number(moduleid) > 0)) return
   const handler = getPermittedModuleHandler(Number(moduleid))
   if (handler) await handler.openRecord(Number(billid))
@@ -71,7 +71,7 @@ export default defineModule({
       path: '/detail',
       caption: 'warehouse.inventory_details',
       query: ({ bill }) => ({ pipeid: bill.id, ViewStorage: '0' }),
-      openRecord: openSourceBill,
+      openRecord: openRowSourceBill,
     },
   },
 })

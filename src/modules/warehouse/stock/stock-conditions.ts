@@ -7,7 +7,7 @@ import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/record/form-field'
 import { openSelectionSheet } from '@/ui/sheets'
-import { makeScheme, offerProducts, type Condition } from '@/warehouse/conditions'
+import { makeScheme, pickProductsForQuery, type Condition } from '@/warehouse/conditions'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 
 const { lots, skus, places } = warehouseParams
@@ -106,7 +106,7 @@ export class StockConditions extends Model {
     const unit = advancedScheme.row.findFormField('view_unit_type')
     if (unit)
       unit.options = units.map((key, index) => ({ key: `${index}`, text: translateKey(key) }))
-    offerProducts(
+    pickProductsForQuery(
       advancedScheme.row.findFormField('goods_code_list'),
       (products) => (this.products = products),
     )
@@ -114,7 +114,7 @@ export class StockConditions extends Model {
   }
 
   /** What the server is asked. Fails where something was scanned that there is not; undefined: the user has given up. */
-  async buildQuery(search: StockSearch): Promise<JsonMap | undefined> {
+  async buildStockQueryRequest(search: StockSearch): Promise<JsonMap | undefined> {
     const { row } = this.schemeOf(search)
     const query: JsonMap = {
       contract_type: -1,
@@ -162,7 +162,7 @@ export class StockConditions extends Model {
       }
     }
     if (!bar_code) return query
-    return { ...query, ...(await this.findProducts(textOf(bar_code))) }
+    return { ...query, ...(await this.lookupProductCodes(textOf(bar_code))) }
   }
 
   /** Several warehouses can have a place of that name. */
@@ -179,7 +179,7 @@ export class StockConditions extends Model {
     return found.find(({ key }) => key === chosen?.key)
   }
 
-  private async findProducts(code: string) {
+  private async lookupProductCodes(code: string) {
     const data = { value: code, page_size: 50, page_index: 1, module_id: 0 }
     const products = await this.session.loadDataList('product/code', { data })
     if (!products.length) fail('warehouse.product_barcode', code)

@@ -25,7 +25,7 @@ export class StockListPage extends BillListPage {
   }
 
   override async openQuickSearch() {
-    const { default: sheet } = await import('./StockQuerySheet.vue')
+    const { default: sheet } = await import('./StockQueryPage.vue')
     if (this.closed) return
     const props = { conditions: this.conditions }
     const query = await showBottomSheetPanel<JsonMap>(sheet, props, { height: '90%' })

@@ -6,7 +6,7 @@ import type { BillBlock } from '@/bills/model/bill'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
-import type { FoundGoods } from './found-goods'
+import type { ScanLookupResult } from './look-up'
 
 /** How many of the scanned goods go to a place, or come from there. */
 export interface TakenPlace {
@@ -34,15 +34,15 @@ interface Booking {
 }
 
 /** The rows of a bill that have come from the scanned goods. */
-export const findBooked = (block: BillBlock, { sourceGuid }: FoundGoods) =>
+export const findBooked = (block: BillBlock, { sourceGuid }: ScanLookupResult) =>
   [...block.table.rows.values()].filter(
     ({ data }) => !!sourceGuid && textOf(data.sourceguid) === sourceGuid,
   )
 
 /** Puts scanned goods into a bill, or more of them where it has them already. Answers their row. */
-export async function bookGoods(
+export async function applyScannedQuantity(
   { edited, block, side, values, scanned }: Booking,
-  found: FoundGoods,
+  found: ScanLookupResult,
   { warehouse, quantity, places: taken }: ScannedQuantity,
 ): Promise<RecordRowModel | undefined> {
   const places = placesBelow(block)
@@ -76,7 +76,7 @@ export async function bookGoods(
 async function importGoods(
   edited: EditedBill,
   block: BillBlock,
-  { importKind, source, sourceGuid }: FoundGoods,
+  { importKind, source, sourceGuid }: ScanLookupResult,
   keepsHead: boolean,
 ) {
   const { imports } = edited

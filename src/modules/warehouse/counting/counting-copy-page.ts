@@ -7,7 +7,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
-import { makeScheme, offerProducts, type Condition } from '@/warehouse/conditions'
+import { makeScheme, pickProductsForQuery, type Condition } from '@/warehouse/conditions'
 
 const conditions: readonly Condition[] = [
   { name: 'storage_id', caption: 'warehouse.inventory_warehouse', dictionary: 'DictStorage' },
@@ -32,7 +32,7 @@ const conditions: readonly Condition[] = [
 const answers = { copied: 0, copiedBefore: 1, refused: 2 }
 
 /** Says what of the stock is to be counted: the server makes a copy of it. */
-export class StockCopyPage extends Page {
+export class CountingCopyPage extends Page {
   private products: readonly JsonMap[] = []
   private loaded: QueryScheme | undefined
   private isCopying = false
@@ -44,10 +44,10 @@ export class StockCopyPage extends Page {
 
   protected override async load() {
     this.loaded = await makeScheme(conditions)
-    offerProducts(this.fieldOf('product_list'), (products) => (this.products = products))
+    pickProductsForQuery(this.fieldOf('product_list'), (products) => (this.products = products))
   }
 
-  async copy({ again = false } = {}) {
+  async runCountingCopy({ again = false } = {}) {
     if (this.isCopying) return
     if (!this.fieldOf('storage_id')?.value && this.fieldOf('all_storage')?.value !== true) {
       return showWarningToast(translateKey('warehouse.cannot_be_empty'))
@@ -65,7 +65,7 @@ export class StockCopyPage extends Page {
       showErrorToast(translateKey('warehouse.un_audit_warehouse'))
     } else if (type === answers.copiedBefore && !again) {
       const question = `${translateKey('warehouse.has_been_copied')}?`
-      if ((await showConfirmDialog(question)) === 'yes') await this.copy({ again: true })
+      if ((await showConfirmDialog(question)) === 'yes') await this.runCountingCopy({ again: true })
     }
   }
 

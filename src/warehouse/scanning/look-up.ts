@@ -4,20 +4,20 @@ import type { UserSession } from '@/core/session'
 import type { ImportSource } from '@/bills/import/source-rows'
 
 /** A place of a warehouse where the goods lie. */
-export interface KnownPlace {
+export interface StockLocationRow {
   readonly warehouse: string
   readonly place: number
   readonly stock: number
   readonly unit: string
 }
 
-export interface FoundGoods {
+export interface ScanLookupResult {
   readonly code: string
   /** What they are called, as far as the answer tells. */
   readonly name: string
   /** How many there are in the other bill; undefined: they come from none. */
   readonly quantity?: number
-  readonly places: readonly KnownPlace[]
+  readonly places: readonly StockLocationRow[]
   /** By which rows of a bill say that they come from there. */
   readonly sourceGuid: string
   /** What brings them into the bill: rows of another bill, or a product. */
@@ -26,29 +26,29 @@ export interface FoundGoods {
 }
 
 /** Another bill from which goods can be scanned, as the company has set it up. */
-export interface SourceBill {
+export interface ScanImportConfig {
   readonly number: string
   readonly id: number
   readonly importKind: number
 }
 
 /** Undefined: the company has set up nothing for the number. */
-export async function findSourceBill(
+export async function findScanImportConfig(
   session: UserSession,
   moduleName: string,
   number: string,
-): Promise<SourceBill | undefined> {
+): Promise<ScanImportConfig | undefined> {
   const answer = await session.loadData(`${moduleName}/bill`, { data: { value: number } })
   const id = Number(answer?.id)
   return id ? { number, id, importKind: Number(answer?.importkind) } : undefined
 }
 
-export async function findGoodsOfBill(
+export async function lookUpScannedCode(
   session: UserSession,
   moduleName: string,
-  { id, importKind }: SourceBill,
+  { id, importKind }: ScanImportConfig,
   code: string,
-): Promise<FoundGoods | undefined> {
+): Promise<ScanLookupResult | undefined> {
   const [row] = await session.loadDataList(`${moduleName}/code`, { data: { value: code, id } })
   if (!row) return undefined
   const places = listMaps(row.locations)
@@ -74,7 +74,7 @@ export async function findProduct(
   session: UserSession,
   { module_id, importKind }: ProductWay,
   code: string,
-): Promise<FoundGoods | undefined> {
+): Promise<ScanLookupResult | undefined> {
   const answer = await session.loadData('product/code', { data: { value: code, module_id } })
   const [product] = listMaps(answer?.data)
   if (!product) return undefined
@@ -91,7 +91,7 @@ export async function findProduct(
 const nameOf = (...words: readonly unknown[]) =>
   [...new Set(words.map(textOf))].filter(Boolean).join(' ')
 
-const toPlace = ({ instorageid, locationid, amount, stdunit }: JsonMap): KnownPlace => ({
+const toPlace = ({ instorageid, locationid, amount, stdunit }: JsonMap): StockLocationRow => ({
   warehouse: textOf(instorageid),
   place: Number(locationid) || 0,
   stock: Number(amount) || 0,
