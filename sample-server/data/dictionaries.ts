@@ -78,7 +78,11 @@ export const makeDictionaries = (): Dictionary[] => [
   list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 41: '1', 501141: '3' }),
   list('DictModuleParameter', '模块参数', { 1: 'USD', 2: 'CNNGB' }),
   dictionary('DictModules', '模块', () =>
-    allModules().map(({ moduleId, main }) => ({ code: moduleId, name: main.caption.zh })),
+    allModules().map(({ moduleId, main }) => ({
+      // Contact records share their number with the messages; users have them as a module of their own.
+      code: moduleId === 900 ? 300 : moduleId,
+      name: main.caption.zh,
+    })),
   ),
   list('DictMessExecLvl', '执行级别', { 1: '普通', 2: '重要', 3: '紧急' }),
   list('DictMessPlanType', '计划性质', { 1: '工作', 2: '出差', 3: '休假' }),

@@ -54,7 +54,7 @@ export const mailSignatures = [
   template(
     1,
     'English',
-    `<p>Best regards<br><b>${field('OpEName')}</b><br>${field('OpPosition')}<br>${company.name.en}<br>${field('OpTel')} · ${field('OpEmail')}</p>`,
+    `<p>Best regards<br><b>${field('OpEName')}</b><br>${company.name.en}<br>${field('OpTel')} · ${field('OpEmail')}</p>`,
     'new reply',
   ),
   template(

@@ -70,7 +70,7 @@ export const counting = billModule(6361, {
       caluamount: ['差异', 'Difference', 'decimal', fixed],
     },
     card: 'goodscname, goodscode specno, locationid lotno, amount actamount caluamount',
-    columns: 'goodscode specno goodscname locationid lotno amount actamount caluamount goodsunit',
+    columns: 'specno goodscname locationid amount actamount caluamount goodsunit lotno goodscode',
     values: (row) => ({ ...storedRow(row), amount: row.actamount, caluamount: 0 }),
   },
   parts: [attachments()],

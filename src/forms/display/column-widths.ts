@@ -16,7 +16,7 @@ export function preferredFieldWidth(field: FieldDefinition | undefined) {
 
 /** What its title needs to stand on one line, about: Chinese characters are as wide as they are high. */
 export function titleWidth(title: string) {
-  return [...title].reduce((width, letter) => width + (letter > 'ÿ' ? 14 : 9.5), 24)
+  return [...title].reduce((width, letter) => width + (letter > 'ÿ' ? 14 : 8.5), 24)
 }
 
 /** Shares the width among the columns; none gets less than it needs, up to half the screen. */
