@@ -155,7 +155,7 @@ test('a keeper receives, moves, ships and counts an article by its code', async 
   await page.getByRole('menuitem', { name: 'Stock copies' }).tap()
   await expect(page.getByRole('heading', { name: 'Stock copies' })).toBeVisible()
   await top(page).locator('.bill-row-card').first().tap()
-  await button(page, 'Actions').tap()
+  await top(page).getByRole('toolbar').getByRole('button', { name: 'Actions' }).tap()
   await page.getByRole('button', { name: 'Create stocktake' }).tap()
   await expect(page.getByRole('heading', { name: 'Add stocktake' })).toBeVisible()
   await top(page).getByRole('tab', { name: 'Products' }).tap()
