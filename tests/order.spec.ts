@@ -106,6 +106,8 @@ test('an order goes from the quotation to the payment, each step by another coll
   await choose(buyer, 'Supplier', '有限公司')
   await choose(buyer, 'Currency', 'CNY')
   await top(buyer).getByRole('tab', { name: 'Products' }).tap()
+  // The part slides in.
+  await expect(button(buyer, 'Add')).toBeInViewport({ ratio: 1 })
   await top(buyer).getByText('Quantity: ').first().tap()
   await field(buyer, 'Price').getByRole('textbox').fill('12.5')
   await button(buyer, 'Done').tap()
