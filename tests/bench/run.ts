@@ -4,7 +4,6 @@ import type { Page } from '@playwright/test'
 import { startHost } from '../../host/server.ts'
 import { longContractId, sale } from '../../sample-server/data/modules/sale.ts'
 import { startSampleServer } from '../../sample-server/server.ts'
-import { measureCounting } from './counting.ts'
 import { endOfLongMail, fillMailbox, longMail } from './mailbox.ts'
 import type { Measurements } from './page/main.ts'
 import {
@@ -18,6 +17,7 @@ import {
   showPhotographs,
   startApp as startAt,
 } from './slow-browser.ts'
+import { measureCounting, measureMovement } from './warehouse.ts'
 
 const folder = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
 
@@ -271,6 +271,10 @@ const stocktake = await measureCounting(erp, app.port)
 report('Stocktake with 2,000 rows opened to count', ms(stocktake.opened))
 report('  from a quantity to the difference', ms(stocktake.entered))
 report('  saved', ms(stocktake.saved))
+
+const moved = await measureMovement(erp, app.port)
+report('Movement out of 500 places: from its quantity to theirs', ms(moved.spread))
+report('  saved', ms(moved.saved))
 
 const mails = await measureMails()
 report('1,000 mails received', `${(mails.received / 1000).toFixed(1)} s`)
