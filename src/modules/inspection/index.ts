@@ -54,7 +54,7 @@ const goods: BlockKind = goodsPart({
   },
 })
 
-export const reportRoutes: ModuleRoutes = {
+const reportRoutes: ModuleRoutes = {
   ...billModuleEntry(2400).routes,
   view: '/inspection/report_view',
   edit: '/inspection/report_edit',
