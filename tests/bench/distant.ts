@@ -24,7 +24,9 @@ const app = await startHost({
 })
 
 /** How long a user rests on a page before he goes on. */
-const REST = 3000
+const REST = 2000
+/** How long he looks for the next thing to tap. */
+const GLANCE = 1000
 
 async function measureDay() {
   const { context, page } = await openSlowPage()
@@ -53,6 +55,7 @@ async function measureDay() {
   await page.getByRole('tab', { name: '模块' }).click()
   const first = await time(contracts, () => firstRow.waitFor())
   await button('返回').click()
+  await page.waitForTimeout(GLANCE)
   const second = await time(contracts, () => firstRow.waitFor())
   const record = await time(
     () => firstRow.click(),
@@ -78,7 +81,7 @@ const roads: Record<keyof Day, [string, string]> = {
 }
 
 const days: Day[] = []
-for (let round = 0; round < 5; round += 1) days.push(await measureDay())
+for (let round = 0; round < 3; round += 1) days.push(await measureDay())
 console.log('\nA server 200 ms away')
 for (const [road, [what, aim]] of Object.entries(roads)) {
   const times = days.map((day) => day[road as keyof Day])

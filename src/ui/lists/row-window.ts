@@ -1,8 +1,8 @@
 import { computed, onMounted, onUnmounted, onUpdated, shallowRef, watch, type Ref } from 'vue'
 import { RowHeights } from './row-heights'
 
-/** Enough for the first screen; how many fit shows when they are drawn. */
-const firstRows = 20
+/** As many as a phone shows of a module's list; how many fit shows when they are drawn. */
+const firstRows = 7
 /** So many rows come and go at once: each change costs something, however small it is. */
 const groupSize = 6
 /** A list that has not moved for so long doesn't roll any more. */
@@ -36,6 +36,8 @@ export function useRowWindow(
     return fromEnd ? `${behind}px 0 ${before}px` : `${before}px 0 ${behind}px`
   })
   let scroller: HTMLElement | undefined
+  /** How many screens of rows are drawn before and behind the one that is seen: none while the first rows appear. */
+  let spare = 0
   /** How much farther from the start the rows should lie than they do. */
   let shift = 0
   let position = 0
@@ -55,12 +57,13 @@ export function useRowWindow(
   function draw() {
     const screen = findScreen()
     if (!screen) return
-    let first = heights.rowAt(screen.top - screen.height)
-    first -= first % groupSize
+    let first = heights.rowAt(screen.top - spare * screen.height)
+    const group = spare ? groupSize : 1
+    first -= first % group
     // Rows for which there is no room yet come when the list rests.
     while (first < heights.count && heights.topOf(first) < shift) first += 1
-    const last = heights.rowAt(screen.top + 2 * screen.height)
-    const end = Math.min(last + groupSize - (last % groupSize), heights.count)
+    const last = heights.rowAt(screen.top + (1 + spare) * screen.height)
+    const end = Math.min(last + group - (last % group), heights.count)
     const before = heights.topOf(first) - shift
     const behind = heights.topOf(heights.count) - heights.topOf(end)
     const now = drawn.value
@@ -68,6 +71,11 @@ export function useRowWindow(
     // What lies far behind shows only in the scroll bar, so the next rows may correct it.
     if (isSame && Math.abs(now.behind - behind) < screen.height) return
     drawn.value = { first, end, before, behind }
+  }
+
+  function drawSpareRows() {
+    spare = 1
+    draw()
   }
 
   function scrollBy(distance: number) {
@@ -106,6 +114,8 @@ export function useRowWindow(
       const before = heights.topOf(firstSeen)
       // Whoever looks at the start sees what comes there.
       const place = screen && screen.top > 0 ? heights.findIn(keys, firstSeen) : undefined
+      // Not before the browser has painted those that are seen.
+      if (!heights.count && keys.length) setTimeout(drawSpareRows, restTime)
       heights.setRows(keys)
       shift = place === undefined ? 0 : shift + heights.topOf(place) - before
       draw()
