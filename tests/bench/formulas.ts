@@ -4,6 +4,8 @@ import type { FormulaValue } from '@/formulas/language/values'
 
 // As in the built app: while one develops, Vue checks more.
 process.env.NODE_ENV = 'production'
+// Neither a server nor a database is here, which the engine would mention.
+console.debug = () => {}
 const { compileExpression } = await import('@/formulas/language/evaluate')
 const { parseFormula } = await import('@/formulas/language/parser')
 const { parseFormulaDefinition } = await import('@/formulas/definitions')
