@@ -28,8 +28,10 @@ function vantStyles(): Plugin {
   }
 }
 
-/** The bundler tells how long its parts have taken, which reads like a fault. */
-const rolldownOptions = { checks: { bundlerTimings: false } }
+/**
+ * What the bundler would tell reads like a fault: how long its parts have taken, and which code it needn't load later.
+ */
+const rolldownOptions = { checks: { bundlerTimings: false, ineffectiveDynamicImport: false } }
 
 export default defineConfig({
   base: './',
