@@ -77,7 +77,7 @@ export class Store {
   readonly approvalLog: ApprovalLogEntry[] = []
   readonly operationLog: OperationLogEntry[] = []
   deviceBindings = structuredClone(deviceBindings)
-  readonly dictionaries = makeDictionaries()
+  readonly dictionaries = makeDictionaries(() => this.recordsOf(customer))
   readonly forms = makeForms()
   /** What the app is told when it looks for an upgrade. */
   newestAppVersion = packageInfo.version

@@ -58,7 +58,6 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   const row = results.getByRole('row').filter({ hasText: number })
   const operateRow = async (operation: string) => {
     await row.getByRole('button', { name: 'Actions' }).click()
-    await manager.getByRole('menuitem', { name: 'Actions' }).click()
     await sheet(manager).getByRole('button', { name: operation, exact: true }).click()
   }
   await operateRow('Reject')

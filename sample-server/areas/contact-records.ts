@@ -1,5 +1,5 @@
 // What else is done with the records of contacts: the rest every module has.
-import { mayEdit, refuse } from '../bills/rights.ts'
+import { mayEdit, refuse, requireRight } from '../bills/rights.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
 import { call, type Area } from '../calls.ts'
 import { contactInfo } from '../data/modules/contact-info.ts'
@@ -41,6 +41,7 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         const { edit_mode, fields, comment } = body
         if (edit_mode === modes.remove) {
+          requireRight(user, contactInfo.deleteRight ?? contactInfo.editRight)
           const { id } = find(user, Number(body.bill_id ?? body.id ?? 0))
           records.remove(Number(id))
           return true

@@ -56,7 +56,7 @@ export default (store: Store): Area => {
     ),
     'customize/field-list': call(definitionFields, ({ body, account }) =>
       answerFieldList(
-        store.forms.filter(({ kind }) => kind === 4),
+        store.forms.filter(({ kind }) => kind === 2),
         body.field_list,
         account.user,
       ),

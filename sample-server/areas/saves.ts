@@ -1,4 +1,4 @@
-import { mayEdit, seenOwners } from '../bills/rights.ts'
+import { mayEdit, requireRight, seenOwners } from '../bills/rights.ts'
 import { firstChange } from '../bills/history.ts'
 import type { ModuleRecords } from '../bills/records.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
@@ -139,11 +139,18 @@ export default (store: Store): Area => {
       })
     }
 
+    const requireRemover = (user: User, row?: Row) => {
+      const { deleteRight } = module
+      if (deleteRight === undefined) return requireEditor(user, row)
+      requireModule(user, module)
+      if (deleteRight) requireRight(user, deleteRight)
+    }
+
     /** What lies in the trash is removed for good. */
     const discard = (user: User, id: number) => {
       const row = findRecord(records, user, id)
       if (!row) throw goneRecord()
-      requireEditor(user, row)
+      requireRemover(user, row)
       if (row.approvestatus !== '0') {
         throw new Refusal(
           409,
@@ -162,9 +169,11 @@ export default (store: Store): Area => {
     area[pathOf(module, 'save')] = call(
       { bill_id: 'integer', data: 'map' },
       ({ body: { bill_id, data }, account: { user } }) => {
-        requireEditor(user)
+        const isRemoval = data.edit_mode === removal
+        if (isRemoval) requireRemover(user)
+        else requireEditor(user)
         if (bill_id > 0) findRecord(records, user, bill_id)
-        if (data.edit_mode === removal) {
+        if (isRemoval) {
           const told = isMap(data.fields) ? data.fields : {}
           const missing = module.removalFields?.find((name) => !told[name])
           if (missing) {
@@ -209,7 +218,7 @@ export default (store: Store): Area => {
     )
 
     const discardAll = ({ body, account }: { body: { data: number[] }; account: Account }) => {
-      requireEditor(account.user)
+      requireRemover(account.user)
       for (const id of body.data) discard(account.user, id)
       return true
     }

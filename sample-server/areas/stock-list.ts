@@ -93,8 +93,7 @@ export default (store: Store): Area => {
     'storage/detail': call({ pipeid: 'integer', ViewStorage: 'text' }, ({ body, account }) => {
       requireModule(account.user, storage)
       const key = stock.find(body.pipeid)?.key
-      return store.stock.movementsOf(`${key}`).map(({ module, bill, quantity }, index) => ({
-        id: index + 1,
+      return store.stock.movementsOf(`${key}`).map(({ module, bill, quantity }) => ({
         moduleid: module.moduleId,
         billid: bill[module.idField],
         billno: bill[module.numberField],

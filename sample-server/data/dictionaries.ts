@@ -3,11 +3,11 @@ import { bankAccounts, company, departments, positions } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies, currencyId } from './currencies.ts'
 import { customers } from './customers.ts'
-import { allModules } from './modules/module.ts'
+import { allModules, type Records } from './modules/module.ts'
 import { ports } from './ports.ts'
 import { productTypes } from './product-types.ts'
 import { products } from './products.ts'
-import { supplierPartners } from './partners.ts'
+import { supplierPartners, type Partner } from './partners.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 import { users } from './users.ts'
@@ -73,8 +73,14 @@ const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
 
 const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name, unit }]))
 
-/** Made anew for each server: a test may change them. */
-export const makeDictionaries = (): Dictionary[] => [
+/** The many of a big company whom nobody has opened yet, and the suppliers. */
+function partnersBeside({ all }: Records): Partner[] {
+  const last = Math.max(0, ...all.map(({ id }) => Number(id)))
+  return [...customers().slice(last), ...supplierPartners]
+}
+
+/** Made anew for each server: a test may change them, and customers come and go. */
+export const makeDictionaries = (customerRecords: () => Records): Dictionary[] => [
   list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 41: '1', 501141: '3' }),
   list('DictModuleParameter', '模块参数', { 1: 'USD', 2: 'CNNGB' }),
   dictionary('DictModules', '模块', () =>
@@ -278,8 +284,16 @@ export const makeDictionaries = (): Dictionary[] => [
   dictionary(
     'DictCustFast',
     '客户',
-    () =>
-      [...customers(), ...supplierPartners].map(
+    () => [
+      ...customerRecords().all.map(({ id, custno, custname, shortname, country, moneykindid }) => ({
+        id: Number(id),
+        code: `${custno}`,
+        name: `${custname}`,
+        shortname: `${shortname}`,
+        country: `${country}`,
+        currency: Number(moneykindid),
+      })),
+      ...partnersBeside(customerRecords()).map(
         ({ id, code, name, shortName, country, currency }) => ({
           id,
           code,
@@ -289,13 +303,26 @@ export const makeDictionaries = (): Dictionary[] => [
           currency: currencyId(currency),
         }),
       ),
+    ],
     { ...records, searched: ['code', 'name', 'shortname'] },
   ),
   dictionary(
     'DictCustLinkerFast',
     '客户联系人',
-    () =>
-      [...customers(), ...supplierPartners].flatMap(({ id: custid, contacts }) =>
+    () => [
+      ...customerRecords().all.flatMap((customer) =>
+        customerRecords()
+          .rowsOf('contact', customer)
+          .map(({ id, linkname, linktel, linkemail, headship }) => ({
+            id: Number(id),
+            custid: Number(customer.id),
+            name: `${linkname}`,
+            tel: `${linktel ?? ''}`,
+            email: `${linkemail ?? ''}`,
+            position: `${headship ?? ''}`,
+          })),
+      ),
+      ...partnersBeside(customerRecords()).flatMap(({ id: custid, contacts }) =>
         contacts.map(({ id, name, phone, email, position }) => ({
           id,
           custid,
@@ -305,6 +332,7 @@ export const makeDictionaries = (): Dictionary[] => [
           position,
         })),
       ),
+    ],
     { ...records, filterField: 'CustID', searched: ['name', 'tel', 'email'] },
   ),
   dictionary(

@@ -33,6 +33,7 @@ const addedForms: Text[] = [
   { zh: '大货跟单', en: 'Order follow-up' },
   { zh: '样品跟单', en: 'Sample follow-up' },
   { zh: '跟单节点', en: 'Steps' },
+  { zh: '未完成', en: 'Open' },
 ]
 
 /** The English of what the server itself sends in Chinese. */

@@ -78,6 +78,11 @@ test('a password is changed by who knows the old one', async () => {
     form.confirmation.change(again)
     return form.changePassword()
   }
+  expect(await change('', '')).toBe(false)
+  expect([form.old.problem, form.new.problem]).toEqual([
+    'common.old_password_required',
+    'common.new_password_required',
+  ])
   expect(await change('demo123', 'demo123')).toBe(false)
   expect(form.new.problem).toBe('common.password_different')
   expect(await change('demo123', 'abc', 'ABC')).toBe(false)

@@ -188,7 +188,7 @@ it('asks for the layouts of everything that belongs to a module', () => {
   }
   const ids = collectFormLayoutRequests(structure).map((form) => Object.values(form).join('/'))
   expect(ids.join(' ')).toBe(
-    '1/0 2/0 3/0 1201/2 1202/2 1203/2 1204/2 104017/4 104027/4 104037/4 104057/4 9/4',
+    '1/0 2/0 3/0 1201/1 1202/1 1203/1 1204/1 104017/2 104027/2 104037/2 104057/2 9/2',
   )
 })
 

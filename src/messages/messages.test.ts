@@ -3,9 +3,9 @@ import { currentSession, login, signOut, startSignedInSession } from '@/core/ses
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import type { OpenedNotification } from '@/platform/push'
-import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { MessagePage } from './centre/message-page'
+import { openMessageLink } from './details/message-details-page'
 import { openPushExtras } from './push/push-payload'
 import { PushService } from './push/push-service'
 import { parseSystemMessage, toMessageKey } from './system-message'
@@ -94,16 +94,18 @@ describe('the message centre', () => {
 })
 
 it('leads from a message to the record that it means', async () => {
-  const link = (module_id: number) => openLinkedRecord({ module_id, record_id: 7 })
+  const link = (module_id: number) => openMessageLink({ module_id, record_id: 7 })
   await link(1700)
   expect(openPage).toHaveBeenCalledWith('/sale/view', expect.objectContaining({ billId: 7 }))
   openPage.mockClear()
-  // Not his module, and none at all.
-  for (const id of [9999, 0]) {
-    await link(id)
-    expect(overlay.content?.text).toContain('public.not_yet_open')
-    overlay.hide()
-  }
+  // Not his module.
+  await link(9999)
+  expect(overlay.content).toBeUndefined()
+  await link(0)
+  expect(overlay.content?.text).toBe(
+    'message.the_function_is_not_open_yet, message.so_stay_tuned!',
+  )
+  overlay.hide()
   expect(openPage).not.toHaveBeenCalled()
 })
 

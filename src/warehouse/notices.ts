@@ -62,8 +62,8 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
   return {
     title,
     icon,
-    right: step.right,
-    when: step.when,
+    // The warehouse completes what others have announced: it needs no right for them.
+    when: (notice) => hasUserRight(step.right) && step.when(notice),
     inAnyState: true,
     async run({ id, module, session, listener }) {
       const answer = await prepareOperation(async () => ({

@@ -111,7 +111,7 @@ export interface Form {
   id: number
   /** 0: in lists, 1: to view and to edit, 2 and 3: to edit and to view a row on a page of its own. */
   style: number
-  /** 0: of the module itself, 2: of a customised table, 4: of a customised form. */
+  /** 0: of the module itself, 1: of a customised table, 2: of a customised form. */
   kind: number
   fields: Field[]
   /** Otherwise each field has its place. */

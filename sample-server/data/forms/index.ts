@@ -70,18 +70,18 @@ export function groupsOf(group: FormGroup): FormGroup[] {
 /** The numbers that the built-in kinds of customised forms are known by. */
 const formKinds: Record<string, number> = { cust_spec: 101, declare_sum: 102, bank_info: 103 }
 
-/** The forms that a company has added, under the ids that the app works out for them. */
+/** The forms that a company has added. Those of the built-in kinds look alike for all companies. */
 function customFormsOf({ customTables, customForms }: FormGroup): (Form & { name: string })[] {
   return [
     ...customTables.flatMap(({ id, name, fields }) =>
-      [0, 1, 2, 3].map((style) => ({ id: id * 100 + style + 1, style, kind: 2, name, fields })),
+      [0, 1, 2, 3].map((style) => ({ id: id * 100 + style + 1, style, kind: 1, name, fields })),
     ),
-    ...customForms.flatMap(({ id, kind, fields }) =>
+    ...customForms.flatMap(({ kind, fields }) =>
       fields.length
         ? [1, 2, 3, 5].map((number, style) => ({
-            id: Number(`${(formKinds[kind] ?? 0) * 100 + number}${id}`),
+            id: (formKinds[kind] ?? 0) * 100 + number,
             style,
-            kind: 4,
+            kind: 2,
             name: kind,
             fields,
           }))

@@ -28,6 +28,8 @@ export interface ModuleIdentity {
   stageField?: string
   /** The right to change records, if that isn't the module's first. */
   editRight?: number
+  /** The right to delete them, if whoever may change them needs another one; 0: none. */
+  deleteRight?: number
   /** Kinds of records, each with a right of its own: the field with the kind's number, and the rights by these. */
   kinds?: { field: string; rights: number[] }
   /**
@@ -83,6 +85,7 @@ export const catalogue = {
     numberField: 'id',
     timeField: 'contacttime',
     editRight: 90011,
+    deleteRight: 90012,
   },
   1600: {
     module: 'quotation',
@@ -255,6 +258,7 @@ export const catalogue = {
   4100: {
     module: 'inquire',
     numberField: 'inquireno',
+    deleteRight: 0,
     formulaTables: ['frmInquireEditNew.FTTable1', 'frmInquireWriteProductInfo.FTWriteProduct1'],
     approvalRights: {
       submit: 0,
@@ -268,6 +272,7 @@ export const catalogue = {
   4101: {
     module: 'inquireGen',
     numberField: 'inquireno',
+    deleteRight: 0,
     formulaTables: ['frmInquireGenEdit.FTTable1', 'frmInquireGenWriteProductInfo.FTWriteProduct1'],
     approvalRights: { submit: 0, resume: 410108, finish: 410114, revoke: 410111 },
   },

@@ -8,6 +8,7 @@ import { voidBill } from './movement.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
 import { series } from './sample-bills.ts'
+import { placeOfBill } from './warehouse.ts'
 
 const fixed = { is_readonly: true }
 
@@ -50,7 +51,12 @@ export const stockCopies = billModule(1, {
   },
   settings: { boxes: [], listPath: undefined, approvalType: 0, isShared: true },
   bills: series({ count: 3, perDay: 1, isInternal: true }),
-  values: () => ({ status: '0', approvestatus: '3', execstatus: '1' }),
+  values: (_draft, goods) => ({
+    status: '0',
+    approvestatus: '3',
+    execstatus: '1',
+    storageid: placeOfBill(goods),
+  }),
 })
 
 export const counting = billModule(6361, {
@@ -90,4 +96,5 @@ export const counting = billModule(6361, {
     },
   },
   bills: series({ count: 24, perDay: 1, isInternal: true }),
+  values: (_draft, goods) => ({ storageid: placeOfBill(goods) }),
 })

@@ -33,14 +33,15 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
     head: `instoreno instoredate! instoretype billtype ${bill.head ?? ''} storageid inopname inopcode opcode! opname
       linkno remark`,
     words: {
-      instoretype: ['入库类型', 'Way in', 'Dict_InstoreType'],
+      // Only those without a module of their own have to name it.
+      instoretype: ['入库类型', 'Way in', 'Dict_InstoreType', { is_visible: moduleId === 6316 }],
       billtype: ['红字', 'Reversal', 'int', { is_visible: false }],
       linkno: ['关联单号', 'Belongs to', 'text', { length: 50 }],
       opcode: ['制单人', 'Made by'],
       ...bill.words,
     },
     card: `instoreno, ${bill.head ? `${bill.head.split(' ')[0]}, ` : ''}storageid, inopname instoredate`,
-    overview: 'instoreno instoretype storageid instoredate',
+    overview: 'instoreno storageid instoredate',
     goods: {
       master: 'instoreid',
       key: 'instoreproductid',

@@ -40,7 +40,7 @@ const parts = [
   field('text', 'goodscode', '产品编号', 'Product no.', { length: 50 }),
   field('text', 'specno', '规格编号', 'Spec no.', { length: 50 }),
   field('text', 'partsname', '配件名称', 'Part', { required: true, length: 200 }),
-  field('decimal', 'partsnum', '数量', 'Quantity'),
+  field('decimal', 'partsratio', '数量', 'Quantity'),
   choice('partsunit', '单位', 'Unit', 'DictNumUnt'),
 ]
 
@@ -228,7 +228,7 @@ export const product = defineModule(501, {
                   productid,
                   recguid: `spec-${productspecid}`,
                   partsname: '彩盒',
-                  partsnum: 1,
+                  partsratio: 1,
                   partsunit: 'PC',
                 },
               ],

@@ -15,7 +15,7 @@ const movements = formGroup(
   }),
   {
     path: null,
-    structure: { id_field_name: 'ID' },
+    structure: { id_field_name: 'BillID' },
     list: {
       card: [
         ['billno', 'amount'],

@@ -12,10 +12,11 @@ export function storedRow(row: Row): Row {
   return { instorageid: warehouseId, outstorageid: warehouseId, lotno: '' }
 }
 
-/** The warehouse that all goods of a bill have in common. */
+/** Where most goods of a bill lie: it stands for those that don't name a warehouse of their own. */
 export function placeOfBill(goods: Row[]) {
-  const [first, ...others] = new Set(goods.map((row) => homeOf(row).warehouseId))
-  return others.length ? undefined : first
+  const places = goods.map((row) => homeOf(row).warehouseId)
+  const count = (id: number) => places.filter((place) => place === id).length
+  return places.toSorted((a, b) => count(b) - count(a))[0]
 }
 
 /** Some of what was announced is inspected before it comes in. */

@@ -1,6 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { readFields, type FieldValues } from '@/core/record-fields'
 import { currentSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
 import { translateKey, withCaption } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
@@ -30,8 +31,13 @@ export class DeviceBindings {
 
   /** They all come at once. */
   private async loadDeviceBindings(signal: AbortSignal) {
-    const rows = await this.session.loadDataList('bind/list', { data: {}, signal })
-    return rows.map((row) => readFields(row, fields))
+    try {
+      const rows = await this.session.loadDataList('bind/list', { data: {}, signal })
+      return rows.map((row) => readFields(row, fields))
+    } catch (cause) {
+      const caption = translateKey('common.device_bind_fetch_failed')
+      throw new Error(`${caption}:\n${reasonOf(cause)}`, { cause })
+    }
   }
 
   private actionsOf(binding: DeviceBinding): SwipeAction[] {

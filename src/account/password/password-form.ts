@@ -1,21 +1,22 @@
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { validateRequired } from '@/forms/validators'
 import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
 import { dismissLoading, showFailure, showLoading, showSuccessToast } from '@/ui/overlay'
+
+const required = (key: string) => (text: string) => (text ? undefined : translateKey(key))
 
 /** Three passwords as they are typed; blanks count. */
 export class PasswordForm extends Model {
   readonly old = new TextFormItem({
     label: translateKey('common.old_password'),
-    checks: [validateRequired],
+    checks: [required('common.old_password_required')],
     secret: true,
   })
   readonly new = new TextFormItem({
     label: translateKey('common.new_password'),
     checks: [
-      validateRequired,
+      required('common.new_password_required'),
       (text) => (text === this.old.text ? translateKey('common.password_different') : undefined),
     ],
     secret: true,
@@ -23,7 +24,7 @@ export class PasswordForm extends Model {
   readonly confirmation = new TextFormItem({
     label: translateKey('common.new_password_confirm'),
     checks: [
-      validateRequired,
+      required('common.new_password_required'),
       (text) => (text === this.new.text ? undefined : translateKey('common.new_password_check')),
     ],
     secret: true,

@@ -221,7 +221,11 @@ describe('a change after the approval', () => {
     expect((await open({ id: 1, ...running }, quotation)).titles).not.toContain(title)
   })
 
-  test('a contract that was changed before is changed again if the user insists', async () => {
+  test.each([
+    ['', {}],
+    [', also when the answer is lost', { loseAnswer: true }],
+  ])('a contract is changed again if the user insists%s', async (_, disturbance) => {
+    server.disturb('sale/apply-change', disturbance)
     const record = makeContract({ ...running, chgno: 2 })
     const { choose, listener } = await open(record)
     answers.push(({ message }) => {
@@ -241,6 +245,7 @@ describe('a change after the approval', () => {
       return request.applyBillChange()
     })
     await choose(title)
+    server.disturb('sale/apply-change')
     expect(lastRequest('sale/apply-change')?.body).toMatchObject({
       editmode: 2,
       moduleid: 1700,
@@ -252,7 +257,8 @@ describe('a change after the approval', () => {
       opcode: 'xuhan',
     })
     const rows = [expect.objectContaining({ id: record.id, approvestatus: '0', chgno: 3 })]
-    expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
+    expect(listener.onRowsChanged).toHaveBeenLastCalledWith([record.id], { rows })
+    expect(overlay.content?.text).toBe('common.success')
   })
 })
 

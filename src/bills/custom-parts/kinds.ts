@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ImportDetail } from '../import/definitions'
 import type { BlockKind } from '../model/block-kind'
 import { typedChoice } from '../rules/field-setups'
@@ -25,6 +26,12 @@ function pictureOfPart(source: JsonMap, detail: ImportDetail): JsonMap {
   }
 }
 
+/** The server knows a new row by its guid, also where the form has no field for that. */
+const guidOfNew = (row: RecordRowModel): JsonMap =>
+  row.isNew && !row.findFormField('recguid')
+    ? { recguid: textOf(row.data.recguid) || newDatedGuid() }
+    : {}
+
 /** The goods put together as the customs want them. */
 export const declarationSummary: BlockKind = {
   look: 'rows',
@@ -47,8 +54,10 @@ export const declarationSummary: BlockKind = {
       },
     },
   },
-  savedWith: ({ isNew, data }) => ({
-    product_rec_guid: isNew && Array.isArray(data.product_rec_guid) ? data.product_rec_guid : [],
+  savedWith: (row) => ({
+    product_rec_guid:
+      row.isNew && Array.isArray(row.data.product_rec_guid) ? row.data.product_rec_guid : [],
+    ...guidOfNew(row),
   }),
 }
 
@@ -63,6 +72,7 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
     path: 'common/bank-info-data',
     masterKey: 'mainid',
     formulaKey: '{FrmBankInfo.fttblBank}',
+    savedWith: guidOfNew,
     rows: {
       presets: {
         accountname: { valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value },

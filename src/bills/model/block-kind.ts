@@ -92,7 +92,7 @@ export interface BlockKind {
   /** Whether it is only shown, or none of its rows comes or goes, as its bill stands now. */
   readonly isLocked?: (bill: Bill) => boolean
   readonly keepsRows?: (bill: Bill) => boolean
-  /** Whether its rows only go all at once, as its bill stands now. */
+  /** Whether its stored rows only go all at once, as its bill stands now. */
   readonly keepsSingleRows?: (bill: Bill) => boolean
   /** The right to add and to delete its rows, where that to change the bill isn't enough. */
   readonly rowsRight?: number

@@ -64,7 +64,7 @@ export class ModuleModel {
       readSystemOption(DELETE_RIGHTS_OPTION),
       this.loadApprovalRules(),
     ])
-    if (deleteRights) {
+    if (deleteRights || rights.isDeletionApart) {
       this.delete_right = rights.delete ?? rights.edit
       this.garbage_right = rights.garbage ?? rights.edit
     }

@@ -47,6 +47,8 @@ interface ModuleRights {
   delete_changed?: number
   /** To delete for good what lies in the trash. */
   garbage?: number
+  /** Every company keeps those to delete apart. */
+  isDeletionApart?: true
   /** To change the attachments of what is under way. */
   edit_attachments?: number
   /** To return to a draft what waits for its approval, where the company asks for a right. */

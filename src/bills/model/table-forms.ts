@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import { formTypes } from '@/forms/layouts/form-layout'
 import { formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { customFormIds } from '@/forms/structures/module-forms'
@@ -12,12 +13,19 @@ type FormUse = 'list' | 'edit' | 'detail' | 'detailView'
  */
 export type TableOrigin = 'fixed' | 'customTable' | 'customForm' | 'link'
 
-/** As the server numbers them. */
-const formTypes: Record<TableOrigin, number> = { fixed: 0, customTable: 2, customForm: 4, link: 4 }
+const { own, customTable, customForm } = formTypes
+const typeByOrigin: Record<TableOrigin, number> = {
+  fixed: own,
+  customTable,
+  customForm,
+  link: customForm,
+}
 
 /** How the records of a table look where they are used: which fields they have, and how these lie. */
 export class TableForms {
   readonly ids: Readonly<Record<FormUse, number>>
+  /** Under these the layouts are kept that everybody has. */
+  private readonly everybodysIds: Readonly<Record<FormUse, number>>
 
   constructor(
     /** What the server says of the table. */
@@ -25,8 +33,9 @@ export class TableForms {
     private readonly session: UserSession,
     private readonly origin: TableOrigin = 'fixed',
   ) {
-    const [list = 0, edit = 0, detail = 0, detailView = 0] = readFormIds(entry, origin)
-    this.ids = { list, edit, detail, detailView }
+    const customForms = origin === 'customForm' ? customFormIds(entry) : undefined
+    this.ids = byUse(customForms?.map((form) => form.own) ?? readFormIds(entry, origin))
+    this.everybodysIds = customForms ? byUse(customForms.map((form) => form.everybodys)) : this.ids
   }
 
   get list() {
@@ -57,22 +66,28 @@ export class TableForms {
     const ids = uses.map((use) => this.ids[use])
     const definitions = formDefinitions(this.session)
     const layouts = formLayoutService(this.session)
-    const formTypeEx = formTypes[this.origin]
+    const formTypeEx = typeByOrigin[this.origin]
     // The fields of what a company has added are kept once for all of its forms.
     const fields = [...ids, this.ids.list, Number(this.entry.id ?? 0)]
       .map((id) => definitions.getCachedTableFields(id))
       .find((found) => found?.length)
-    const layout = ids
-      .map((id) => layouts.findFormLayout(id, { formTypeEx }))
+    const layout = uses
+      .map((use) => {
+        const fallbackFormId = this.everybodysIds[use]
+        return layouts.findFormLayout(this.ids[use], { formTypeEx, fallbackFormId })
+      })
       .find((found) => found?.fields.length)
     return { definitions: fields ?? [], layout }
   }
 }
 
+function byUse([list = 0, edit = 0, detail = 0, detailView = 0]: readonly number[]) {
+  return { list, edit, detail, detailView }
+}
+
 function readFormIds(entry: JsonMap, origin: TableOrigin) {
   // Links have no forms, and are counted apart from these.
   if (origin === 'link') return [-Number(entry.id)]
-  if (origin === 'customForm') return customFormIds(entry)
   if (origin === 'customTable') return [1, 2, 3, 4].map((n) => Number(entry.id) * 100 + n)
   const { form_id, form_id_edit, form_id_detail, form_id_detail_view } = entry
   return [form_id, form_id_edit, form_id_detail, form_id_detail_view].map((id) =>

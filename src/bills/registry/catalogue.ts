@@ -17,7 +17,7 @@ export interface BillModuleEntry extends ModuleMenuEntry {
   /** The number of its search form, and that of its quick search. */
   readonly query_kind: number
   readonly quick_search_kind: number
-  /** The right to make a new record; missing where none is made. */
+  /** The right to make a new record; missing where none is made. Its list can ask for another one. */
   readonly add_right: number | undefined
   /** Missing where all records are of one kind. */
   readonly kinds?: readonly RecordKind[]
@@ -134,7 +134,10 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
     approvals: '待批任务',
     kinds: goodsKinds('producttype', [180101, 180116, 180117]),
   }),
-  bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), { approvals: '待批询价任务' }),
+  bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), {
+    add_right: 0,
+    approvals: '待批询价任务',
+  }),
   bill(2101, 'module.purchase', plainRoutes('/purchase'), {
     approvals: '待批采购',
     hasWarnings: true,
@@ -331,7 +334,8 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   }),
   bill(4101, 'module.inquireGen', listRoutes('/InquireGen'), {
     icon: 'inquire',
-    kinds: [{ name: 'inquiry', right: 410101, values: {} }],
+    add_right: 0,
+    kinds: [{ name: 'inquiry', right: 0, changeRight: 410101, values: {} }],
     approvals: '待批普通询价',
   }),
 ]

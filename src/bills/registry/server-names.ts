@@ -2,11 +2,18 @@ import { watch } from 'vue'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { currentSession, type UserSession } from '@/core/session'
-import { locale, replaceModuleNames, setServerTranslationPacks } from '@/core/translations'
+import {
+  areServerTextsReady,
+  locale,
+  replaceModuleNames,
+  setServerTranslationPacks,
+} from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { workspaceModuleTable } from './catalogue'
 
 const RETRY_PAUSE = 60_000
+/** So long a page may wait for the captions before it shows them in Chinese. */
+const LONGEST_WAIT = 6000
 
 /** Keeps to what the signed-in user's server itself names: its captions in English, its modules in Chinese. */
 export function followServerNames() {
@@ -14,11 +21,12 @@ export function followServerNames() {
     [currentSession, () => locale.languageCode],
     ([session, language], [lastSession]) => {
       if (session !== lastSession) {
-        setServerTranslationPacks([])
+        setServerTranslationPacks(undefined)
         replaceModuleNames({})
       }
       const load = language === 'en' ? fetchServerTranslationPacks : applyServerModuleNames
       void loadNames(session, () => locale.languageCode === language && load(session))
+      void limitWait(session)
     },
     { immediate: true },
   )
@@ -35,6 +43,11 @@ async function loadNames(session: UserSession, load: () => false | Promise<void>
       await pause(RETRY_PAUSE)
     }
   }
+}
+
+async function limitWait(session: UserSession) {
+  await pause(LONGEST_WAIT)
+  if (session === currentSession() && !areServerTextsReady()) setServerTranslationPacks([])
 }
 
 async function fetchServerTranslationPacks(session: UserSession) {

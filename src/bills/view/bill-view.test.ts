@@ -75,6 +75,11 @@ describe('loading', () => {
     const labels = inspections.forms.list.definitions.map(({ field_name }) => field_name)
     expect(labels).toContain('inspectdate')
     expect(inspections.recordsOf()[0]?.place).toBe('宁波仓库')
+
+    // What the server itself brings looks alike for everybody, what the company has added as that wants it.
+    for (const { forms } of [inspections, blockOf(page, 'bank_info')]) {
+      expect(forms.view.layout?.fields.length).toBeGreaterThan(1)
+    }
   })
 
   test('a part that fails leaves the others alone, and can be asked for again', async () => {

@@ -1,6 +1,7 @@
 export { withCaption, withVerb } from './captions'
 export { formatText } from './format-text'
 export {
+  areServerTextsReady,
   isTranslationPackListEmpty,
   loadTranslationPacks,
   setServerTranslationPacks,

@@ -6,9 +6,10 @@ import { locale, readPackagedFile } from './tables'
 type Captions = ReadonlyMap<string, string>
 
 /** English captions by the Chinese ones that the server sends, in lower case. */
-const captions = shallowReactive<{ packaged: Captions; ofServer: Captions }>({
+const captions = shallowReactive<{ packaged: Captions; ofServer: Captions | undefined }>({
   packaged: new Map(),
-  ofServer: new Map(),
+  /** Missing until they have come. */
+  ofServer: undefined,
 })
 
 export function isTranslationPackListEmpty() {
@@ -24,15 +25,20 @@ export async function loadTranslationPacks(): Promise<void> {
 }
 
 /** Puts the captions of the signed-in user's server, which win, in place of those of another one. */
-export function setServerTranslationPacks(packs: readonly unknown[]) {
-  captions.ofServer = indexPacks(packs)
+export function setServerTranslationPacks(packs: readonly unknown[] | undefined) {
+  captions.ofServer = packs && indexPacks(packs)
+}
+
+/** Whether captions that the server sends stand in the language in use by now. */
+export function areServerTextsReady() {
+  return locale.languageCode !== 'en' || captions.ofServer !== undefined
 }
 
 /** A caption that the server sends in Chinese, in the language in use. */
 export function localizeServerText(text: string): string {
   if (locale.languageCode !== 'en') return text
   const key = captionKey(text)
-  return captions.ofServer.get(key) || captions.packaged.get(key) || text
+  return captions.ofServer?.get(key) || captions.packaged.get(key) || text
 }
 
 function indexPacks(packs: readonly unknown[]): Captions {

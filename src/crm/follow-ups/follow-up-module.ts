@@ -1,6 +1,6 @@
 import { isTrue } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey } from '@/core/translations'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -97,6 +97,9 @@ function toModule(config: TrackingConfig): FollowUpModule {
         ),
       },
     }),
+    get title() {
+      return localizeServerText(track_name)
+    },
     config,
   }
 }

@@ -1,13 +1,10 @@
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { FormLayout } from '@/forms/layouts/form-layout'
+import { formTypes } from '@/forms/layouts/form-layout'
 import { fetchTrackingLayout, formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { FOLLOW_UPS, toStructure, type TrackingConfig } from './tracking-config'
-
-/** By which the framework knows the layouts of tables that a company has added. */
-const TABLES = 2
 
 /** The forms of one kind of follow-up: its fields come by themselves, and so does the layout of each form. */
 export class TrackingForms extends ModuleForms {
@@ -29,7 +26,9 @@ export class TrackingForms extends ModuleForms {
   }
 
   override collectFormLayoutRequests() {
-    return super.collectFormLayoutRequests().filter(({ form_type_ex }) => form_type_ex > TABLES)
+    return super
+      .collectFormLayoutRequests()
+      .filter(({ form_type_ex }) => form_type_ex === formTypes.customForm)
   }
 
   protected override collectFieldRequests() {
@@ -55,10 +54,9 @@ async function loadForms(config: TrackingConfig, module_id: number) {
 async function loadTableLayouts({ track_id }: TrackingConfig, table: JsonMap) {
   const custom_id = Number(table.id)
   const layoutOf = async (form_id: number, form_type: string) => {
-    const place = { module_id: FOLLOW_UPS, track_id, custom_id, form_type_ex: 1 }
-    const { phone, tablet } = await fetchTrackingLayout({ form_id, form_type, ...place })
-    const layout = Object.assign(new FormLayout(form_id, TABLES), { phone, tablet })
-    formLayoutService().registerFormLayout(layout)
+    const table = { module_id: FOLLOW_UPS, track_id, custom_id }
+    const source = { form_id, form_type, form_type_ex: formTypes.customTable, ...table }
+    formLayoutService().registerFormLayout(await fetchTrackingLayout(source))
   }
   const formId = custom_id * 100
   await Promise.all([layoutOf(formId + 1, '01'), layoutOf(formId + 2, '02')])

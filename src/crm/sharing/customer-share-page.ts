@@ -76,7 +76,8 @@ export class CustomerSharePage extends Page {
   }
 
   async addShareUsers() {
-    const chosen = await openUserPicker({ multiple: true })
+    const title = translateKey('customer.add_user')
+    const chosen = await openUserPicker({ title, multiple: true })
     addMembers(this.members, chosen ?? [], { isGroup: false })
   }
 
@@ -131,6 +132,7 @@ export class CustomerSharePage extends Page {
     this.saving = true
     const texts = {
       waiting: translateKey('common.saving'),
+      done: translateKey('common.save_success'),
       failed: translateKey('common.save_failed'),
     }
     const isDone = await runOperation(() => this.sendShares(), texts)

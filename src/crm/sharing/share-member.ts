@@ -159,6 +159,9 @@ function carry<Entry extends Marked>(
   return entries.flatMap((entry) => {
     const known = stored.find(({ key }) => key === entry.key)
     if (!isMarked(entry)) return [entry]
+    // Who was taken out and put in again is one entry there.
+    const isBack = entries.some((other) => isKept(other) && other.key === entry.key)
+    if (!isKept(entry) && isBack) return []
     if (!known) return isKept(entry) ? [entry] : []
     const own = { ...entry, id: known.id }
     return [isKept(entry) ? compare({ ...own, edit_mode: marks.unchanged }, known) : own]

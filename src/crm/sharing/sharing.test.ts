@@ -114,7 +114,10 @@ test('a save whose answer was lost is not done twice', async () => {
 
   // Meanwhile the user has thought of something else.
   const added = page.shownMembers.at(-1)
-  if (added) page.toggleShareEditRight(added)
+  if (added) page.deleteShareMember(added)
+  await chooseUser(page, 'fangzhi')
+  const again = page.shownMembers.at(-1)
+  if (again) page.toggleShareEditRight(again)
   await page.saveCustomerShares()
   expect(leave).toHaveBeenCalledOnce()
   const stored = (await open()).page.shownMembers

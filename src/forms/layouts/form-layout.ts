@@ -2,7 +2,10 @@ import { markRaw } from 'vue'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { screenSize } from '@/ui/theme/screen-size'
 
-/** Names a form; `form_type_ex` is 0 for a module's own, 2 for a customised table, 4 for a customised form. */
+/** By the server's numbers: a module's own forms, and those of tables and forms that a company has added. */
+export const formTypes = { own: 0, customTable: 1, customForm: 2 } as const
+
+/** Names a form; `form_type_ex` is one of the `formTypes`. */
 export interface FormLayoutRequest {
   form_id: number
   form_type_ex: number

@@ -44,16 +44,11 @@ class FormLayoutService {
     await Promise.all([this.loadAllFormLayouts(), this.own.loadForms(forms)])
   }
 
-  /** The user's own layout if it shows anything, else the one that everybody has. */
+  /** The user's own layout if it shows anything, else the one that everybody has, maybe under another number. */
   findFormLayout(formId: number, { formTypeEx = 0, fallbackFormId = formId } = {}) {
     const own = this.own.findLayout({ form_id: formId, form_type_ex: formTypeEx })
     if (own?.phone.length || own?.tablet.length) return own
     return this.defaults.findLayout({ form_id: fallbackFormId, form_type_ex: formTypeEx })
-  }
-
-  /** The layout of a customised form. */
-  findCachedFormLayout(formId: number, fallbackFormId: number) {
-    return this.findFormLayout(formId, { formTypeEx: 4, fallbackFormId })
   }
 
   /** Keeps a layout that a page has fetched itself. */

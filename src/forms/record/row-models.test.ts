@@ -94,6 +94,18 @@ describe('the records of a table', () => {
     expect([table.rows.size, table.isModified]).toEqual([0, true])
   })
 
+  it('are told apart also where the server gives them no keys, each time they come', () => {
+    const records = [{ goodsnum: 1 }, { ID: null, goodsnum: 2 }, { goodsnum: 3 }]
+    const table = openTable(records)
+    const keys = () => [...table.rows.values()].map(({ data }) => data.id)
+    expect([keys(), table.isModified]).toEqual([[-1, -2, -3], false])
+    table.loadRows(records)
+    expect([keys(), numbersIn(table)]).toEqual([
+      [-1, -2, -3],
+      ['-1 1', '-2 2', '-3 3'],
+    ])
+  })
+
   it('are told of once where many come together', () => {
     const table = openTable([{ id: 7 }])
     const changed = vi.fn(() => table.rows.size)

@@ -53,13 +53,17 @@ export class RowModels extends Model {
     this.rows.clear()
     this.removedRows.clear()
     for (const record of records) {
-      const id = this.idOf(record) ?? this.nextId
+      const given = this.idOf(record)
+      const id = given ?? this.nextId
+      // One without a key is told from the others by the one that it gets here.
+      const data = given === undefined ? { ...record, [this.keyField]: id } : record
       const row = known.get(id)
       if (row) {
-        row.applyFormData(record)
+        row.applyFormData(data)
         this.rows.set(id, row)
+        this.lowestId = Math.min(this.lowestId, id)
       } else if (id !== 0) {
-        this.createRow(id, record)
+        this.createRow(id, data)
       }
     }
     this.lostRows ||= [...known.keys()].some((id) => !this.rows.has(id))

@@ -1,7 +1,7 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import type { FormLayoutRequest } from '../layouts/form-layout'
+import { formTypes, type FormLayoutRequest } from '../layouts/form-layout'
 import { composeFormId, formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '../load-cached'
 import {
@@ -109,15 +109,18 @@ export class ModuleForms {
 export function collectFormLayoutRequests(form: JsonMap | undefined): FormLayoutRequest[] {
   const own = [form?.form_id, form?.form_id_edit, form?.form_id_detail, form?.form_id_detail_view]
   const sub = isJsonMap(form?.sub) ? form.sub : {}
+  const { customTable, customForm } = formTypes
   return [
-    ...own.map((form_id) => ({ form_id: Number(form_id ?? 0), form_type_ex: 0 })),
+    ...own.map((form_id) => ({ form_id: Number(form_id ?? 0), form_type_ex: formTypes.own })),
     ...listMaps(sub.fix_form).flatMap(collectFormLayoutRequests),
     ...listMaps(sub.customize_table).flatMap(({ id }) =>
-      id ? [1, 2, 3, 4].map((n) => ({ form_id: Number(id) * 100 + n, form_type_ex: 2 })) : [],
+      id
+        ? [1, 2, 3, 4].map((n) => ({ form_id: Number(id) * 100 + n, form_type_ex: customTable }))
+        : [],
     ),
     ...listMaps(sub.customize_form)
       .flatMap(customFormIds)
-      .map((form_id) => ({ form_id, form_type_ex: 4 })),
+      .map(({ own: form_id }) => ({ form_id, form_type_ex: customForm })),
   ].filter(({ form_id }) => form_id > 0)
 }
 
@@ -148,9 +151,16 @@ function toRequests(name: string, formIds: unknown[]): FormDefinitionRequest[] {
   return formIds.map((id, style) => ({ form_id: Number(id ?? 0), name, style }))
 }
 
-/** Of lists, of editors, of details to edit and to view. */
-export function customFormIds({ id, customize_form: kind }: JsonMap): number[] {
+/**
+ * Of lists, of editors, of details to edit and to view. What the server itself brings has one form for everybody, and the
+ * user's `own` layout has another number.
+ */
+export function customFormIds({ id, customize_form: kind }: JsonMap) {
   if (!id || kind === 'customize_form') return []
   const base = builtInForms[textOf(kind)]
-  return base ? [1, 2, 3, 5].map((n) => composeFormId(base * 100 + n, Number(id))) : [Number(id)]
+  if (!base) return [{ own: Number(id), everybodys: Number(id) }]
+  return [1, 2, 3, 5].map((n) => {
+    const everybodys = base * 100 + n
+    return { own: composeFormId(everybodys, Number(id)), everybodys }
+  })
 }

@@ -88,7 +88,7 @@ export async function loadWarningItemCount(item: HomeItem) {
 
 /** The bracketed part of a caption says where it belongs, and stands in front wherever it was. */
 export function splitCaption(caption: string) {
-  const [scope = ''] = /\[[^\]]*\]/.exec(caption) ?? []
+  const [, scope = ''] = /^[^[\]]*(\[[^\]]*\])/.exec(caption) ?? []
   return { scope, text: caption.replace(scope, '').trim() }
 }
 

@@ -112,7 +112,7 @@ it.each([
 it.each([
   ['[合同]七天内交货', '[合同]', '七天内交货'],
   ['Due [Contracts] soon', '[Contracts]', 'Due  soon'],
-  ['a] b [c', '', 'a] b [c'],
+  ['a] b [c]', '', 'a] b [c]'],
 ])('the caption %j begins with where it belongs', (caption, scope, text) => {
   expect(splitCaption(caption)).toEqual({ scope, text })
 })

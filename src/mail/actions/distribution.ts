@@ -17,7 +17,7 @@ import {
   parseMailMergeRule,
   type MailMergeRule,
 } from '../filing/rules'
-import { operationDone } from './status-actions'
+import { operationTexts } from './status-actions'
 
 /** Those whose mails the user manages, and he himself. */
 const managed = { scopeType: 'managed', scopeText: `|${moduleIds.mail}` }
@@ -49,16 +49,13 @@ async function findTargets(mail: MailRecord) {
 }
 
 function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {
-  return runOperation(
-    async () => {
-      const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
-      if (!(await currentSession().postForResult('mail/distribute', data))) return false
-      mail.op_code = user.key
-      onListChanged()
-      return true
-    },
-    { done: operationDone() },
-  )
+  return runOperation(async () => {
+    const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
+    if (!(await currentSession().postForResult('mail/distribute', data))) return false
+    mail.op_code = user.key
+    onListChanged()
+    return true
+  }, operationTexts())
 }
 
 /** Sends copies of a mail to colleagues. */
@@ -68,24 +65,19 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
   if (!users?.length) return
   const dest_opcodes = users.map(({ key }) => key)
   const data = { mail_id: id, origin_opcode: op_code, dest_opcodes }
-  await runOperation(() => currentSession().postForResult('mail/transit', data), {
-    done: operationDone(),
-  })
+  await runOperation(() => currentSession().postForResult('mail/transit', data), operationTexts())
 }
 
 /** Files a mail under the customer that it belongs to. */
 export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
-  await runOperation(
-    async () => {
-      const place = await findPlace(mail)
-      if (!place) return warn(translateKey('mail.no_mails_to_merge'))
-      const data = { mail_id: mail.id, op_code: mail.op_code, ...place }
-      if (!(await currentSession().postForResult('mail/merge', data))) return false
-      onListChanged()
-      return true
-    },
-    { waiting: translateKey('mail.processing'), done: operationDone() },
-  )
+  await runOperation(async () => {
+    const place = await findPlace(mail)
+    if (!place) return warn(translateKey('mail.no_mails_to_merge'))
+    const data = { mail_id: mail.id, op_code: mail.op_code, ...place }
+    if (!(await currentSession().postForResult('mail/merge', data))) return false
+    onListChanged()
+    return true
+  }, operationTexts())
 }
 
 const FROM_COLLEAGUES = -8

@@ -41,6 +41,8 @@ export class MailComposePage extends Page {
   readonly to: MailAddress[]
   readonly cc: MailAddress[]
   readonly bcc: MailAddress[]
+  /** What stands in their fields and is no address. */
+  readonly typed = { to: '', cc: '', bcc: '' }
   subject: string
   /** Its label. */
   note: string
@@ -290,9 +292,9 @@ export class MailComposePage extends Page {
   }
 
   private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {
-    const missing = this.findMissing()
-    if (missing) {
-      showWarningToast(translateKey(missing) + translateKey('mail.can_not_be_empty'))
+    const mistake = this.findMistake()
+    if (mistake) {
+      showWarningToast(mistake)
       return undefined
     }
     return this.work(() =>
@@ -301,6 +303,14 @@ export class MailComposePage extends Page {
         failed: `${translateKey('mail.failed_to_save')}!\n`,
       }),
     )
+  }
+
+  private findMistake() {
+    const { typed, showCc, showBcc } = this
+    const text = (typed.to + (showCc ? typed.cc : '') + (showBcc ? typed.bcc : '')).trim()
+    if (text) return text + translateKey('public.colon') + translateKey('common.mail_invalid')
+    const missing = this.findMissing()
+    return missing && translateKey(missing) + translateKey('mail.can_not_be_empty')
   }
 
   private findMissing() {

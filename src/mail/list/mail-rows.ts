@@ -16,7 +16,7 @@ import type { MailControlSet } from '../accounts/control-set'
 import { pickMailLabel } from '../actions/labels'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../record/mail-owner'
-import { operationDone } from '../actions/status-actions'
+import { operationTexts } from '../actions/status-actions'
 import { mailService } from '../mail-service'
 import { omitDeleted } from '../record/fetch-mail'
 import { parseMailRecord, type MailRecord } from '../record/mail-record'
@@ -71,7 +71,8 @@ export class MailRows extends Model {
         title: translateKey('public.delete'),
         dangerous: true,
         confirmText: translateKey('public.confirm_deletion'),
-        action: () => runOperation(() => this.deleteMails([mail])),
+        action: () =>
+          runOperation(() => this.deleteMails([mail]), { waiting: operationTexts().waiting }),
       },
       { title: translateKey('public.operate'), action: () => this.showRowActionMenu(mail) },
     ]
@@ -126,15 +127,15 @@ export class MailRows extends Model {
   private async deleteSelectedMails() {
     const question = `${translateKey('mail.confirm_to_delete')}？`
     if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
-    await this.changeSelected((mails) => this.deleteMails(mails), translateKey('mail.processing'))
+    await this.changeSelected((mails) => this.deleteMails(mails))
   }
 
   private async changeSelected(
     change: (mails: readonly MailRecord[]) => Promise<boolean>,
-    waiting?: string,
+    waiting = operationTexts().waiting,
   ) {
     const { selectedRows, selection } = this.list
-    const texts = { waiting, done: operationDone() }
+    const texts = { ...operationTexts(), waiting }
     if (await runOperation(() => change(selectedRows), texts)) selection.exitMultiSelectMode()
   }
 

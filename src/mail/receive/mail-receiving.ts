@@ -78,7 +78,7 @@ export class MailReceiving extends Model implements ReceiveListener {
   onIncoming(n: number, total: number, text: string, isNormal: boolean) {
     this.show(n, total)
     const place = translateKey('mail.incoming_several_emails', n, total)
-    this.add(isNormal ? 'normal' : 'warning', `${place} \n：${text}`)
+    this.add(isNormal ? 'normal' : 'warning', place + translateKey('public.colon') + text)
   }
 
   onReceiveError(n: number, total: number, reason: string) {

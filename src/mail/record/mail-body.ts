@@ -3,6 +3,7 @@ import { translateKey } from '@/core/translations'
 import { sanitizeMailHtml } from '../html/safe-html'
 import { fetchServerFile } from './server-files'
 import { decodeMailText } from './charsets'
+import { findMailById } from './fetch-mail'
 import type { MailRecord } from './mail-record'
 
 const WIDEST_ROW = 120
@@ -13,7 +14,10 @@ export async function loadMailBodyText(
   signal?: AbortSignal,
 ): Promise<string> {
   const page = await fetchServerFile(`email/view/${id}`, signal)
-  if (!page) throw new Error(translateKey('mail.content_acquisition_failed'))
+  if (!page) {
+    const mail = await findMailById(currentSession(), id ?? 0)
+    throw new Error(translateKey(mail ? 'mail.content_acquisition_failed' : 'mail.mail_gone'))
+  }
   const html = sanitizeMailHtml(decodeMailText(await page.arrayBuffer(), charset ?? 'utf-8'))
   const server = currentSession().resolveServerUrl('/')
   return alignColumns(html.replace(/ src="\/(?!\/)/g, ` src="${server}`))

@@ -140,13 +140,11 @@ describe.skipIf(missing)(`with Dovecot${reason}`, () => {
     const uids = imap?.mails.map(({ uid }) => uid)
     expect(uids).toEqual(['3', '2', '1'])
     expect(new Set(pop3.mails.map(({ uid }) => uid)).size).toBe(3)
-    const [fromPop3, fromImap] = [await readAll(pop3), await readAll(imap)]
-    expect(fromPop3.map((mail, index) => mail.equals(mails[index] ?? mail))).toEqual(
-      mails.map(() => true),
-    )
-    expect(fromImap.toReversed().map((mail, index) => mail.equals(mails[index] ?? mail))).toEqual(
-      mails.map(() => true),
-    )
+    for (const contents of [await readAll(pop3), await readAll(imap)]) {
+      expect(contents.toReversed().map((mail, index) => mail.equals(mails[index] ?? mail))).toEqual(
+        mails.map(() => true),
+      )
+    }
   })
 
   it('finds a folder by its purpose, and tells when there is none', async () => {

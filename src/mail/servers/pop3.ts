@@ -13,7 +13,7 @@ const DOT = 46
 /** A carriage return or, from servers that leave it out, the line feed itself. */
 const LINE_ENDS = [13, 10]
 
-/** Opens a mailbox over POP3; the oldest mail comes first. */
+/** Opens a mailbox over POP3; the newest mail comes first: thousands of old ones must not keep it waiting. */
 export function openPop3Mailbox(
   login: MailServerLogin,
   options: MailServerOptions = {},
@@ -50,11 +50,12 @@ class Pop3Client {
   async list(): Promise<ListedMail[]> {
     const uids = new Map((await this.askForLines('UIDL')).map(readNumbered))
     const sizes = (await this.askForLines('LIST')).map(readNumbered)
-    return sizes.map(([number, size]) => ({
+    const mails = sizes.map(([number, size]) => ({
       number,
       uid: uids.get(number) ?? '',
       size: Number(size),
     }))
+    return mails.toSorted((a, b) => b.number - a.number)
   }
 
   async fetch(command: string) {

@@ -1,8 +1,10 @@
 import { deployment } from '@/core/deployment'
 import { isJsonMap, parseJsonMap, textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { sendHttp } from '@/platform/http'
+import { showErrorToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { htmlToPlainText, loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
@@ -10,7 +12,7 @@ import type { MailRecord } from '../record/mail-record'
 /** The service gets the text in its address, which can't be of any length. */
 const pieces = /[^]{1,600}(?:\n|$)|[^]{1,600}/g
 
-/** The text of a mail beside its translation. */
+/** The text of a mail beside its translation, or the text alone where no translation comes. */
 export class MailTranslationPage extends Page {
   source = ''
   translated = ''
@@ -21,9 +23,16 @@ export class MailTranslationPage extends Page {
 
   protected override async load() {
     this.source = htmlToPlainText(await loadMailBodyText(this.mail, this.signal))
-    const texts: string[] = []
-    for (const [piece] of this.source.matchAll(pieces)) texts.push(await this.translate(piece))
-    this.translated = texts.join('\n')
+    try {
+      const texts: string[] = []
+      for (const [piece] of this.source.matchAll(pieces)) texts.push(await this.translate(piece))
+      this.translated = texts.join('\n')
+    } catch (error) {
+      if (this.closed) return
+      debugLog(error)
+      showErrorToast(translateKey('mail.translation_failed'))
+      this.translated = this.source
+    }
   }
 
   private async translate(text: string) {

@@ -87,7 +87,8 @@ export class MailViewPage extends Page {
   }
 
   private async answer(kind: Parameters<typeof answerMail>[1]) {
-    const { mail, body } = this
+    const { mail, body, loadState, loadError } = this
+    if (loadState === 'failed') return showWarningToast(loadError)
     if (body === undefined) return showInfoToast(`${translateKey('mail.content_not_loaded')}...`)
     await answerMail(mail, kind, { body })
   }

@@ -1,6 +1,14 @@
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { parseAttachmentFile } from '@/bills/attachments/stored-files'
+import {
+  getPermittedModuleHandler,
+  hasModuleRight,
+  openLinkedRecord,
+} from '@/bills/registry/module-handlers'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
+import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
+import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { toMessageKey, type SystemMessage } from '../system-message'
 
@@ -22,5 +30,15 @@ export class MessageDetailsPage extends Page {
     const { signal } = this
     const answer = await currentSession().loadDataList('message/attachment', { data, signal })
     this.files = answer.map(parseAttachmentFile)
+  }
+}
+
+/** Opens what a message speaks of. The records of a module that the user may not use stay closed without a word. */
+export async function openMessageLink(target: Omit<ChatLinkTarget, 'title'>) {
+  const { module_id } = target
+  if (getPermittedModuleHandler(module_id)) await openLinkedRecord(target)
+  else if (hasModuleRight(currentSession(), module_id)) {
+    const texts = ['message.the_function_is_not_open_yet', 'message.so_stay_tuned']
+    showInfoToast(`${texts.map((key) => translateKey(key)).join(', ')}!`)
   }
 }

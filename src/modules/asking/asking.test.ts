@@ -3,6 +3,7 @@ import { textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import { BillViewPage } from '@/bills/view/bill-view-page'
@@ -10,6 +11,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { inquiry as inquiryData } from '../../../sample-server/data/modules/inquiry.ts'
 import { sampleNotice as sampleNotices } from '../../../sample-server/data/modules/sample-notice.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import inquiry from './inquiry'
@@ -123,4 +125,18 @@ test('an inquiry task and a sample notice follow the customer that is chosen for
     const [contact] = await findEntriesOf('DictCustLinkerFast', other?.key ?? '')
     await vi.waitFor(() => expect(head.data.linkemail).toBe(contact?.extra?.email))
   }
+})
+
+test('whoever asks for accessories alone gives up an inquiry all the same', async () => {
+  await startSignedInSession(await login('demo123', 'luoying'))
+  const inquiries = server.store.recordsOf(inquiryData)
+  const draft = { ...inquiries.all.at(-1), approvestatus: '0', execstatus: '0' }
+  inquiries.put(draft)
+  const page = new BillListPage(inquiry)
+  await page.start()
+  await page.reload()
+  const [removal] = page.rows.rowActions(draft)
+  expect(removal?.title).toBe('common.delete')
+  await removal?.action?.()
+  expect(overlay.content?.text).toBe('common.delete_success')
 })

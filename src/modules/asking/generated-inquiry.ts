@@ -7,7 +7,16 @@ export default defineModule({
   ...billModuleEntry(4101),
   module_name: 'inquireGen',
   fields: { bill_no: 'inquireno' },
-  rights: { edit: 410101, edit_audited: 410107, edit_unaudited: 410112, return_draft: 410121 },
+  add_right: 410101,
+  rights: {
+    edit: 410101,
+    edit_audited: 410107,
+    edit_unaudited: 410112,
+    delete: 0,
+    garbage: 0,
+    isDeletionApart: true,
+    return_draft: 410121,
+  },
   approval: [
     ['aotReferAudit', 0],
     ['aotPass'],

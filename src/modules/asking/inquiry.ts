@@ -18,7 +18,16 @@ export default defineModule({
   ...billModuleEntry(4100),
   module_name: 'inquire',
   fields: { bill_no: 'inquireno' },
-  rights: { edit: 410001, edit_audited: 410007, edit_unaudited: 410012, return_draft: 410021 },
+  rights: {
+    edit: 410001,
+    edit_audited: 410007,
+    edit_unaudited: 410012,
+    // Whoever asks for parts or materials alone can give that up again.
+    delete: 0,
+    garbage: 0,
+    isDeletionApart: true,
+    return_draft: 410021,
+  },
   approval: [
     ['aotReferAudit', 0],
     ['aotPass'],

@@ -63,9 +63,10 @@ export const contactRecordRows: EditRules = {
     markReminder(row)
     const linker = row.findFormField('linker')
     const customerId = customerIdOf(row.owner)
-    if (!linker || !customerId) return
-    linker.filterValue = `${customerId}`
-    if (row.isNew) await chooseFirstContact(row, customerId)
+    if (!linker) return
+    // Without a number the server would offer the contacts of all customers.
+    linker.filterValue = `${customerId ?? -1}`
+    if (row.isNew && customerId) await chooseFirstContact(row, customerId)
   },
 }
 

@@ -59,7 +59,7 @@ export default defineModule({
     exec_status: 'status',
     auto_no: '',
   },
-  rights: { edit: EDIT_RIGHT, delete: 90012, garbage: 90012 },
+  rights: { edit: EDIT_RIGHT, delete: 90012, garbage: 90012, isDeletionApart: true },
   add_right: EDIT_RIGHT,
   mayEdit: (record) => isLive(record) && hasUserRight(EDIT_RIGHT),
   hasCopies: false,

@@ -1,10 +1,11 @@
-import { nextTick } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
 import { buildModuleActions } from '@/bills/actions/module-actions'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { DetailRows } from '@/bills/edit/rows/detail-rows'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import { QueryScheme } from '@/bills/search/query-scheme'
@@ -156,6 +157,18 @@ test('without an answer about the stock no place is kept that belongs to another
   expect(page.isModified).toBe(true)
 })
 
+test('goods that have left stay in their bill, and what was only just put in can go again', async () => {
+  const isOut = ({ status, approvestatus, execstatus }: JsonMap) =>
+    status === '0' && approvestatus === '2' && execstatus === '1'
+  const bill = server.store.recordsOf(saleOutbound).all.find(isOut)
+  const { page, goods } = await open(outboundBills.sale, undefined, Number(bill?.id))
+  const rows = effectScope().run(() => new DetailRows(page.edited, goods))
+  const offered = (row: JsonMap = {}) =>
+    rows?.list.options.rowActions?.(row).map(({ title }) => title)
+  expect(offered(goods.recordsOf()[0])).not.toContain('common.delete')
+  expect(offered(goods.addRecord()?.data)).toContain('common.delete')
+})
+
 test('a notice leads to its outbound bill until somebody completes it by hand', async () => {
   const notices = server.store.recordsOf(noticeData)
   const notice = notices.all.find(({ leftnum, tasktype }) => Number(leftnum) > 0 && tasktype === 0)
@@ -170,6 +183,9 @@ test('a notice leads to its outbound bill until somebody completes it by hand', 
     ['module.warehouse_outbound_sale'],
     ['warehouse.manual_complete'],
   ])
+  // Whoever works in the warehouse completes the notices of all.
+  const ofStranger = offered({ ...notice, opcode: 'stranger' })
+  expect([ofStranger.bills.length, ofStranger.actions.length]).toEqual([0, 1])
   const { page, goods } = await open(outboundBills.sale, {
     importKind: 633136,
     ids: [Number(notice.id)],

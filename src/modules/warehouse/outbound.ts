@@ -142,6 +142,7 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
         goods: { pictures, hidesProducts: true },
         formulaKey: '{OutStoreProductInfo.ftwrtprdctOutStore}',
         keepsRows: isAudited,
+        keepsSingleRows: isBooked,
         rows: rows(bill),
         blocks: {
           location: placesPart(goingOut, {
@@ -190,7 +191,7 @@ export const outboundBills = {
     settled: ofContract,
     headPresets: { custid: { valueIfEmpty: 0 }, producetype: { valueIfEmpty: 0 } },
     // Production orders say what is needed.
-    goods: { isImported: true, keepsSingleRows: isBooked },
+    goods: { isImported: true },
   }),
   purchaseBack: outbound(6333, {
     module_name: 'purchaseBack',

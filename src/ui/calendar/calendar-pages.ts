@@ -15,7 +15,7 @@ const weeks = { twoWeeks: 2, week: 1, current: 1 }
 
 const weekdays = {
   zh: ['日', '一', '二', '三', '四', '五', '六'],
-  en: ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'],
+  en: ['Sun', 'Mon', 'Tue', 'Wed', 'Thur', 'Fri', 'Sat'],
 }
 
 /** The short name of a day's weekday, as it stands over a column of days. */

@@ -78,6 +78,11 @@ export class DateRangeFilter extends OptionFilter {
     super(new OptionMenu([all, ...ranges], currentSession().preferenceKey(moduleId, 'date_range')))
   }
 
+  /** The user's default restricts nothing where there is no date to go by. */
+  override get value() {
+    return this.hasDate() ? super.value : undefined
+  }
+
   override get title() {
     return (this.value ? super.title : '') || translateKey('common.show_all')
   }

@@ -134,12 +134,13 @@ export class ScanImport extends Page {
       return showInfoToast(translateKey('public.scan_code_query_number'))
     }
     const code = await scanCodeText()
-    const found = code && (await lookUp(() => this.findGoods(code)))
-    if (found === undefined) showInfoToast(translateKey('public.product_not_found'))
-    if (!found || this.closed) return
+    const answer = code && (await lookUp(() => this.findGoods(code)))
+    if (answer === undefined) showInfoToast(translateKey('public.product_not_found'))
+    if (!answer || this.closed) return
+    const { found, booked } = answer
     this.resetForNextCode()
     this.found = found
-    this.booked = await this.countBooked(found)
+    this.booked = booked
     for (const field of this.form.fields) field.is_readonly = false
     const { quantity } = found
     this.fieldOf(quantityField)?.setFieldValue(quantity)
@@ -181,14 +182,15 @@ export class ScanImport extends Page {
 
   /** Puts the found goods into the bill. Answers whether they are there now. */
   async runScanImport() {
-    const { found, isBusy } = this
-    const problem = await this.findProblem()
-    if (problem || !found || isBusy) {
-      showInfoToast(problem)
-      return false
-    }
+    const { found } = this
+    if (this.isBusy) return false
     this.isBusy = true
-    const isDone = await runOperation(() => this.book(found), {
+    const work = async () => {
+      const problem = await this.findProblem()
+      showInfoToast(problem)
+      return !problem && !!found && this.book(found)
+    }
+    const isDone = await runOperation(work, {
       waiting: translateKey('mail.processing'),
       done: translateKey('public.import_successful'),
     })
@@ -241,8 +243,10 @@ export class ScanImport extends Page {
 
   private async findGoods(code: string) {
     const { session, moduleName, bill, way } = this
-    if (way.products) return findProduct(session, way.products, code)
-    return bill && lookUpScannedCode(session, moduleName, bill, code)
+    const found = way.products
+      ? await findProduct(session, way.products, code)
+      : bill && (await lookUpScannedCode(session, moduleName, bill, code))
+    return found && { found, booked: await this.countBooked(found) }
   }
 
   /** What was scanned twice is told before it counts twice. */

@@ -1,5 +1,6 @@
 import { formatDateTimeText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { validateRequired } from '@/forms/validators'
@@ -64,9 +65,19 @@ export class ChangeRequest {
     if (!checkFormItems(this.items)) return false
     const question = `${translateKey('public.whether_to_execute')}?`
     if ((await showConfirmDialog(question)) !== 'yes') return false
-    const send = (signal: AbortSignal) =>
-      this.session.getPostData(this.path, { data: this.data, signal })
+    const send = (signal: AbortSignal) => this.send(signal)
     return runSentOperation(translateKey('public.is_executing'), send, this.look)
+  }
+
+  private async send(signal: AbortSignal) {
+    try {
+      return await this.session.getPostData(this.path, { data: this.data, signal })
+    } catch (error) {
+      // Without an answer the record itself tells that it was opened.
+      const isOpen = error instanceof RequestError && error.mayHaveArrived && (await this.look())
+      if (isOpen) return true
+      throw error
+    }
   }
 
   private makeItem(

@@ -157,7 +157,8 @@ export class DetailRows implements RowChanger {
       action: () => this.remove([row]),
     }
     return [
-      ...(this.mayDelete ? [removal] : []),
+      // What the user has just put in can always go again.
+      ...(this.mayDelete || (this.mayAdd && this.idOf(row) < 1) ? [removal] : []),
       ...(this.mayCopy ? [copy] : []),
       ...(leadsToProducts(block) ? [product] : []),
       ...((this.mayChange && block.kind.rowActions?.(row, this)) || []),

@@ -72,7 +72,7 @@ export function rowLog(block: BillBlock, row: RecordRowModel) {
 export function removalLog(block: BillBlock, row: RecordRowModel) {
   const names = headOf(block).keyFields.map(
     (name) =>
-      `${row.findFormField(name)?.definition.field_caption ?? name}:${textOf(row.data[name])}`,
+      `${row.findFormField(name)?.definition.field_caption || name}:${textOf(row.data[name])}`,
   )
   return `APP删除: (${names.join(', ')})`
 }

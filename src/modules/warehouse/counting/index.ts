@@ -1,3 +1,4 @@
+import { textOf, type JsonMap } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -17,6 +18,10 @@ export const countedGoods: BlockKind = goodsPart({
   isImported: true,
 })
 
+/** Also a stocktake that is approved, but not under way yet, can be given up. */
+const isApproved = ({ approvestatus, execstatus }: JsonMap) =>
+  ['2', '3'].includes(textOf(approvestatus)) && ['0', '1'].includes(textOf(execstatus))
+
 const withoutOldCopies = withoutImports(636101, 636102, 636103, 636104)
 
 /** Stocktakes are made of copies of the stock, and filled in by whoever goes from shelf to shelf. */
@@ -34,7 +39,7 @@ export default defineModule({
   hasCopies: false,
   numbers: { module_id: 636101 },
   listPage: CountingListPage,
-  actions: [abandonBill],
+  actions: [{ ...abandonBill, when: isApproved, inAnyState: true }],
   report: { right: 636103, module_id: 636101 },
   formulaKey: '{frmStorageCheckEdit.FTTable1}',
   head: {

@@ -135,5 +135,6 @@ function problemOf({ num, amount, allownum }: JsonMap, moved: number) {
   if (amount !== undefined && quantity > Number(amount)) return 'warehouse.more_than_stock'
   if (!allowed) return 'warehouse.allow_transfer'
   if (moved > allowed) return 'warehouse.quantity_greater_than'
+  if (quantity > allowed) return 'warehouse.greater_than_allowed'
   return moved === quantity ? undefined : 'warehouse.not_equal'
 }

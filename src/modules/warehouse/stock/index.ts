@@ -9,17 +9,21 @@ import { showWarningToast } from '@/ui/overlay'
 import { StockListPage } from './stock-list-page'
 
 const STOCK = 6371
+/** The form of the movements, where the server names none. */
+const MOVEMENTS = 637161
 
-/** The pictures of an article are there without being part of its form. */
+/** The server may tell nothing of what belongs to an article: its pictures and movements are there all the same. */
 class StockForms extends ModuleForms {
   override async loadFormStructure() {
     await super.loadFormStructure()
     const sub = isJsonMap(this.structure?.sub) ? this.structure.sub : {}
-    const parts = listMaps(sub.fix_form).filter(({ name }) => name !== 'pictures')
-    this.structure = {
-      ...this.structure,
-      sub: { ...sub, fix_form: [{ name: 'pictures' }, ...parts] },
-    }
+    const movements = listMaps(sub.fix_form).find(({ name }) => name === 'product')
+    const parts = [
+      { name: 'pictures' },
+      // A bill can move an article more than once: its id doesn't tell these movements apart.
+      { name: 'product', form_id: MOVEMENTS, ...movements, id_field_name: 'movement' },
+    ]
+    this.structure = { ...this.structure, sub: { ...sub, fix_form: parts } }
   }
 }
 
