@@ -45,7 +45,7 @@ test.describe('on a phone', () => {
 
     await page.getByRole('button', { name: '设置' }).click()
     await page.getByText('退出登录').click()
-    await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('demo')
+    await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('')
     await page.reload()
     await expect(page.getByRole('button', { name: '登录' })).toBeVisible()
   })
@@ -121,7 +121,7 @@ test.describe('on a phone', () => {
     await page.reload()
     const toast = page.getByRole('alert').filter({ hasText: '超时' })
     await expect(toast).toBeVisible()
-    await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('demo')
+    await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('')
     erp.disturb('login-check')
     await page.reload()
     await expect(tab(page, '我的')).toBeVisible()

@@ -86,7 +86,10 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         requireModule(user, storage)
         const found = stock.all.filter((row) => fits(row, body))
-        return pageRows(found, { page_size: body.pagesize, page_index: body.pageindex })
+        // Nobody approves what lies there; only what is imported from it says so.
+        const unapproved = { approvestatus: undefined, execstatus: undefined }
+        const rows = found.map((row) => ({ ...row, ...unapproved }))
+        return pageRows(rows, { page_size: body.pagesize, page_index: body.pageindex })
       },
     ),
 

@@ -4,6 +4,7 @@ import { toDefinition, type FormGroup } from '../data/forms/form.ts'
 import { names } from '../data/forms/vocabulary.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule, TaskList } from '../data/modules/module.ts'
+import { hasRight } from '../bills/rights.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { findModule, findRecord, rowsBelow, visibleRows } from './bills.ts'
@@ -46,8 +47,10 @@ export default (store: Store): Area => {
     const recordsOf = (id: number) =>
       store.recordsOf(findModule(tasks.find((task) => task.id === id)?.from ?? 0))
 
-    area[path('structure')] = call({}, () => ({
-      custom_task: tasks.map((task) => toWireTask(module, task)),
+    area[path('structure')] = call({}, ({ account: { user } }) => ({
+      custom_task: tasks
+        .filter(({ right }) => hasRight(user, right))
+        .map((task) => toWireTask(module, task)),
     }))
     area[path('batch')] = call({ ...taskFields, ...batchFields }, ({ body, account: { user } }) =>
       pageRows(

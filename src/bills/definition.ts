@@ -1,7 +1,7 @@
 import type { BillEditPage } from './edit/bill-edit-page'
 import type { BillListPage } from './list/bill-list-page'
 import type { ListedModule } from './list/bill-rows'
-import { fileBlocks } from './model/block-kind'
+import { attachment, image_info } from './model/block-kind'
 import type { BillModule, ModuleFieldNames } from './model/module'
 import type { BillSearchPage } from './search/bill-search-page'
 import type { BillViewPage } from './view/bill-view-page'
@@ -27,12 +27,15 @@ type Defaulted =
   | 'formulaKind'
 
 /** A module with what most have in common. */
-export function defineModule(
-  module: Omit<ModuleDefinition, Defaulted | 'fields'> &
-    Partial<Pick<BillModule, Defaulted>> & {
-      fields: Partial<ModuleFieldNames> & Pick<ModuleFieldNames, 'bill_no'>
-    },
-): ModuleDefinition {
+export function defineModule({
+  hasPictures = true,
+  ...module
+}: Omit<ModuleDefinition, Defaulted | 'fields'> &
+  Partial<Pick<BillModule, Defaulted>> & {
+    fields: Partial<ModuleFieldNames> & Pick<ModuleFieldNames, 'bill_no'>
+    /** False where its records have no pictures beside those of their goods, whatever the server says. */
+    hasPictures?: boolean
+  }): ModuleDefinition {
   const firstForm = module.module_id * 100 + 1
   return {
     mainForm: 'main',
@@ -45,7 +48,7 @@ export function defineModule(
     formulaKey: '',
     formulaKind: firstForm,
     ...module,
-    blocks: { ...fileBlocks, ...module.blocks },
+    blocks: { attachment, ...(hasPictures && { image_info }), ...module.blocks },
     fields: {
       id: 'id',
       create_time: 'createtime',

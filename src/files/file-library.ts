@@ -183,13 +183,14 @@ class FileLibraryService {
     // What was cancelled at the last moment is nowhere to be seen.
     options.signal?.throwIfAborted()
     const { name, size, suffix, guid } = uploaded
-    return this.add({ ...place, name, size, extension: suffix, guid, note: '', md5: '' })
+    const texts = { note: '', md5: '', status: '0' }
+    return this.add({ ...place, ...texts, name, size, extension: suffix, guid })
   }
 
   private async add(values: Partial<LibraryFile>) {
     const sent = this.findUnanswered(values)
     const found = sent && (await this.findAdded(sent))
-    const file = sent ?? newLibraryFile(this.session, { status: '0', ...values })
+    const file = sent ?? newLibraryFile(this.session, values)
     this.unanswered.add(file)
     try {
       const answer = found ?? (await this.postNew(file))

@@ -102,9 +102,7 @@ it('leads from a message to the record that it means', async () => {
   await link(9999)
   expect(overlay.content).toBeUndefined()
   await link(0)
-  expect(overlay.content?.text).toBe(
-    'message.the_function_is_not_open_yet, message.so_stay_tuned!',
-  )
+  expect(overlay.content?.text).toBe('message.the_function_is_not_open_yet, message.so_stay_tuned!')
   overlay.hide()
   expect(openPage).not.toHaveBeenCalled()
 })

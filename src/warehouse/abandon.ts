@@ -5,6 +5,7 @@ import { translateKey } from '@/core/translations'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction } from '@/bills/model/module'
 import { runOperation } from '@/ui/overlay/run-operation'
+import { isBooked } from './standing'
 
 /** The server answers 0 when it has done it. */
 const abandon = (path: string, data: JsonMap) =>
@@ -27,12 +28,12 @@ export const abandonBill: ModuleAction = {
   },
 }
 
-/** For the goods of a module; those that nobody has saved yet are simply deleted. */
+/** For the goods of a module; those of a bill that isn't under way yet are simply deleted. */
 export const abandonRow =
   (moduleName: string, keyField: string): BlockKind['rowActions'] =>
-  (row, changer) => {
+  (row, changer, bill) => {
     const detail_id = Number(row[keyField])
-    if (detail_id <= 0) return []
+    if (detail_id <= 0 || !isBooked(bill)) return []
     return [
       {
         title: translateKey('warehouse.product_obsolete'),

@@ -1,6 +1,7 @@
 // Below the goods of a bill stand the places of their warehouse which they go to, or come from.
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -23,7 +24,7 @@ export const sumOf = (rows: readonly JsonMap[], field: string) =>
 
 /** The part that keeps the places of the goods in this one. */
 export const placesBelow = (goods: BillBlock | undefined) =>
-  goods?.childBlocks.find(({ name }) => name === 'location')
+  goods?.childBlocks.find(({ name }) => equalsIgnoringCase(name, 'location'))
 
 /** The places of one row of goods. */
 export const placesOf = (places: BillBlock, { data }: RecordRowModel) =>
@@ -101,6 +102,20 @@ export const passWarehouseOn = ({ warehouse }: StockSide): FieldRule => ({
         const own = goods.findFormField(warehouse)
         if (own && !warehouseKey(own.value)) own.setFormFieldValue(field.value)
       }
+    }
+  },
+})
+
+/** Places that could not follow lie in the former warehouse still: the user chooses the new one once more. */
+export const chooseAgainOnFailure = (run: NonNullable<FieldRule['run']>): FieldRule => ({
+  async run(change, context) {
+    try {
+      await run(change, context)
+    } catch (error) {
+      const name = change.field.definition.dataKey
+      if ([goingIn.warehouse, goingOut.warehouse].includes(name))
+        context.fill({ [name]: undefined })
+      throw error
     }
   },
 })

@@ -10,6 +10,7 @@ import { changeRowsTogether } from '@/forms/record/row-models'
 import { isWarehouseParamOn, warehouseParams } from './parameters'
 import {
   checkLocationQuantities,
+  chooseAgainOnFailure,
   goingOut,
   placesBelow,
   placesOf,
@@ -50,8 +51,8 @@ const loadStock = (
  * The places of goods follow from their warehouse and their quantity. One rule for both fields: of two quick changes only
  * the last one counts. `otherwise`: what follows where the warehouses have no places. `path`: who knows the stock.
  */
-export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => ({
-  async run(change, context) {
+export const takeFromStock = (path: string, otherwise: FieldRule) =>
+  chooseAgainOnFailure(async (change, context) => {
     const { row, block, signal } = context
     const isOtherWarehouse = change.field.definition.dataKey === goingOut.warehouse
     if (!(await isWarehouseParamOn(warehouseParams.places))) {
@@ -74,8 +75,7 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
     )
       return
     await queryStockAmount(path, context)
-  },
-})
+  })
 
 async function queryStockAmount(path: string, { row, block, bill, signal }: RuleContext) {
   const places = placesBelow(block)

@@ -12,6 +12,8 @@ class SharedContentPlugin: CAPPlugin, CAPBridgedPlugin {
 
     /// The system has put copies of the files into the app's inbox.
     func receive(_ files: [URL]) {
+        // A file can also be shared from its preview, which would hide the page that asks what to do with it.
+        bridge?.viewController?.dismiss(animated: true)
         DispatchQueue.global().async {
             let paths = self.keep(files.filter(\.isFileURL))
             self.notifyListeners("received", data: ["paths": paths], retainUntilConsumed: true)

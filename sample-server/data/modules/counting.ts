@@ -50,7 +50,7 @@ export const stockCopies = billModule(1, {
     values: (row) => ({ ...storedRow(row), amount: row.goodsnum }),
   },
   settings: { boxes: [], listPath: undefined, approvalType: 0, isShared: true },
-  bills: series({ count: 3, perDay: 1, isInternal: true }),
+  bills: series({ count: 3, perDay: 1, isInternal: true, endedBefore: 1 }),
   values: (_draft, goods) => ({
     status: '0',
     approvestatus: '3',

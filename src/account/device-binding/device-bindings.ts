@@ -77,7 +77,7 @@ export class DeviceBindings {
       else showInfoToast(translateKey('common.bind_result_success'))
       return !refusal
     } catch (error) {
-      showFailure(error, `${translateKey('common.bind_result_error')}:\n`)
+      showFailure(error, translateKey('common.bind_result_error'))
       return false
     }
   }

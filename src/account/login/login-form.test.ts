@@ -40,7 +40,7 @@ test('after every failure the form still holds what was typed', async () => {
   expect(currentLoginForm()).toMatchObject({ userName: 'demo', password: 'demo123' })
 })
 
-test('one attempt runs at a time, and the next form knows only who signed in', async () => {
+test('one attempt runs at a time, and the next form begins empty', async () => {
   const before = logins().length
   const form = currentLoginForm()
   const attempts = [logIn(' demo ', 'demo123'), form.submitLogin()]
@@ -49,7 +49,7 @@ test('one attempt runs at a time, and the next form knows only who signed in', a
   expect(logins().slice(before)).toMatchObject([{ body: { user_name: 'demo' } }])
   expect(signInHolder.state).toBe('SignedIn')
   expect(currentLoginForm()).toMatchObject({
-    userName: 'demo',
+    userName: '',
     password: '',
     agreementAccepted: false,
   })

@@ -1,11 +1,11 @@
 import { Model } from '@/core/model'
-import { login, settings, type UserSession } from '@/core/session'
+import { login, type UserSession } from '@/core/session'
 import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { signInHolder } from '../sign-in'
 
 class LoginForm extends Model {
-  userName = settings.userName
+  userName = ''
   password = ''
   agreementAccepted = false
   state: 'LoginIdle' | 'LoginInProgress' | 'LoginSucceeded' | 'LoginFailed' = 'LoginIdle'

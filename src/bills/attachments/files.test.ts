@@ -136,7 +136,6 @@ describe('pictures', () => {
     expect(captions(part)).toEqual([
       ['common.product主图', true, false],
       ['common.product细节图', true, false],
-      ['common.product包装图', false, false],
       ['common.image_temporary', false, true],
     ])
     await part.addInOrder([pictureFile()])

@@ -203,7 +203,7 @@ export class BillEditPage extends Page {
       const id = await this.saveRecord()
       if (id) await this.finish(id)
     } catch (error) {
-      if (!this.closed) showFailure(error, `${translateKey('common.save_failed')}\n`)
+      if (!this.closed) showFailure(error, translateKey('common.save_failed'))
     } finally {
       this.saving = false
       dismissLoading({ kind: 'custom' })

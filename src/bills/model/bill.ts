@@ -60,8 +60,10 @@ export class BillBlock extends Model implements FormulaBlock {
     this.catalog_id = kind.catalog_id ?? Number(entry.catalog_id ?? 0)
     this.forms = new TableForms(entry, bill.session, origin)
     this.hiddenFields = kind.hiddenFields ?? []
-    this.isShownInView = ['', '1'].includes(textOf(detail_visible))
-    this.isShownInEdit = !kind.isOnlyToView && ['', '1'].includes(textOf(edit_visible))
+    // Some pages show what the server describes for them, whatever it says besides.
+    const shown = origin === 'fixed' && !above ? bill.model.module.showsHiddenParts : undefined
+    this.isShownInView = shown === 'everywhere' || ['', '1'].includes(textOf(detail_visible))
+    this.isShownInEdit = !kind.isOnlyToView && (!!shown || ['', '1'].includes(textOf(edit_visible)))
     this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id, kind.fields)
     // What belongs to a product names that one, and not the product that it is itself.
     if (kind.goods && kind.masterKey !== 'productid') {
@@ -84,7 +86,8 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
-    return localizeServerText(textOf(this.entry.caption_detail)) || this.caption
+    const { caption_detail, form_desc } = this.entry
+    return localizeServerText(textOf(caption_detail) || textOf(form_desc)) || this.caption
   }
 
   get blockReferenceKey() {
@@ -420,13 +423,14 @@ function buildBlocks(
   }
   const buildCustomTable = (entry: JsonMap) => build(entry, 'customTable', customTableBlock(entry))
   const { fix_form, ...added } = isJsonMap(form.sub) ? form.sub : {}
+  // Only below another part its name counts in any letter case.
+  const nameOf = ({ name }: JsonMap) => (above ? textOf(name).toLowerCase() : textOf(name))
+  const named = listMaps(fix_form)
   const implied = Object.entries(kinds).flatMap(([name, { isImplied }]) =>
-    isImplied ? { name } : [],
+    isImplied && !named.some((entry) => nameOf(entry) === name) ? { name } : [],
   )
   return [
-    ...[...listMaps(fix_form), ...implied].flatMap((entry) =>
-      build(entry, 'fixed', kinds[textOf(entry.name)]),
-    ),
+    ...[...named, ...implied].flatMap((entry) => build(entry, 'fixed', kinds[nameOf(entry)])),
     ...Object.entries(added).flatMap(([key, entries]) => {
       if (key === 'customize_table') return listMaps(entries).flatMap(buildCustomTable)
       return key === 'customize_form' ? listMaps(entries).flatMap(buildCustomForm) : []

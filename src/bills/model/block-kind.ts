@@ -87,14 +87,14 @@ export interface BlockKind {
   readonly formulaKey?: string
   /** It has no place where the bill is edited. */
   readonly isOnlyToView?: boolean
-  /** Its rows come from other bills: none is added by hand. */
-  readonly isImported?: boolean
+  /** Its rows come from other bills, and none is added by hand: it has imports of its own, or only its bill has some. */
+  readonly filledBy?: 'imports' | 'bill'
   /** Whether it is only shown, or none of its rows comes or goes, as its bill stands now. */
   readonly isLocked?: (bill: Bill) => boolean
   readonly keepsRows?: (bill: Bill) => boolean
   /** Whether its stored rows only go all at once, as its bill stands now. */
   readonly keepsSingleRows?: (bill: Bill) => boolean
-  /** The right to add and to delete its rows, where that to change the bill isn't enough. */
+  /** The right to add and to delete single rows, where that isn't the one to change the bill. */
   readonly rowsRight?: number
   /** Its rows are worked out from the goods of the bill, and none is added by hand. */
   readonly isSummary?: boolean
@@ -108,7 +108,7 @@ export interface BlockKind {
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** What can be done with a row besides, where it is edited. */
-  readonly rowActions?: (row: JsonMap, changer: RowChanger) => readonly SwipeAction[]
+  readonly rowActions?: (row: JsonMap, changer: RowChanger, bill: Bill) => readonly SwipeAction[]
   /** What moves a row on in an approval of its own, also where the bill is only looked at. */
   readonly approvalActions?: (row: JsonMap, block: BillBlock) => readonly SwipeAction[]
   /** What a copy of a row has otherwise. */
@@ -158,7 +158,5 @@ export const goodsPictures: BlockKind = {
 }
 
 /** The files of a record. */
-export const fileBlocks = {
-  attachment: { look: 'files' },
-  image_info: { look: 'pictures' },
-} satisfies Record<string, BlockKind>
+export const attachment: BlockKind = { look: 'files' }
+export const image_info: BlockKind = { look: 'pictures' }

@@ -216,6 +216,8 @@ export interface BillModule {
    * without being named.
    */
   blocks: Readonly<Record<string, BlockKind>>
+  /** The parts of its records show also where the server hides them: on the page that edits a record, or on both. */
+  showsHiddenParts?: 'in edit' | 'everywhere'
   /** Server paths that are called otherwise than those of all modules. */
   paths?: Readonly<Partial<Record<ModuleCall, string>>>
   /** Knows its forms, where the server doesn't describe them as those of all modules. */

@@ -122,18 +122,22 @@ export class PicturesPart extends Page {
 
   /** Goods of the company's own range show what is known of them, and take one picture for this bill. */
   private get slotsOfGoods() {
-    const { parent = {}, hasSpecificationPictures } = this
-    const recguid = textOf(parent.specguid)
-    const productid = Number(parent.productid ?? 0)
+    const { block, hasSpecificationPictures } = this
+    // Without a part above, the record itself is an article.
+    const { productid: product, specid, specguid } = this.parent ?? block.bill.head?.data ?? {}
+    const recguid = textOf(specguid)
+    const productid = Number(product ?? 0)
     // Nobody would find again what is put there.
     if (productid < 1 && !recguid) return []
-    if (productid < 1 || Number(parent.specid ?? 0) < 1) return this.slotsOf({ recguid, productid })
+    if (productid < 1 || Number(specid ?? 0) < 1) return this.slotsOf({ recguid, productid })
     const known = (key: string, guid: string) =>
-      this.slotsOf({ recguid: guid }).map(({ caption, picture }) => ({
-        caption: withVerb(key, caption),
-        picture,
-        place: undefined,
-      }))
+      this.types.flatMap(({ id, caption }) =>
+        this.picturesOf(id, guid).map((picture) => ({
+          caption: withVerb(key, caption),
+          picture,
+          place: undefined,
+        })),
+      )
     const own = {
       caption: translateKey('common.image_temporary'),
       picture: this.pictures.find(({ imagetype }) => imagetype < 0),
@@ -150,11 +154,13 @@ export class PicturesPart extends Page {
   private slotsOf({ recguid, productid = this.block.bill.id }: Partial<Place>): PictureSlot[] {
     return this.types.map(({ id, caption }) => ({
       caption,
-      picture: this.pictures.find(
-        (picture) => picture.imagetype === id && picture.recguid === recguid,
-      ),
+      picture: this.picturesOf(id, recguid)[0],
       place: { imagetype: id, productid: Math.max(productid, 0), recguid: recguid ?? '' },
     }))
+  }
+
+  private picturesOf(type: number, guid?: string) {
+    return this.pictures.filter(({ imagetype, recguid }) => imagetype === type && recguid === guid)
   }
 
   private createPicture(place: Place, former?: ProductPicture) {

@@ -2,16 +2,19 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
+import inquiry from '@/modules/asking/inquiry'
 import customer from '@/modules/customer'
+import express from '@/modules/express'
 import product from '@/modules/product'
 import { ProductRows } from '@/modules/product/product-rows'
 import sale from '@/modules/sale'
+import { inboundBills } from '@/modules/warehouse/inbound'
 import {
   longContractId,
   sale as contractsOfServer,
 } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import type { BillBlock } from '../model/bill'
+import { Bill, type BillBlock } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
@@ -233,4 +236,24 @@ test('what belongs to a row shows with that row only', async () => {
   for (const record of contacts.recordsOf()) await contacts.childBlocks[0]?.load(record)
   const asked = requestsTo('customer/get-contact-info-comment').map(({ body }) => body)
   expect(asked).toEqual(contacts.recordsOf().map(({ id }) => ({ bill_id: id, module_id: 100 })))
+})
+
+test.each([
+  ['contracts hide what the server hides', sale, { product: 'hidden', image_info: 'hidden' }],
+  ['inquiries show it while they are edited', inquiry, { product: 'edit', image_info: 'edit' }],
+  ['parcels show it everywhere', express, { product: 'edit view', image_info: 'edit view' }],
+  ['what comes into the warehouse has no pictures', inboundBills.purchase, { product: 'hidden' }],
+])('%s', async (_rule, module, expected) => {
+  await signIn('boss')
+  const model = await getOrCreateModuleModel(module)
+  const location = { name: 'Location' }
+  const fix_form = [{ name: 'product', sub: { fix_form: [location] } }, { name: 'image_info' }]
+  const hidden = fix_form.map((part) => ({ ...part, edit_visible: '0', detail_visible: '0' }))
+  model.forms.structure = { ...model.structure, sub: { fix_form: hidden } }
+  const { blocks } = new Bill(model, 1)
+  const placeOf = ({ isShownInEdit, isShownInView }: BillBlock) =>
+    [isShownInEdit && 'edit', isShownInView && 'view'].filter(Boolean).join(' ') || 'hidden'
+  expect(Object.fromEntries(blocks.map((block) => [block.name, placeOf(block)]))).toEqual(expected)
+  const places = module.blocks.product?.blocks?.location && 'Location'
+  expect(blocks[0]?.childBlocks.find(({ name }) => name === 'Location')?.name).toBe(places)
 })

@@ -9,9 +9,8 @@ export type { FileOpenResult }
 
 interface DownloadOptions {
   signal?: AbortSignal
-  /** In bytes, where it is known: networks with a login page answer any address with that page. */
+  /** In bytes, where it is told: networks with a login page answer any address with that page. */
   size?: number | undefined
-  openAfterDownload?: boolean
   /** `total` is -1 when the server doesn't tell. */
   onProgress?(received: number, total: number): void
 }
@@ -34,13 +33,13 @@ export async function findDownloadedFile(
 }
 
 /**
- * Downloads a file of the current server, or of any full address, to a path in the storage folder. Answers
- * whether the server had it and, where asked for, another app opened it.
+ * Downloads a file of the current server, or of any full address, to a path in the storage folder. Answers whether the
+ * server had it.
  */
 export async function downloadServerFile(
   address: string,
   path: string,
-  { signal, size, openAfterDownload = false, onProgress }: DownloadOptions = {},
+  { signal, size, onProgress }: DownloadOptions = {},
 ): Promise<boolean> {
   const pieces: Uint8Array<ArrayBuffer>[] = []
   const response = await download(currentSession().resolveServerUrl(address), {
@@ -53,13 +52,15 @@ export async function downloadServerFile(
     return false
   }
   const file = new Blob(pieces)
-  if (size && file.size !== size) {
+  // Some servers tell the size that an attachment had on its way, encoded.
+  const isPage = /text\/html/i.test(response.headers.get('content-type') ?? '')
+  if (isPage && size && file.size !== size) {
     debugLog(`download: ${file.size} bytes instead of ${size}`)
     return false
   }
   signal?.throwIfAborted()
   await files.write('storage', path, file)
-  return !openAfterDownload || (await openFileWithSystem(path)).kind === 'done'
+  return true
 }
 
 /** Goes after a file that has moved. It tells nobody the session's token: the address may lead anywhere. */

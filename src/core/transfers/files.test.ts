@@ -55,11 +55,16 @@ it('leaves what was there when a download fails', async () => {
   expect(await textOf(path)).toBe('old')
 })
 
-it('takes only a file of the size that the server tells', async () => {
+it("takes no network's login page for a file", async () => {
   const size = content.length
-  expect(await downloadServerFile(address, path, { size: size + 1 })).toBe(false)
+  const network = createServer((_, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<p>sign in</p>'),
+  )
+  const page = `http://127.0.0.1:${await listenForTest(network)}/a`
+  expect(await downloadServerFile(page, path, { size })).toBe(false)
   expect(await files.exists('storage', path)).toBe(false)
-  expect(await downloadServerFile(address, path, { size })).toBe(true)
+  expect(await downloadServerFile(page, path, { size: 14 })).toBe(true)
+  expect(await downloadServerFile(address, path, { size: size + 1 })).toBe(true)
   expect(await findDownloadedFile('guid-1/合同.pdf', { size })).toBe(path)
   expect(await findDownloadedFile('guid-1/合同.pdf', { size: size + 1 })).toBeUndefined()
 })

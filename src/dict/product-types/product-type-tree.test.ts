@@ -72,6 +72,17 @@ it('opens a root that holds others in place of choosing it', async () => {
   expect(tree.selected?.type.typeKind).toBe('tkGarbage')
 })
 
+it('offers nothing but the folders of a customer, and all of his products at once', async () => {
+  const customer = { id: 12, name: 'Ferova' }
+  const tree = await openTree({ mode: 'smAll', stacked: true, customer })
+  expect(namesOf(tree.roots)).toEqual(['product.customer_directory(Ferova)'])
+  expect(namesOf(tree.path)).toEqual(namesOf(tree.roots))
+  expect(await tree.choose(find(tree, '进口商'))).toBe(true)
+  await tree.start()
+  expect(namesOf(tree.path)).toEqual(namesOf(tree.roots))
+  expect(await tree.choose(find(tree, 'product.customer_directory(Ferova)'))).toBe(true)
+})
+
 it('starts with the default that the user has made', async () => {
   const options = { stacked: true, preferenceKey: 'type of products' }
   const tree = await openTree(options)

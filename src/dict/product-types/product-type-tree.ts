@@ -79,21 +79,21 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     return path
   }
 
-  /** Opens what the user wants to see first: what he chose last, his default, else the company's folders. */
+  /** Opens what the user wants to see first: what he chose last, his default, else the company's or the customer's folders. */
   async start() {
+    const { customer, mode, stacked } = this.options
+    const [first] = this.roots
+    if (customer && first && !this.selected?.parent) return this.open(first)
     if (this.selected) return this.showLevel(this.selected.parent)
-    const { customer, mode } = this.options
     await this.restoreDefault()
-    if (!this.selected && (customer || (mode !== 'smAll' && !this.options.stacked))) {
-      const [first] = this.roots
-      if (first) await this.open(first)
-    }
+    if (!this.selected && mode !== 'smAll' && !stacked && first) await this.open(first)
     if (!this.selected) this.chooseNone()
   }
 
-  /** Without a choice a list of products shows the latest. */
+  /** Without a choice a list of products shows the latest, or all of the customer's. */
   chooseNone() {
-    this.selected = this.roots.find(({ type }) => type.typeKind === 'tkRecently')
+    const kind = this.options.customer ? 'tkCustomer' : 'tkRecently'
+    this.selected = this.roots.find(({ type }) => type.typeKind === kind)
   }
 
   override async open(node: ProductTypeNode) {
@@ -115,9 +115,10 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     return this.options.stacked ? this.open(node) : super.toggle(node)
   }
 
-  /** A root that only holds others opens. */
+  /** A root that only holds others opens; that of a customer stands for all of his products. */
   override async choose(node: ProductTypeNode) {
-    if (node.type.level === 0 && node.type.hasChild) {
+    const { level, hasChild, typeKind } = node.type
+    if (level === 0 && hasChild && typeKind !== 'tkCustomer') {
       await this.toggle(node)
       return false
     }
@@ -215,7 +216,7 @@ function makeRoots({
   return roots.filter(({ typeKind }) => !withoutKinds.includes(typeKind))
 }
 
-export function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
+function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
   return { type, parent, children: [] }
 }
 

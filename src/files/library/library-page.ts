@@ -101,7 +101,7 @@ export class FileLibraryPage extends Page {
     return (
       translateKey('module.file') +
       translateKey('common.search_result') +
-      (row_count ? ` (${row_count})` : '')
+      (row_count ? `(${row_count})` : '')
     )
   }
 

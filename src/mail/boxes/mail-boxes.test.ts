@@ -46,7 +46,7 @@ it('shows the boxes as a tree, with how much is unread in each', async () => {
   expect(boxes.selected?.name).toBe('待我审批')
 
   server.disturb('mail/get-box', { status: 500 })
-  await boxes.loadMailBoxTree()
+  await expect(boxes.loadMailBoxTree()).rejects.toThrow()
   expect(boxes.roots).not.toEqual([])
 })
 

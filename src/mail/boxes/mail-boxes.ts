@@ -33,7 +33,7 @@ const CUSTOMERS = 10
 const GONE_FOR_GOOD = 5
 const SEES_GONE_MAILS = 20031
 
-/** The boxes of the mail list. Nobody is told when they or their counts don't come: mails can be read without them. */
+/** The boxes of the mail list. */
 export class MailBoxes extends Model {
   roots: readonly MailBoxNode[] = []
   selected: MailBoxNode | undefined
@@ -60,15 +60,11 @@ export class MailBoxes extends Model {
   }
 
   async loadMailBoxTree() {
-    try {
-      const data = { box_type: -1, parent_id: -1, ...this.owner() }
-      const rows = await this.session.loadDataList('mail/get-box', { data })
-      const boxes = rows.map((row) => new MailBoxNode(row))
-      const hidden = hasUserRight(SEES_GONE_MAILS) ? undefined : GONE_FOR_GOOD
-      this.roots = buildMailBoxTree(boxes.filter(({ box_type }) => box_type !== hidden))
-    } catch (error) {
-      debugLog('get-box: ', error)
-    }
+    const data = { box_type: -1, parent_id: -1, ...this.owner() }
+    const rows = await this.session.loadDataList('mail/get-box', { data })
+    const boxes = rows.map((row) => new MailBoxNode(row))
+    const hidden = hasUserRight(SEES_GONE_MAILS) ? undefined : GONE_FOR_GOOD
+    this.roots = buildMailBoxTree(boxes.filter(({ box_type }) => box_type !== hidden))
   }
 
   /** The boxes within one, which may turn out to hold none. */
@@ -82,16 +78,13 @@ export class MailBoxes extends Model {
       contact_id: box_type === 17 && path.length === 2 ? contact_id : null,
       ...this.owner(),
     }
-    try {
-      const rows = await this.session.loadDataList('mail/get-box', { data })
-      box.children = rows.map((row) => new MailBoxNode(row, box))
-      box.childrenLoaded = true
-      box.isExpandable = box.children.length > 0
-    } catch (error) {
-      debugLog('get-box: ', error)
-    }
+    const rows = await this.session.loadDataList('mail/get-box', { data })
+    box.children = rows.map((row) => new MailBoxNode(row, box))
+    box.childrenLoaded = true
+    box.isExpandable = box.children.length > 0
   }
 
+  /** Nobody is told when they don't come: mails can be read without them. */
   async loadBoxCounts(account: string | null) {
     try {
       const data = { account, ...this.owner() }

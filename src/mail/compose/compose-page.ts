@@ -278,10 +278,7 @@ export class MailComposePage extends Page {
   }
 
   private finishSubmitted(approver: string) {
-    const [before, after] = ['mail.mail_has_been_submitted', 'module.approval'].map((key) =>
-      translateKey(key),
-    )
-    showInfoToast(`${before}[${approver}]${after}!`)
+    showInfoToast(translateKey('mail.mail_has_been_submitted', approver))
     return this.finish(true)
   }
 
@@ -300,7 +297,7 @@ export class MailComposePage extends Page {
     return this.work(() =>
       prepareOperation((job) => this.store({ skipApproval, handleAtServer, job }), {
         waiting: translateKey('public.saving'),
-        failed: `${translateKey('mail.failed_to_save')}!\n`,
+        failed: `${translateKey('mail.failed_to_save')}!`,
       }),
     )
   }

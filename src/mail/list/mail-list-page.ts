@@ -9,7 +9,7 @@ import { OperatorFilter } from '@/bills/list/operator-filter'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import type { MailReceiveAccount } from '../accounts/accounts'
@@ -103,7 +103,7 @@ export class MailListPage extends Page {
   }
 
   protected override async load() {
-    const boxes = this.boxes.loadMailBoxTree()
+    const boxes = this.boxes.loadMailBoxTree().catch(debugLog)
     void this.loadAccounts().catch(debugLog)
     // What has been sent must not be listed as a draft.
     void mailSending().reportAll()
@@ -200,8 +200,17 @@ export class MailListPage extends Page {
     if ((this.boxes.selected?.groupCode ?? 0) < 0) await this.rows.list.refresh()
   }
 
-  loadBoxCounts() {
-    return this.boxes.loadBoxCounts(this.account)
+  /** Answers whether the boxes and accounts are there; what the page could not get at its start it gets now. */
+  async prepareBoxes() {
+    const { boxes, accounts } = this
+    const hasBoxes = boxes.roots.length > 0
+    const hasAccounts = accounts.menu.options.length > 0
+    const isReady = await prepareOperation(async () => {
+      await Promise.all([hasBoxes || boxes.loadMailBoxTree(), hasAccounts || this.loadAccounts()])
+      return true
+    })
+    void boxes.loadBoxCounts(this.account)
+    return isReady ?? false
   }
 
   /** Gets what has arrived at the accounts, and shows it. */

@@ -66,22 +66,26 @@ export class MailRows extends Model {
   }
 
   private rowActions(mail: MailRecord): SwipeAction[] {
-    return [
-      {
-        title: translateKey('public.delete'),
-        dangerous: true,
-        confirmText: translateKey('public.confirm_deletion'),
-        action: () =>
-          runOperation(() => this.deleteMails([mail]), { waiting: operationTexts().waiting }),
-      },
-      { title: translateKey('public.operate'), action: () => this.showRowActionMenu(mail) },
-    ]
+    const remove = {
+      title: translateKey('public.delete'),
+      dangerous: true,
+      confirmText: translateKey('public.confirm_deletion'),
+      action: () =>
+        runOperation(() => this.deleteMails([mail]), { waiting: operationTexts().waiting }),
+    }
+    const operate = {
+      title: translateKey('public.operate'),
+      action: () => this.showRowActionMenu(mail),
+    }
+    // One that waits for the user's approval must be read first.
+    return isMailOwnedByCurrentUser(mail) ? [remove] : [remove, operate]
   }
 
-  /** One that waits for the user's approval must be read first. */
-  private async showRowActionMenu(mail: MailRecord) {
-    if (isMailOwnedByCurrentUser(mail)) return
-    await showMailActionSheet(mail, { from: 'list', onListChanged: () => this.removeMails([mail]) })
+  private showRowActionMenu(mail: MailRecord) {
+    return showMailActionSheet(mail, {
+      from: 'list',
+      onListChanged: () => this.removeMails([mail]),
+    })
   }
 
   private showBatchActionSheet() {

@@ -19,7 +19,7 @@ export class MailSearchPage extends AreaSearchPage {
 
   override get title() {
     const { row_count } = this.rows.list.pageCounts
-    return translateKey('mail.mail_search_results') + (row_count ? ` (${row_count})` : '')
+    return translateKey('mail.mail_search_results') + (row_count ? `(${row_count})` : '')
   }
 
   override get searches(): ActionMenuEntry[] {

@@ -14,12 +14,12 @@ import { mailSending, wantsToSendAgain } from './mail-sending'
 export const sendingTexts = () => ({
   waiting: translateKey('mail.sending'),
   done: `${translateKey('mail.sent_successfully')}!`,
-  failed: `${translateKey('mail.failed_to_send')}!\n`,
+  failed: `${translateKey('mail.failed_to_send')}!`,
 })
 
 const preparingTexts = () => ({
   waiting: translateKey('mail.sending'),
-  failed: `${translateKey('mail.content_acquisition_failed')}!\n`,
+  failed: `${translateKey('mail.content_acquisition_failed')}!`,
 })
 
 /** Sends a mail that the server keeps. Answers whether it has left. `isChecked`: its recipients need not be looked at. */

@@ -25,7 +25,7 @@ export class MessageSearchPage extends AreaSearchPage {
 
   override get title() {
     const { row_count } = this.rows.list.pageCounts
-    const count = row_count ? ` (${row_count})` : ''
+    const count = row_count ? `(${row_count})` : ''
     return translateKey('public.message') + translateKey('common.search_result') + count
   }
 

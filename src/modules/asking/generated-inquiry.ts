@@ -27,6 +27,7 @@ export default defineModule({
   ],
   report: { right: 180203, module_id: 1802 },
   formulaKey: '{frmInquireGenEdit.FTTable1}',
+  showsHiddenParts: 'in edit',
   formulaKind: 0,
   blocks: {
     product: goodsPart({

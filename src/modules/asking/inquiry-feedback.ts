@@ -109,6 +109,7 @@ export default defineModule({
   hasCopies: false,
   recordQuery: () => ({}),
   isOneOfSeveral: true,
+  showsHiddenParts: 'in edit',
   formulaKind: 0,
   editPage: FeedbackEditPage,
   blocks: {

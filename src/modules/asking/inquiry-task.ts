@@ -32,6 +32,7 @@ export default defineModule({
   ],
   report: { right: 180203 },
   formulaKey: '{frmInquireTaskEdit.FTTable1}',
+  showsHiddenParts: 'in edit',
   formulaKind: 0,
   head: {
     fields: { ...operatorFields, ...customer.fields },

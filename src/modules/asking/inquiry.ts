@@ -41,6 +41,7 @@ export default defineModule({
   actions: [openFeedback],
   report: { right: 410003 },
   formulaKey: '{frmInquireEditNew.FTTable1}',
+  showsHiddenParts: 'in edit',
   formulaKind: 0,
   blocks: {
     product: goodsPart({

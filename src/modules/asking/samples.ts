@@ -1,5 +1,6 @@
 // Samples of goods, and the notices by which they are ordered.
 import { defineModule } from '@/bills/definition'
+import type { BillModule } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { goodsPart } from '../common/parts'
 import { shippedCodeRules, shippingHead } from '../common/shipping'
@@ -15,8 +16,9 @@ const head = shippingHead({
 /** They are numbered like shipment plans, and follow their customer as these do. */
 const likeShipmentPlans = {
   numbers: { module_id: 3000 },
+  showsHiddenParts: 'in edit',
   head: { ...head, presets: { ...head.presets, carrydate: { valueIfEmpty: currentDay } } },
-}
+} satisfies Partial<BillModule>
 
 export const sampleNotice = defineModule({
   ...billModuleEntry(5500),

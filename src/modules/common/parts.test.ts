@@ -263,4 +263,10 @@ test('the shipping documents name whom one chooses', async () => {
   enter(row, { senderheadkind: '1' })
   expect(row.data.custheadkind).toBe('0')
   expect(row.data.senderhead).toContain('Co')
+
+  const given = { finalcustaddr: 'Rotterdam' }
+  const copied = new RowModels(1, () => ({ definitions })).getOrCreateRowModel(-1, given)
+  const copy = new BillBlock(new Bill(page.bill.model, -1), headInfoPart, { name: 'head_info' })
+  if (copied) await headInfoPart.rows?.prepare?.(copied, { bill: copy.bill, block: copy })
+  expect(copied?.data).toMatchObject(given)
 })

@@ -38,8 +38,10 @@ class ShippingParties {
     await Promise.all([this.takeCustomer(), this.loadCompanies()])
     if (this.customerId) row.findFormField('custid')?.setFieldValue(this.customerId)
     this.offerFinalCustomers()
-    if (block.bill.id <= 0) {
-      row.findFormField('finalcustaddr')?.setFieldValue(addressOf(this.applicant))
+    const finalAddress = row.findFormField('finalcustaddr')
+    // A copy has one already.
+    if (block.bill.id <= 0 && !finalAddress?.value) {
+      finalAddress?.setFieldValue(addressOf(this.applicant))
     }
     this.offerFactGetters()
     row.onFieldChange((change) => this.follow(change))

@@ -10,7 +10,7 @@ import { normalizeContactFields } from './contact-fields'
 export default {
   ...contactInfo,
   title: 'customer.customer_contact',
-  blocks: { comment: contactRecordComments },
+  blocks: { comment: { ...contactRecordComments, isImplied: true } },
   buildOwnSave: (bill) => (bill.id > 0 ? undefined : { path: 'trace/save', data: newRecord(bill) }),
 } satisfies ModuleDefinition
 

@@ -2,6 +2,7 @@ import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
+import { image_info } from '@/bills/model/block-kind'
 import { isLive } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { hasUserRight } from '@/bills/rights'
@@ -70,5 +71,5 @@ export default defineModule({
   savedWith: normalizeContactFields,
   checkBeforeSave: checkReminder,
   rows: ContactRecordRows,
-  blocks: { comment: contactRecordComments },
+  blocks: { comment: contactRecordComments, image_info: { ...image_info, isOnlyToView: true } },
 })

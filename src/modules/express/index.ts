@@ -23,6 +23,7 @@ export default defineModule({
     ['aotNoPass', 40005, 'declaration.approved_rollback'],
   ],
   formulaKind: 0,
+  showsHiddenParts: 'everywhere',
   blocks: {
     product: goodsPart({
       masterKey: 'expressid',

@@ -99,6 +99,7 @@ const inspection = defineModule({
   module_name: 'inspect',
   createForms: () => new InspectionForms(),
   fields: { bill_no: 'inspectno', auto_no: '' },
+  hasPictures: false,
   rights: { edit: 240001, edit_audited: 240014, edit_unaudited: 240015 },
   approval: [
     ['aotReferAudit', 240001],

@@ -17,6 +17,7 @@ export default defineModule({
     ['aotFinish', 450006],
     ['aotNoPass', 450008, 'warehouse.returned_batch'],
   ],
+  hasPictures: false,
   amounts: { lramt: 'moneykind' },
   report: { right: 450003 },
   formulaKey: '{FrmuPaycentEdit.FTTable1}',

@@ -16,6 +16,7 @@ export default defineModule({
   },
   rights: { edit: 320101, delete: 320119, garbage: 320121 },
   approval: [['aotReferAudit', 320101], ['aotPass'], ['aotReturnDraft'], ['aotNoPass']],
+  hasPictures: false,
   amounts: { shouhuimoney: 'moneykind' },
   report: { right: 320108 },
   actions: [changeOfFiles('/payIn/edit/file', { right: 320123, inAnyState: true })],

@@ -16,6 +16,7 @@ export default defineModule({
     ['aotFinish', 320807],
     ['aotNoPass', 320806],
   ],
+  hasPictures: false,
   report: { right: 320803 },
   formulaKey: '{FrmOthPayOutEdit.FTTable1}',
   blocks: { detail: linesPart('/otherPayOut/detail/view') },

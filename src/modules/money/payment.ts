@@ -68,6 +68,7 @@ export default defineModule({
     ['aotFinish', 320208, 'payment.split_complete'],
     ['aotNoPass', 320206],
   ],
+  hasPictures: false,
   amounts: { reqmoney: 'moneykind' },
   report: { right: 320203 },
   actions: [

@@ -16,6 +16,7 @@ export default defineModule({
     ['aotFinish', 320907],
     ['aotNoPass', 320906],
   ],
+  hasPictures: false,
   report: { right: 320903 },
   formulaKey: '{FrmOthPayInEdit.FTTable1}',
   blocks: { detail: linesPart('/otherPayIn/detail/view') },

@@ -3,10 +3,13 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ListFilter } from '@/ui/filter-bar/list-filter'
 import type { BillListRouteArgs } from '@/bills/model/route-args'
-import { makeRoot, productTypeToMap, type TypeKind } from '@/dict/product-types/product-type'
+import {
+  productTypeToMap,
+  type ProductType,
+  type TypeKind,
+} from '@/dict/product-types/product-type'
 import {
   ProductTypeTree,
-  toNode,
   type ProductTypeTreeOptions,
 } from '@/dict/product-types/product-type-tree'
 import ProductTypeList from '@/dict/product-types/ProductTypeList.vue'
@@ -29,21 +32,24 @@ export class FolderFilter implements ListFilter {
     options: Pick<ProductTypeTreeOptions, 'mode' | 'withoutKinds'>,
     { boxType, customer }: BillListRouteArgs['options'] = {},
   ) {
-    const preferenceKey = currentSession().preferenceKey(501, 'box_select')
-    this.tree = new ProductTypeTree({ ...options, stacked: true, preferenceKey })
+    const place = customer
+      ? { customer }
+      : { preferenceKey: currentSession().preferenceKey(501, 'box_select') }
+    this.tree = new ProductTypeTree({ ...options, ...place, stacked: true })
     if (boxType === 'bmUnAudit') {
       this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
-    } else if (customer) {
-      const type = makeRoot('tkCustomer', translateKey('product.customer_directory'))
-      this.tree.selected = toNode(type)
-    }
+    } else if (customer) this.tree.chooseNone()
   }
 
   get title() {
-    return this.folder?.typeName ?? translateKey('product.select_directory')
+    const { folder } = this
+    // The list's own title says whose it is.
+    if (folder && isOfCustomer(folder)) return translateKey('product.customer_directory')
+    return folder?.typeName ?? translateKey('product.select_directory')
   }
 
   async restore() {
+    if (this.folder && isOfCustomer(this.folder)) return
     this.tree.leaveOut(await listUnusedBoxes())
     return this.tree.start()
   }
@@ -64,6 +70,9 @@ export class FolderFilter implements ListFilter {
     return h(ProductTypeList, { tree: this.tree, onChoose: done })
   }
 }
+
+/** All that was made for a customer. */
+const isOfCustomer = ({ typeKind, level }: ProductType) => typeKind === 'tkCustomer' && !level
 
 /** Boxes that the company does without, or the user may not see. */
 async function listUnusedBoxes() {

@@ -24,6 +24,7 @@ export default defineModule({
     ['aotNoPass', 300005, 'declaration.approved_rollback'],
   ],
   report: { right: 300003 },
+  showsHiddenParts: 'in edit',
   formulaKey: '{frmCarryPlanEdit.FTTable1}',
   head: shippingHead({
     customerImport: 300006,

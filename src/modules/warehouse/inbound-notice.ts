@@ -68,6 +68,7 @@ export default defineModule({
   mayEdit: mayEditNotice(630101, 630107),
   rows: InboundNoticeRows,
   hasCopies: false,
+  hasPictures: false,
   followOns: [
     {
       title: ['module.warehouse_inbound_purchase'],
@@ -124,7 +125,7 @@ export default defineModule({
       masterKey: 'scheduleid',
       goods: { pictures: 630101, hidesProducts: true },
       formulaKey: '{OutStoreNotifyProduct.ftwrtprdctInfo}',
-      isImported: true,
+      filledBy: 'bill',
       rows: {
         fields: {
           goodscode: { readOnly: false },

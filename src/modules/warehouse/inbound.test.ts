@@ -163,6 +163,15 @@ test('goods that change their warehouse leave their places, and a quick second c
   expect(overlay.snackBar).toContain('common.table_field_value_required')
 })
 
+test('goods whose places nobody could look up do not change their warehouse without them', async () => {
+  server.disturb('purchaseInstore/location', { status: 500, body: '{}' })
+  const { rows } = await open(purchase, 1)
+  enter(rows[0], { instorageid: Number(rows[0]?.data.instorageid) === 1 ? '2' : '1' })
+  await rows[0]?.settle()
+  server.disturb('purchaseInstore/location')
+  expect(rows[0]?.data.instorageid).toBeUndefined()
+})
+
 test('a notice is completed by hand, opened again, and stays as long as it is in use', async () => {
   const page = new BillListPage(inboundNotice, { boxType: 'bmOperator' })
   await page.start()

@@ -1,9 +1,7 @@
 // What comes into the warehouse: bills that differ in values, and in where their goods come from.
-import { textOf } from '@/core/json'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind, Goods } from '@/bills/model/block-kind'
-import type { BillModule } from '@/bills/model/module'
 import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, FieldLock } from '@/bills/rules/edit-rules'
@@ -18,7 +16,7 @@ import {
   warehouseOfBill,
 } from '@/warehouse/places'
 import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
-import { isAudited, isBooked } from '@/warehouse/standing'
+import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
 import { currentTime, draftFields, giftOrNot, operatorFields } from '../common/trade-rules'
 import { changeWarehouse } from './place-rules'
@@ -118,10 +116,6 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   },
 })
 
-/** A red bill takes back what has come in by mistake: once approved, it stays so. */
-const keepsRedBills: BillModule['mayReview'] = (operation, { billtype }) =>
-  operation === 'aotNoPass' && textOf(billtype) !== '0' ? false : undefined
-
 const inboundGoods: Goods = { quantity: goingIn.quantity, unit: '', hidesProducts: true }
 
 function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
@@ -145,6 +139,7 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
     mayReview: keepsRedBills,
     // The same goods come in only once.
     hasCopies: false,
+    hasPictures: false,
     numbers: { rule: own(1) },
     report: { right: own(3), ...report },
     formulaKey: `{${form}.FTTable1}`,
@@ -187,7 +182,7 @@ export const inboundBills = {
     imports: importsOf(631103, [631101, 631102], async () =>
       (await isWarehouseParamOn(notices)) ? 631102 : 631101,
     ),
-    goods: { isImported: true },
+    goods: { filledBy: 'bill' },
     goodsRules: {
       fields: contractIsFixed,
       rules: { instorageid: changeWarehouse({ fillsOnlyPlace: true }) },
@@ -233,7 +228,7 @@ export const inboundBills = {
     report: { module_id: 631521 },
     settled: [...ofSupplier, ...ofContract],
     imports: importsOf(631523),
-    goods: { isImported: true, keepsRows: (bill) => isAudited(bill) || isBooked(bill) },
+    goods: { filledBy: 'bill', keepsRows: (bill) => isAudited(bill) || isBooked(bill) },
   }),
   other: inbound(6316, {
     module_name: 'otherInstore',

@@ -42,6 +42,7 @@ export default defineModule({
     ['aotFinish', 632110],
   ],
   numbers: { rule: 632101 },
+  hasPictures: false,
   followOns: [
     putAway('warehouse.goods_in_stock', 631502),
     putAway('warehouse.unqualified_in_warehousing', 631501),
@@ -61,7 +62,7 @@ export default defineModule({
       goods: { hidesProducts: true },
       keepsRows: isAudited,
       keepsSingleRows: isBooked,
-      isImported: true,
+      filledBy: 'bill',
       scans: scanProducts({ ...goingIn, quantity: 'goodsnum' }),
       rows: {
         fields: { goodsunit: typedChoice, color: typedChoice },

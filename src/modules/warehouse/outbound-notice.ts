@@ -45,6 +45,7 @@ export default defineModule({
   mayEdit: mayEditNotice(633001, 633007),
   rows: NoticeRows,
   hasCopies: false,
+  hasPictures: false,
   followOns: [
     {
       title: ['module.warehouse_outbound_other'],

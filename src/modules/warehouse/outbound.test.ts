@@ -150,10 +150,8 @@ test('without an answer about the stock no place is kept that belongs to another
   enter(row, { outstorageid: '3' })
   await page.save()
   server.disturb('otherOutstore/storage')
-  expect([taken(), told()[0]]).toEqual([
-    [],
-    `${textOf(goodscode)} warehouse.quantity_does_not_match`,
-  ])
+  // The warehouse is to be chosen again.
+  expect([taken(), told()[0]]).toEqual([[], 'common.table_field_value_required'])
   expect(page.isModified).toBe(true)
 })
 
@@ -167,6 +165,27 @@ test('goods that have left stay in their bill, and what was only just put in can
     rows?.list.options.rowActions?.(row).map(({ title }) => title)
   expect(offered(goods.recordsOf()[0])).not.toContain('common.delete')
   expect(offered(goods.addRecord()?.data)).toContain('common.delete')
+})
+
+test('single goods are declared invalid only while their movement is under way', async () => {
+  const { all } = server.store.recordsOf(movementData)
+  const offersIt = async (approvestatus: string, execstatus: string) => {
+    const state = { status: '0', approvestatus, execstatus }
+    const bill = all.find((record) =>
+      Object.entries(state).every(([name, value]) => record[name] === value),
+    )
+    const { page, goods } = await open(movement, undefined, Number(bill?.id))
+    const rows = effectScope().run(() => new DetailRows(page.edited, goods))
+    const actions = rows?.list.options.rowActions?.(goods.recordsOf()[0] ?? {}) ?? []
+    return actions.some(({ title }) => title === 'warehouse.product_obsolete')
+  }
+  expect([await offersIt('0', '0'), await offersIt('2', '1')]).toEqual([false, true])
+})
+
+test('a red return to a supplier stays approved', () => {
+  const mayTakeBack = (billtype: number) =>
+    outboundBills.purchaseBack.mayReview?.('aotNoPass', { billtype })
+  expect([mayTakeBack(0), mayTakeBack(1)]).toEqual([undefined, false])
 })
 
 test('a notice leads to its outbound bill until somebody completes it by hand', async () => {

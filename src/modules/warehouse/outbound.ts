@@ -2,6 +2,7 @@
 import { watch } from 'vue'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
+import type { BillModule } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import type { FieldSetups } from '@/bills/rules/field-setups'
@@ -21,7 +22,7 @@ import {
   scanCodeImportStock,
 } from '@/warehouse/scanning/scans'
 import { checkTaken, takeFromStock } from '@/warehouse/stock-places'
-import { isAudited, isBooked } from '@/warehouse/standing'
+import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
 import {
   currentDay,
@@ -54,6 +55,7 @@ interface Outbound {
   headPresets?: FieldSetups
   imports?: EditRules['imports']
   goodsPresets?: FieldSetups
+  mayReview?: BillModule['mayReview']
   goods?: Partial<BlockKind>
 }
 
@@ -128,6 +130,7 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
       ['aotFinish', own(10)],
       ['aotNoPass', revokeRight],
     ],
+    ...(bill.mayReview && { mayReview: bill.mayReview }),
     // The same goods leave only once.
     hasCopies: false,
     numbers: { rule: own(1) },
@@ -191,7 +194,7 @@ export const outboundBills = {
     settled: ofContract,
     headPresets: { custid: { valueIfEmpty: 0 }, producetype: { valueIfEmpty: 0 } },
     // Production orders say what is needed.
-    goods: { isImported: true },
+    goods: { filledBy: 'bill' },
   }),
   purchaseBack: outbound(6333, {
     module_name: 'purchaseBack',
@@ -203,6 +206,7 @@ export const outboundBills = {
     pictures: 633301,
     settled: ofPurchase,
     goodsPresets: withoutContract,
+    mayReview: keepsRedBills,
   }),
   other: outbound(6334, {
     module_name: 'otherOutstore',

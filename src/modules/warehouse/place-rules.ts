@@ -1,13 +1,13 @@
 import { textOf } from '@/core/json'
-import { findEntriesOf, type FieldRule } from '@/bills/rules/field-rules'
-import { placesBelow, placesOf, warehouseKey } from '@/warehouse/places'
+import { findEntriesOf } from '@/bills/rules/field-rules'
+import { chooseAgainOnFailure, placesBelow, placesOf, warehouseKey } from '@/warehouse/places'
 
 /**
  * Goods that change their warehouse leave the places that they had in the former one. `fillsOnlyPlace`: where the new one
  * has a single place, they go there.
  */
-export const changeWarehouse = ({ fillsOnlyPlace = false } = {}): FieldRule => ({
-  async run({ field }, { row, block, signal, isImported }) {
+export const changeWarehouse = ({ fillsOnlyPlace = false } = {}) =>
+  chooseAgainOnFailure(async ({ field }, { row, block, signal, isImported }) => {
     const places = placesBelow(block)
     if (!places || isImported) return
     const warehouse = warehouseKey(field.value)
@@ -31,5 +31,4 @@ export const changeWarehouse = ({ fillsOnlyPlace = false } = {}): FieldRule => (
     if (!fillsOnlyPlace || known.length || !only || offered.length > 1) return
     const { num } = row.data
     places.addRecord({ locationid: only.key, stocknum: num, goodsnum: num }, row)
-  },
-})
+  })

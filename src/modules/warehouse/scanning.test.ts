@@ -53,8 +53,8 @@ async function findWay({ page, goods }: Awaited<ReturnType<typeof openBill>>) {
   return props.way
 }
 
-async function startScanning(module: BillModule, given?: ScanWay) {
-  const bill = await openBill(module)
+async function startScanning(module: BillModule, given?: ScanWay, id?: number) {
+  const bill = await openBill(module, id)
   const way = given ?? (await findWay(bill))
   const scan = new ScanImport(bill.page.edited, bill.goods, way)
   await scan.start()
@@ -199,6 +199,19 @@ test('an article that is scanned out leaves the warehouse where it lies', async 
   expect(sumOf(places, 'stocknum')).toBe(1)
 })
 
+test('a box counts only once it is known how many are there already', async () => {
+  const { bill: notice, rows } = findBill(inboundNotice)
+  const { scan, read } = await startScanning(inboundBills.purchase, { side: goingIn }, 1)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  server.disturb('purchaseInstore/location', { status: 500, body: '{}' })
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(scan.found).toBeUndefined()
+  expect(overlay.content?.look).toBe('error')
+  server.disturb('purchaseInstore/location')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(scan.found?.code).toBe(codeOf(rows[0]))
+})
+
 test('an article of the stock is scanned into a movement with its place', async () => {
   const { goods, page } = await openBill(movement)
   const data = { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 }
@@ -211,6 +224,13 @@ test('an article of the stock is scanned into a movement with its place', async 
   const [row] = goods.table.rows.values()
   await row?.settle()
   fieldOf(row, 'num').enterText('5')
+  await row?.settle()
+  expect(await movement.checkBeforeSave?.(page.bill)).toBe(true)
+
+  // Without an answer it has come without its place.
+  const places = goods.childBlocks.find(({ name }) => name === 'detail')
+  places?.removeRecords(...places.table.rows.keys())
+  fieldOf(row, 'num').enterText('6')
   await row?.settle()
   expect(await movement.checkBeforeSave?.(page.bill)).toBe(true)
 })

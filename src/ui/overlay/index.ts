@@ -105,11 +105,11 @@ export function showErrorToast(text: MaybeText) {
   if (text) overlay.show('error', { look: 'error', text, closeOnTap: true })
 }
 
-/** `title` comes before the reason. */
+/** `title` stands above the reason. */
 export function showFailure(error: unknown, title = '') {
   const message = reasonOf(error)
   // Nobody waits any more for what ended with the sign-out, which has no message.
-  if (message) showErrorToast(title + message)
+  if (message) showErrorToast(title ? `${title.trimEnd()}\n${message}` : message)
 }
 
 /** Stays until the user goes on. */

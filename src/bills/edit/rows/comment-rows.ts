@@ -7,6 +7,10 @@ import { DetailRows } from './detail-rows'
 
 /** What people say about a record. Each is one text, for which a sheet will do. */
 export class CommentRows extends DetailRows {
+  override get additionsTitle() {
+    return translateKey('customer.add_comments')
+  }
+
   override get mayClear() {
     return false
   }
@@ -43,7 +47,7 @@ export class CommentRows extends DetailRows {
       `${translateKey('customer.whether_to_cancel')}?`,
     ].join('，')
     const options = { initialText, minimumLines: 6, maximumLength: 500, discardQuestion }
-    return showTextInputSheet(this.block.caption_detail, options)
+    return showTextInputSheet(translateKey('customer.annotation_content'), options)
   }
 }
 

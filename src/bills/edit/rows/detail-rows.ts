@@ -47,18 +47,18 @@ export class DetailRows implements RowChanger {
   }
 
   get mayAdd() {
-    return this.mayChange && this.holdsRowsRight && this.block.mayAddRecords
+    return this.holdsRowsRight && this.block.mayAddRecords
   }
 
   /** Single ones of a summary would be missing in it. */
   get mayDelete() {
     const { kind, bill, mayDeleteRecords } = this.block
     const isKept = kind.isSummary || kind.keepsSingleRows?.(bill)
-    return this.mayChange && this.holdsRowsRight && mayDeleteRecords && !isKept
+    return this.holdsRowsRight && mayDeleteRecords && !isKept
   }
 
   protected get mayCopy() {
-    return this.mayAdd && !this.block.kind.isImported
+    return this.mayAdd && !this.block.kind.filledBy
   }
 
   get mayClear() {
@@ -68,10 +68,10 @@ export class DetailRows implements RowChanger {
   /** The ways to add rows. */
   get additions(): ActionMenuEntry[] {
     const { edited, block, parent } = this
-    const { scans, isImported } = block.kind
-    const imports = edited.imports.buildImportMenuItems(block, parent)
+    const { scans, filledBy } = block.kind
+    const imports = filledBy === 'bill' ? [] : edited.imports.buildImportMenuItems(block, parent)
     const others = [...(scans?.(edited, block) ?? []), ...imports]
-    if (isImported) return others
+    if (filledBy) return others
     const kinds = this.kindsOfRows
     const byHand = menuEntry('common.add', 'edit', () => this.add())
     return [...others, ...(kinds.length ? kinds : [byHand])]
@@ -109,7 +109,8 @@ export class DetailRows implements RowChanger {
   }
 
   private get holdsRowsRight() {
-    return hasUserRight(this.block.kind.rowsRight ?? 0)
+    const { rowsRight } = this.block.kind
+    return rowsRight ? !this.edited.isReadOnly && hasUserRight(rowsRight) : this.mayChange
   }
 
   /** Changes a field of a row without opening it. */
@@ -161,7 +162,7 @@ export class DetailRows implements RowChanger {
       ...(this.mayDelete || (this.mayAdd && this.idOf(row) < 1) ? [removal] : []),
       ...(this.mayCopy ? [copy] : []),
       ...(leadsToProducts(block) ? [product] : []),
-      ...((this.mayChange && block.kind.rowActions?.(row, this)) || []),
+      ...((this.mayChange && block.kind.rowActions?.(row, this, block.bill)) || []),
       ...(block.kind.approvalActions?.(row, block) ?? []),
     ]
   }

@@ -261,7 +261,7 @@ async function pickFrom<Item>(
 ) {
   const items = await prepareOperation(load, {
     waiting: translateKey(waiting),
-    failed: `${translateKey(failed)}\n`,
+    failed: translateKey(failed),
   })
   if (!items?.length) {
     if (items) showErrorToast(translateKey(none))

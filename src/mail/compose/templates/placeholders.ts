@@ -11,9 +11,9 @@ interface TemplateData {
   user: UserSession
 }
 
-/** What templates say of the first recipient. A new mail has none yet: the places that wait for him bear these names. */
-export const recipientFields: Record<string, (recipient: MailAddress) => string | undefined> = {
-  toname: ({ name, address }) => name || address.split('@')[0],
+/** What templates say of the first recipient. As long as nobody knows that, the places that wait for it bear these names. */
+export const recipientFields: Record<string, (recipient: MailAddress) => string> = {
+  toname: ({ name }) => name,
   toaddr: ({ address }) => address,
 }
 
@@ -64,8 +64,8 @@ export function fillTemplatePlaceholders(html: string, data: TemplateData, curso
       const ofRecipient = recipientFields[field]
       if (!ofRecipient) return escapeHtml(textOf(values[field]?.(data)))
       const [recipient] = data.recipients
-      if (!recipient) return `<span class="${recipientPlace(field)}"></span>`
-      return escapeHtml(ofRecipient(recipient) ?? '')
+      const text = recipient && ofRecipient(recipient)
+      return text ? escapeHtml(text) : `<span class="${recipientPlace(field)}"></span>`
     })
 }
 

@@ -51,6 +51,8 @@ export default defineModule({
   log_catalog_id: 0,
   loadBoxes: async () => [],
   isWholeInLists: true,
+  hasPictures: false,
+  showsHiddenParts: 'everywhere',
   listPage: CopyListPage,
   rows: CopyRows,
   actions: [

@@ -15,7 +15,7 @@ export const countedGoods: BlockKind = goodsPart({
   path: 'check/product',
   formulaKey: '{frmStorageCheckProduct.ftwrtprdctCheck}',
   goods: { quantity: '', unit: '', hidesProducts: true },
-  isImported: true,
+  filledBy: 'imports',
 })
 
 /** Also a stocktake that is approved, but not under way yet, can be given up. */
@@ -37,6 +37,7 @@ export default defineModule({
     ['aotFinish', 636107],
   ],
   hasCopies: false,
+  hasPictures: false,
   numbers: { module_id: 636101 },
   listPage: CountingListPage,
   actions: [{ ...abandonBill, when: isApproved, inAnyState: true }],

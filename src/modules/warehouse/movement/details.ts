@@ -1,5 +1,6 @@
 // Below each row of goods that is moved stand the places where these lie, with how much of each goes.
 import { textOf, type JsonMap } from '@/core/json'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -14,7 +15,7 @@ import { spread } from '@/warehouse/stock-places'
 const rateOf = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
 
 const detailsBelow = (goods: BillBlock | undefined) =>
-  goods?.childBlocks.find(({ name }) => name === 'detail')
+  goods?.childBlocks.find(({ name }) => equalsIgnoringCase(name, 'detail'))
 
 /** They come with their goods; what can be changed is how much of them goes. */
 export const detailsPart: BlockKind = {
@@ -60,37 +61,48 @@ function takeFromPlaces(details: BillBlock, goods: RecordRowModel) {
 }
 
 export const spreadQuantity: FieldRule = {
-  async run(_change, { row, block, signal }) {
+  async run(_change, context) {
+    const { row, block, signal, isImported } = context
     const details = detailsBelow(block)
     await details?.load()
-    if (details && !signal.aborted) takeFromPlaces(details, row)
+    if (!details || signal.aborted) return
+    // They may not have come with the goods: nobody can add them by hand.
+    if (row.isNew && !isImported && !placesOf(details, row).length) {
+      await loadPlaces(details, context)
+    } else takeFromPlaces(details, row)
   },
 }
 
-/** Goods that an import brings lie somewhere: only the server knows in which places, and how much may go. */
+/** Goods that an import brings lie somewhere. */
 export const findPlaces: FieldRule = {
-  async run(_change, { row, block, bill, signal, isImported }: RuleContext) {
-    const details = detailsBelow(block)
-    if (!details || !isImported) return
-    const [found, hasPlaces] = await Promise.all([
-      bill.session.loadDataList('transfer/storage-detail', { data: toQuery(row.data), signal }),
-      isWarehouseParamOn(warehouseParams.places),
-      details.load(),
-    ])
-    if (signal.aborted) return
-    // Goods that say where they lie know it better than the stock.
-    const inlocationid = row.data.locationid
-    changeRowsTogether(() => {
-      for (const { id: _id, recguid: _guid, ...place } of found) {
-        const known = {
-          ...(inlocationid !== undefined && { inlocationid }),
-          ...(hasPlaces && { allownum: place.locaallownum }),
-        }
-        details.addRecord({ ...place, ...known }, row)
-      }
-    })
-    takeFromPlaces(details, row)
+  async run(_change, context) {
+    const details = detailsBelow(context.block)
+    if (details && context.isImported) await loadPlaces(details, context)
   },
+}
+
+/** Only the server knows in which places goods lie, and how much may go. */
+async function loadPlaces(details: BillBlock, { row, bill, signal }: RuleContext) {
+  const [found, hasPlaces] = await Promise.all([
+    bill.session.loadDataList('transfer/storage-detail', { data: toQuery(row.data), signal }),
+    isWarehouseParamOn(warehouseParams.places),
+    details.load(),
+  ])
+  if (signal.aborted) return
+  // Goods that say where they lie know it better than the stock.
+  const inlocationid = row.data.locationid
+  // Somebody who asked at the same time may have brought them.
+  const missing = placesOf(details, row).length ? [] : found
+  changeRowsTogether(() => {
+    for (const { id: _id, recguid: _guid, ...place } of missing) {
+      const known = {
+        ...(inlocationid !== undefined && { inlocationid }),
+        ...(hasPlaces && { allownum: place.locaallownum }),
+      }
+      details.addRecord({ ...place, ...known }, row)
+    }
+  })
+  takeFromPlaces(details, row)
 }
 
 const toQuery = (goods: JsonMap) => ({

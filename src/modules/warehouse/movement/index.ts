@@ -53,6 +53,7 @@ export default defineModule({
     ['aotFinish', 635107],
   ],
   hasCopies: false,
+  hasPictures: false,
   actions: [abandonBill],
   report: { right: 635103, module_id: 635101 },
   formulaKey: '{frmStorageTransferEdit.FTTable1}',
@@ -80,7 +81,7 @@ export default defineModule({
       goods: { quantity: 'num', unit: '', hidesProducts: true },
       formulaKey: '{frmStorageTransferProductEx.ftwrtprdctTrans}',
       // What can be moved lies somewhere already.
-      isImported: true,
+      filledBy: 'imports',
       keepsRows: isAudited,
       rowActions: abandonRow('transfer', 'transferproductid'),
       scans: scanProductCodeIntoSection({
