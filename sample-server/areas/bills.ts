@@ -241,7 +241,9 @@ export function rowsBelow(records: ModuleRecords, user: User, table: string, id:
   if (!head) return []
   const group = groupsOf(records.module.main).find(({ name }) => name === table)
   const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
-  return records.rowsOf(table, head).map((row) => without(row, hidden))
+  const rows = records.rowsOf(table, head).map((row) => without(row, hidden))
+  // Their column has a fixed width.
+  return table === 'location' ? rows.map((row) => ({ ...row, recguid: `${row.recguid}  ` })) : rows
 }
 
 const newestFirst = ({ idField }: BillModule) => [{ field_name: idField, order: 1 }]

@@ -46,7 +46,7 @@ export default (store: Store): Area => {
         )
         const isListed = (row: Row) => {
           const isShared = row.opcode !== user.code && records.isSharedWith(user, row)
-          if (body.list_type === sharedList) return isShared
+          if (body.list_type === sharedList) return isShared && row.status === '0'
           if (body.list_type === lentList) return isLent(user, row)
           if (body.list_type === ownList) return row.status === '0'
           if (marked.some(({ cust_id }) => cust_id === row.id)) return row.status === '0'

@@ -2,6 +2,7 @@ import type { BillModule, Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 
 const CUSTOMERS = 100
+const IN_POOL = '2'
 
 /** Somebody whom a customer is shared with: as the wire has it. */
 export interface ShareMember {
@@ -38,8 +39,9 @@ export class CustomerShares {
     return ++this.lastId
   }
 
-  /** Whether a customer, or what was made for him, is shown to the user because somebody shares him. */
+  /** Whether a customer, or what was made for him, is shown to the user because somebody shares him, or nobody has him. */
   shows(user: User, { moduleId }: BillModule, row: Row) {
+    if (moduleId === CUSTOMERS && row.status === IN_POOL) return true
     const customerId = Number(moduleId === CUSTOMERS ? row.id : row.custid)
     return this.membersOf(customerId).some(
       (member) =>

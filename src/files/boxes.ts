@@ -1,5 +1,6 @@
-/** The module's number. */
-export const FILES = 701
+import { moduleIds } from '@/core/module-ids'
+
+export const FILES = moduleIds.file
 
 export const rights = {
   upload: 70101,

@@ -202,9 +202,11 @@ describe.each(builtModules)('module %i', (id) => {
 test('what an inspection has found stands in parts of its own', async () => {
   const { list } = await openList(2400)
   const args = new BillViewRouteArgs(Number(list.rows.at(-1)?.id))
-  const view = new BillViewPage(inspectionReports, args, vi.fn())
+  const { viewPage: ViewPage = BillViewPage } = inspectionReports
+  const view = new ViewPage(inspectionReports, args, vi.fn())
   await view.start()
   expect([view.loadError, ...view.blocks.map(({ name }) => name)]).toEqual(['', 'report'])
+  expect(view.subject).toBe('inspection.inspection_reports')
   await view.blocks[0]?.load()
   expect(view.blocks[0]?.recordsOf().length).toBeGreaterThan(0)
 })

@@ -4,6 +4,8 @@ import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
+import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { BillModule, ModuleAction } from '@/bills/model/module'
 import { isLive, type BillTag } from '@/bills/model/standing'
@@ -26,13 +28,28 @@ const doneTag: BillTag = { caption: 'common.bill_tag_finish', colour: 'green' }
 export class NoticeRows extends BillRows {
   override buildStatusTags(row: JsonMap) {
     if (!isLive(row)) return super.buildStatusTags(row)
-    return [isOpen(row) && !isClosed(row) ? openTag : doneTag]
+    return [this.isAwaited(row) ? openTag : doneTag]
+  }
+
+  /** Whether the warehouse still has something to do with it. */
+  protected isAwaited(row: JsonMap) {
+    return isOpen(row) && !isClosed(row)
+  }
+
+  /** They are printed most of all, and nobody approves or copies them. */
+  override async buildRowMoreActions(row: JsonMap) {
+    const { module } = this.model
+    return [
+      ...buildReportMenu(module, row),
+      ...this.buildModuleActions(row),
+      ...buildFollowOnMenu(module, row),
+    ]
   }
 
   protected override mayDelete(row: JsonMap) {
     const { delete_right, garbage_right } = this.model
     if (!isLive(row)) return hasUserRight(garbage_right)
-    return isOpen(row) && !isClosed(row) && hasUserRight(delete_right)
+    return this.isAwaited(row) && hasUserRight(delete_right)
   }
 }
 
@@ -65,7 +82,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
     // The warehouse completes what others have announced: it needs no right for them.
     when: (notice) => hasUserRight(step.right) && step.when(notice),
     inAnyState: true,
-    async run({ id, module, session, listener }) {
+    async run({ id, module, session, listener, goOn }) {
       const answer = await prepareOperation(async () => ({
         isAllowed: (await isAllowed?.(id, session)) ?? true,
       }))
@@ -85,6 +102,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
           : session.loadData(`${module.module_name}/get`, { data: { bill_id: id } })
       const news = await look().catch(debugLog)
       if (news) listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
+      if (isDone) await goOn()
     },
   }
 }

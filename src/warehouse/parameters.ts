@@ -18,15 +18,16 @@ export const warehouseParams = {
 /** Whether the company has switched a parameter on. What can't be asked is off. */
 export async function isWarehouseParamOn(paramId: number) {
   const session = currentSession()
-  const parameters = await loadCached(
-    'StoreConfig',
-    () => session.loadDataList('store/parameter', { data: {} }),
-    session,
-  ).catch((error: unknown) => {
+  const load = async () => {
+    const rows = await session.loadDataList('store/parameter', { data: {} })
+    // A server that says nothing is asked again.
+    return rows.length ? rows : undefined
+  }
+  const parameters = await loadCached('StoreConfig', load, session).catch((error: unknown) => {
     debugLog('store/parameter: ', error)
-    return []
+    return undefined
   })
-  const parameter = parameters.find(({ param_id }) => param_id === paramId)
+  const parameter = parameters?.find(({ param_id }) => param_id === paramId)
   return parameter?.param_value === '1'
 }
 

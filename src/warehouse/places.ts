@@ -55,6 +55,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
   }
   return {
     look: 'rows',
+    isOfAnyName: true,
     path: '/location',
     link: { field: 'recguid', parentField: 'recguid' },
     // Some delete them by the number of the bill, and add them by its id all the same.
@@ -109,12 +110,12 @@ export const passWarehouseOn = ({ warehouse }: StockSide): FieldRule => ({
 /** Places that could not follow lie in the former warehouse still: the user chooses the new one once more. */
 export const chooseAgainOnFailure = (run: NonNullable<FieldRule['run']>): FieldRule => ({
   async run(change, context) {
+    const { fill } = context
     try {
       await run(change, context)
     } catch (error) {
       const name = change.field.definition.dataKey
-      if ([goingIn.warehouse, goingOut.warehouse].includes(name))
-        context.fill({ [name]: undefined })
+      if ([goingIn.warehouse, goingOut.warehouse].includes(name)) fill({ [name]: undefined })
       throw error
     }
   },

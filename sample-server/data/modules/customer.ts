@@ -109,6 +109,7 @@ export const customer = defineModule(100, {
             columns: ['linkname', 'headship', 'linktel', 'linkmobile', 'linkemail'],
           },
           structure: { catalog_id: 10001, log_kind: 10001, func_id: 10002 },
+          request: { bill_id: 'integer' },
           rows: ({ id }) => contactsOf(Number(id)),
         }),
         formGroup(
@@ -119,6 +120,7 @@ export const customer = defineModule(100, {
           {
             master: 'customerid',
             structure: { catalog_id: 10002 },
+            request: { bill_id: 'integer' },
             // They are records of their own.
             rows: () => [],
             sub: [

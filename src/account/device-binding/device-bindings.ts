@@ -69,16 +69,19 @@ export class DeviceBindings {
     if (await this.post('bind/delete', { id, device_id })) this.list.removeRows([id ?? 0])
   }
 
-  /** A refusal may come inside the result. */
+  /** A refusal may come inside the result. The list then shows what others have done meanwhile. */
   private async post(path: string, data: JsonMap) {
     try {
       const refusal = textOf((await this.session.getPostData(path, { data }))?.err_msg)
-      if (refusal) showErrorToast(withCaption('common.bind_result_failed', refusal))
-      else showInfoToast(translateKey('common.bind_result_success'))
-      return !refusal
+      if (!refusal) {
+        showInfoToast(translateKey('common.bind_result_success'))
+        return true
+      }
+      showErrorToast(withCaption('common.bind_result_failed', refusal))
     } catch (error) {
       showFailure(error, translateKey('common.bind_result_error'))
-      return false
     }
+    void this.list.refresh()
+    return false
   }
 }

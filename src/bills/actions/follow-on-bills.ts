@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
@@ -40,9 +40,9 @@ async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) 
 async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
   const caption = titleOf(bill.importTitle ? [bill.importTitle] : bill.title)
   const events = await loadCached('common/import-event', () =>
-    currentSession().loadDataList('common/import-event'),
+    currentSession().getPostDataList('common/import-event'),
   )
-  const event = events.find(
+  const event = listMaps(events).find(
     ({ moduleid, sourcemoduleid, modulefunc }) =>
       Number(moduleid) === bill.module_id &&
       Number(sourcemoduleid) === module_id &&

@@ -2,6 +2,7 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
@@ -42,7 +43,8 @@ export async function runSentOperation(
         return await send(signal)
       } catch (error) {
         isUnanswered = error instanceof RequestError && error.mayHaveArrived
-        throw error
+        const reason = isUnanswered && reasonOf(error)
+        throw reason ? new Error(`${reason}\n${translateKey('common.may_be_done')}`) : error
       }
     })
   const isDone = await runOperation(work, { done: translateKey('common.success') })

@@ -11,6 +11,7 @@ export function buildModuleActions(
   module: BillModule,
   record: JsonMap,
   listener: RecordListener,
+  goOn: () => unknown = () => {},
 ): ActionMenuEntry[] {
   const { fields, actions = [] } = module
   const owner = textOf(record[fields.op_code])
@@ -19,7 +20,7 @@ export function buildModuleActions(
     .filter((action) => hasUserRight(action.right ?? 0, owner) && isFor(module, record, action))
     .map(({ title, icon, run }) =>
       menuEntry(title, icon, () =>
-        run({ id, record, module, session: currentSession(), listener }),
+        run({ id, record, module, session: currentSession(), listener, goOn }),
       ),
     )
 }

@@ -73,7 +73,7 @@ function presetDirectories({ entry }: BillBlock, rec_guid: string) {
 }
 
 function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
-  return new FileDirectory(textOf(dirname), 'unchanged', textOf(recguid), Number(filedirid))
+  return new FileDirectory(textOf(dirname), 'unchanged', textOf(recguid).trim(), Number(filedirid))
 }
 
 export function parseAttachmentFile(row: JsonMap) {
@@ -87,7 +87,7 @@ export function parseAttachmentFile(row: JsonMap) {
     name: textOf(row.name),
     suffix: textOf(row.suffix),
     remark: textOf(row.remark),
-    rec_guid: textOf(row.rec_guid),
+    rec_guid: textOf(row.rec_guid).trim(),
     size: Number(row.size ?? 0),
     created_by: textOf(row.created_by),
     edited_by: textOf(row.edited_by),

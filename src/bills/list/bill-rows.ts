@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -155,14 +156,22 @@ export class BillRows extends Model implements RowsOrigin {
 
   /** What this module does with its records besides. */
   protected async buildFurtherActionItems(row: JsonMap): Promise<ActionMenuEntry[]> {
-    const { model, options } = this
-    // Whoever changes a record from a list wants to go on with it.
-    const goOn = () => (options.listener ? undefined : this.openListRow(row))
+    const { model } = this
     return [
       ...buildFollowOnMenu(model.module, row),
-      ...buildChangeMenu(model, row, this, goOn),
-      ...buildModuleActions(model.module, row, this),
+      ...buildChangeMenu(model, row, this, () => this.goOnWith(row)),
+      ...this.buildModuleActions(row),
     ]
+  }
+
+  /** What only this module does with its records. */
+  protected buildModuleActions(row: JsonMap) {
+    return buildModuleActions(this.model.module, row, this, () => this.goOnWith(row))
+  }
+
+  /** Whoever changes a record from a list wants to go on with it. */
+  private goOnWith(row: JsonMap) {
+    return this.options.listener ? undefined : this.openListRow(row)
   }
 
   async showRowActionSheet(row: JsonMap) {
@@ -193,7 +202,9 @@ export class BillRows extends Model implements RowsOrigin {
     const told = module.removalFields?.map((name) => [name, row[name]]) ?? []
     const fields = { id, ...Object.fromEntries(told) }
     const data = { bill_id: id, data: { edit_mode: 3, fields } }
-    return this.session.postForResult(pathOf(module, 'save'), data)
+    const path = pathOf(module, 'save')
+    debugLog(`${this.options.listener ? 'view - ' : ''}deleteData -- ${path}`)
+    return this.session.postForResult(path, data)
   }
 
   deleteForGood(ids: readonly number[]) {

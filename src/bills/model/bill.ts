@@ -264,13 +264,22 @@ export class BillBlock extends Model implements FormulaBlock {
       this.forms.load(),
     ])
     const { isOwn = () => true } = kind
-    const records = answer?.filter((record) => isOwn(record, bill)) ?? []
+    const records = answer?.map(withPlainGuids).filter((record) => isOwn(record, bill)) ?? []
     // What the user has put in meanwhile stays, and so does what belongs to other records.
     const isAddition = this.loads.size > 1 || table.isModified
     if (isAddition) for (const record of records) table.putRowFromMap(record)
     else table.loadRows(records)
   }
 }
+
+/** Some servers fill up the guids by which records belong together with blanks. */
+const withPlainGuids = (record: JsonMap): JsonMap =>
+  Object.fromEntries(
+    Object.entries(record).map(([name, value]) => [
+      name,
+      typeof value === 'string' && /guid$/i.test(name) ? value.trim() : value,
+    ]),
+  )
 
 function isThere({ editState, rec_guid }: BillFile | FileDirectory, parent?: JsonMap) {
   const guid = textOf(parent?.recguid)
@@ -425,12 +434,15 @@ function buildBlocks(
   const { fix_form, ...added } = isJsonMap(form.sub) ? form.sub : {}
   // Only below another part its name counts in any letter case.
   const nameOf = ({ name }: JsonMap) => (above ? textOf(name).toLowerCase() : textOf(name))
+  const kindOfAnyName = Object.values(kinds).find(({ isOfAnyName }) => isOfAnyName)
   const named = listMaps(fix_form)
   const implied = Object.entries(kinds).flatMap(([name, { isImplied }]) =>
     isImplied && !named.some((entry) => nameOf(entry) === name) ? { name } : [],
   )
   return [
-    ...[...named, ...implied].flatMap((entry) => build(entry, 'fixed', kinds[nameOf(entry)])),
+    ...[...named, ...implied].flatMap((entry) =>
+      build(entry, 'fixed', kinds[nameOf(entry)] ?? kindOfAnyName),
+    ),
     ...Object.entries(added).flatMap(([key, entries]) => {
       if (key === 'customize_table') return listMaps(entries).flatMap(buildCustomTable)
       return key === 'customize_form' ? listMaps(entries).flatMap(buildCustomForm) : []

@@ -57,6 +57,8 @@ export interface BlockKind {
   readonly caption?: string
   /** The server doesn't tell of it: it is always there. */
   readonly isImplied?: boolean
+  /** What stands there is such a part, whatever the server calls it. */
+  readonly isOfAnyName?: boolean
   /** The fields of its records, where the server describes no form of them. */
   readonly fields?: readonly FieldDefinition[]
   /** The server path of its records; one that begins with "/" lies below that of the module. */
@@ -85,6 +87,8 @@ export interface BlockKind {
   readonly isOfGoods?: boolean
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */
   readonly formulaKey?: string
+  /** Where it stands on the page that shows a record, whatever the server's order; from 0 on. */
+  readonly placeInView?: number
   /** It has no place where the bill is edited. */
   readonly isOnlyToView?: boolean
   /** Its rows come from other bills, and none is added by hand: it has imports of its own, or only its bill has some. */

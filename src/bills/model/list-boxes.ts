@@ -1,4 +1,4 @@
-import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { BillModule } from './module'
 import { standingOf } from './standing'
@@ -62,11 +62,10 @@ export function isInBox(
   )
 }
 
-/** All of a module that the server tells at once, or those below one of them. */
+/** All of a module that the server tells at once, or those below one of them. Lists can do without any. */
 export async function loadListBoxes(session: UserSession, moduleId: number, parentId?: number) {
   const data = { module_id: moduleId, ...(parentId !== undefined && { parent_id: parentId }) }
-  const rows = await session.loadDataList('box/get', { data })
-  return rows.map(parseListBox)
+  return listMaps(await session.getPostDataList('box/get', { data })).map(parseListBox)
 }
 
 export function parseListBox(map: JsonMap): ListBox {

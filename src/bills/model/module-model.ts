@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
@@ -70,11 +71,12 @@ export class ModuleModel {
     }
     const [boxes, tasks] = await Promise.all([
       (module.loadBoxes ?? loadListBoxes)(this.session, module_id),
-      module.tasks ? loadCustomTasks(this.session, module.module_name) : [],
+      // All else can be done without them.
+      module.tasks ? loadCustomTasks(this.session, module.module_name).catch(debugLog) : [],
       this.forms.load(),
     ])
     this.boxes = boxes
-    this.customTasks = tasks
+    this.customTasks = tasks ?? []
     return this
   }
 

@@ -140,6 +140,8 @@ export interface ActionTarget {
   session: UserSession
   /** Hears what has become of the record. */
   listener: RecordListener
+  /** Opens the record, where it was found in a list. */
+  goOn: () => unknown
 }
 
 /** By what the server numbers records: a module, and a rule of its. */

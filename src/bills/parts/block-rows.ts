@@ -16,10 +16,6 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
   const openDetails = (row: JsonMap) =>
     detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row), parent))
   const open = openRecord ?? (detailRoute && openDetails)
-  const showProduct = (row: JsonMap) => ({
-    title: translateKey('common.show_product'),
-    action: () => openRowProduct(row),
-  })
   let isFirst = true
   return new PagedRows<JsonMap>({
     rowKey: idOf,
@@ -31,9 +27,15 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
       return block.recordsOf(parent)
     },
     ...(open && { open }),
-    ...(leadsToProducts(block) && { rowActions: (row) => [showProduct(row)] }),
+    ...(leadsToProducts(block) && { rowActions: productActions }),
   })
 }
+
+/** What can be done with a row of goods that is only looked at. */
+export const productActions = (row: JsonMap) =>
+  getPermittedModuleHandler(moduleIds.product)
+    ? [{ title: translateKey('common.show_product'), action: () => openRowProduct(row) }]
+    : []
 
 /** Whether its records are goods that the user may look up. */
 export function leadsToProducts({ kind }: BillBlock) {

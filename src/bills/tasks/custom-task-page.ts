@@ -7,8 +7,9 @@ import { PagedRows } from '@/ui/lists/paged-rows'
 import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
-import { productThumbnailUrl } from '../product-images/product-thumbnail'
 import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
+import { productActions } from '../parts/block-rows'
+import { productThumbnailUrl } from '../product-images/product-thumbnail'
 
 interface TaskBill {
   head: JsonMap
@@ -21,6 +22,8 @@ export class CustomTaskPage extends Page implements RecordListener {
   /** The chosen bill; empty: none. */
   billId = ''
   productIds: readonly string[] = []
+  /** All of its goods are chosen. */
+  private isWhole = true
   private lastTapped = ''
   private readonly session = currentSession()
   /** What was asked for once. */
@@ -57,8 +60,9 @@ export class CustomTaskPage extends Page implements RecordListener {
 
   /** What can be made of the chosen bill. */
   get actions() {
-    const { billId: id, productIds } = this
+    const { billId: id, isWhole } = this
     const record = this.list.rows.find((row) => this.isChosen(row))
+    const productIds = isWhole ? [] : this.productIds
     return record ? this.args.actionsFor({ id, record, productIds, opener: this }) : []
   }
 
@@ -96,6 +100,7 @@ export class CustomTaskPage extends Page implements RecordListener {
       rowKey: keyOf,
       pageSize: Infinity,
       query: async () => bill.products,
+      ...(this.task.task_type === 1 && { rowActions: productActions }),
     })
     for (const productId of this.isChosen(row) ? this.productIds : []) {
       products.selection.toggleRow(productId)
@@ -104,7 +109,9 @@ export class CustomTaskPage extends Page implements RecordListener {
     const selection = { isByRow: true, records: { fields }, rows }
     const props = { title: this.title, selection, record: bill.head, list: products }
     const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
-    if (chosen) this.choose(chosen.length ? id : '', chosen)
+    if (!chosen) return
+    this.choose(chosen.length ? id : '', chosen)
+    this.isWhole = chosen.length === bill.products.length
   }
 
   private billIdOf(row: JsonMap) {
@@ -115,6 +122,7 @@ export class CustomTaskPage extends Page implements RecordListener {
     this.lastTapped = billId
     this.billId = billId
     this.productIds = productIds
+    this.isWhole = true
   }
 
   /** A failure is shown, and the next time asks again. */

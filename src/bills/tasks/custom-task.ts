@@ -25,10 +25,11 @@ export interface CustomTask {
   productFields: readonly FieldDefinition[] | undefined
 }
 
-/** The bill of a task that the user has chosen, as the list shows it, with some of its goods. */
+/** The bill of a task that the user has chosen, as the list shows it. */
 export interface ChosenBill {
   id: string
   record: JsonMap
+  /** Those of its goods that he wants; none: all. */
   productIds: readonly string[]
   /** Hears of what is made from it. */
   opener: RecordListener

@@ -3,9 +3,11 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import type { PagedRows } from '@/ui/lists/paged-rows'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { CustomTaskRouteArgs } from '../model/route-args'
+import { getOrCreateModuleModel } from '../model/module-model'
 import { loadCustomTasks, type ChosenBill } from './custom-task'
 import { CustomTaskPage } from './custom-task-page'
 import { buildTaskMenu } from './task-menu'
@@ -18,7 +20,7 @@ const showSheet = vi.hoisted(() => vi.fn<(panel: Sheet) => Promise<string[] | un
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: showSheet } }))
 
 const server = await connectSampleServer()
-await startSignedInSession(await login('demo123', 'demo'))
+await startSignedInSession(await login('demo123', 'boss'))
 const tasks = await loadCustomTasks(currentSession(), 'purchase')
 
 const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
@@ -45,6 +47,7 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   const all = page.productIds.length
   expect(all).toBeGreaterThan(0)
   expect(page.actions).toEqual([{ title: `${first.id}` }])
+  expect(actionsFor.mock.lastCall?.[0].productIds).toEqual([])
 
   showSheet.mockImplementation(async ({ props: { list } }) => {
     await list.loadMore()
@@ -53,6 +56,8 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   })
   await page.list.openRow(first)
   expect([page.isChosen(first), page.productIds.length]).toEqual([all > 1, all - 1])
+  expect(page.actions).toHaveLength(1)
+  expect(actionsFor.mock.lastCall?.[0].productIds).toHaveLength(all - 1)
   expect(requestsTo('purchase/task-get')).toHaveLength(1)
 
   server.disturb('purchase/task-product', { status: 500, body: '' })
@@ -89,4 +94,14 @@ test('the add menu leads to the tasks of a module that has some', () => {
   for (const { action } of buildTaskMenu({ module, customTasks })) action?.()
   expect(push.mock.calls.map(([route]) => route)).toEqual(['/custom_task', '/purchase/my_task'])
   expect(buildTaskMenu({ module: sale, customTasks })).toEqual([])
+})
+
+test('a module opens without its tasks and its boxes', async () => {
+  const refused = { body: JSON.stringify({ err_code: 1, err_msg: 'no boxes' }) }
+  server.disturb('purchase/task-structure', { status: 500, body: '' })
+  server.disturb('box/get', refused)
+  const { customTasks, boxes } = await getOrCreateModuleModel(purchase)
+  server.disturb('purchase/task-structure')
+  server.disturb('box/get')
+  expect([customTasks, boxes]).toEqual([[], []])
 })

@@ -6,7 +6,7 @@ import type { TextRewriter } from '@/forms/display/shown-field'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { createBillRows, type BillRows, type ListedModule } from '../list/bill-rows'
-import { Bill } from '../model/bill'
+import { Bill, type BillBlock } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
 import {
   BillEditRouteArgs,
@@ -65,11 +65,19 @@ export class BillViewPage extends Page implements RecordListener {
     return this.shown?.bill.model.caption ?? translateKey(this.module.title)
   }
 
-  /** The parts that have a tab, in the server's order. */
+  /** What the page is called, before it says that it shows details. */
+  get subject() {
+    return this.caption
+  }
+
+  /** The parts that have a tab, in the server's order but for those that have a place of their own. */
   get blocks() {
-    return this.bill.blocks.filter(
-      ({ isShownInView, kind }) => isShownInView && kind.look !== 'layout',
-    )
+    const blocks: BillBlock[] = []
+    for (const block of this.bill.blocks) {
+      const { look, placeInView = blocks.length } = block.kind
+      if (look !== 'layout') blocks.splice(placeInView, 0, block)
+    }
+    return blocks.filter(({ isShownInView }) => isShownInView)
   }
 
   /** What can be done with the record, in the order of the buttons. Lists offer the same, but for the editing. */

@@ -8,6 +8,7 @@ import express from '@/modules/express'
 import product from '@/modules/product'
 import { ProductRows } from '@/modules/product/product-rows'
 import sale from '@/modules/sale'
+import settlement from '@/modules/settlement'
 import { inboundBills } from '@/modules/warehouse/inbound'
 import {
   longContractId,
@@ -219,6 +220,21 @@ test('what can be done with a product depends on where it lies', async () => {
   expect((await titles(live, undefined, true))[1]).toContain('product.disable_product')
 })
 
+test('some parts have a place of their own', async () => {
+  await signIn('boss')
+  const { page } = await open(settlement, 1)
+  const names = ['attachment', 'product', 'shipping', 'head_info', 'bill_sum']
+  page.bill.model.forms.structure = { sub: { fix_form: names.map((name) => ({ name })) } }
+  await page.refresh()
+  expect(page.blocks.map(({ name }) => name)).toEqual([
+    'attachment',
+    'shipping',
+    'head_info',
+    'bill_sum',
+    'product',
+  ])
+})
+
 test('what belongs to a row shows with that row only', async () => {
   await signIn('boss')
   const { page } = await open(product, 1)
@@ -246,14 +262,15 @@ test.each([
 ])('%s', async (_rule, module, expected) => {
   await signIn('boss')
   const model = await getOrCreateModuleModel(module)
-  const location = { name: 'Location' }
-  const fix_form = [{ name: 'product', sub: { fix_form: [location] } }, { name: 'image_info' }]
+  const below = { fix_form: [{ name: 'Location' }, { name: 'shelves' }] }
+  const fix_form = [{ name: 'product', sub: below }, { name: 'image_info' }]
   const hidden = fix_form.map((part) => ({ ...part, edit_visible: '0', detail_visible: '0' }))
   model.forms.structure = { ...model.structure, sub: { fix_form: hidden } }
   const { blocks } = new Bill(model, 1)
   const placeOf = ({ isShownInEdit, isShownInView }: BillBlock) =>
     [isShownInEdit && 'edit', isShownInView && 'view'].filter(Boolean).join(' ') || 'hidden'
   expect(Object.fromEntries(blocks.map((block) => [block.name, placeOf(block)]))).toEqual(expected)
-  const places = module.blocks.product?.blocks?.location && 'Location'
-  expect(blocks[0]?.childBlocks.find(({ name }) => name === 'Location')?.name).toBe(places)
+  const places = blocks[0]?.childBlocks.filter(({ kind }) => kind.look === 'rows')
+  const hasPlaces = !!module.blocks.product?.blocks?.location
+  expect(places?.map(({ name }) => name)).toEqual(hasPlaces ? ['Location', 'shelves'] : [])
 })

@@ -23,7 +23,8 @@ export function buildTrackingPayload({ head, blocks }: Bill, config: TrackingCon
       })),
       customize_table: blocks
         .filter(({ origin }) => origin === 'customTable')
-        .map(buildCustomTablePayload),
+        // They belong to the follow-up itself.
+        .map((block) => buildCustomTablePayload(block, '')),
       customize_form: blocks
         .filter(({ origin }) => origin === 'customForm')
         .map((block) => ({

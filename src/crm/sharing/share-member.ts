@@ -14,6 +14,8 @@ interface Marked extends PickOption {
 /** A user, or a group of users, whom a customer is shared with. */
 export interface ShareMember extends Marked {
   isGroup: boolean
+  /** What the server takes it for: it may know several kinds of groups. */
+  membertype: number
   /** They see only the modules listed. Users see all. */
   moduleisnotall: boolean
   editctinfo: boolean
@@ -48,6 +50,7 @@ export function parseShareMember(
     key,
     text: nameOf({ key, isGroup }),
     isGroup,
+    membertype: Number(membertype),
     moduleisnotall: isTrue(moduleisnotall),
     editctinfo: isTrue(editctinfo),
     modules: own.map((module) => ({
@@ -72,6 +75,7 @@ export function addMembers(
       key,
       text,
       isGroup,
+      membertype: isGroup ? GROUP : USER,
       moduleisnotall: false,
       editctinfo: false,
       modules: [],
@@ -98,10 +102,10 @@ export function buildShareBody(customerId: number, members: readonly ShareMember
 }
 
 function toEntry(custid: number, member: ShareMember) {
-  const { edit_mode, id, key, isGroup, modules } = member
+  const { edit_mode, id, key, isGroup, membertype, modules } = member
   const whose = {
     custid,
-    membertype: isGroup ? GROUP : USER,
+    membertype,
     usergroupid: isGroup ? Number(key) : null,
   }
   const newId = nextId(modules)

@@ -95,7 +95,7 @@ describe('the records of a table', () => {
   })
 
   it('are told apart also where the server gives them no keys, each time they come', () => {
-    const records = [{ goodsnum: 1 }, { ID: null, goodsnum: 2 }, { goodsnum: 3 }]
+    const records = [{ goodsnum: 1 }, { ID: null, goodsnum: 2 }, { id: 0, goodsnum: 3 }]
     const table = openTable(records)
     const keys = () => [...table.rows.values()].map(({ data }) => data.id)
     expect([keys(), table.isModified]).toEqual([[-1, -2, -3], false])

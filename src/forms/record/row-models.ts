@@ -62,9 +62,7 @@ export class RowModels extends Model {
         row.applyFormData(data)
         this.rows.set(id, row)
         this.lowestId = Math.min(this.lowestId, id)
-      } else if (id !== 0) {
-        this.createRow(id, data)
-      }
+      } else this.createRow(id, data)
     }
     this.lostRows ||= [...known.keys()].some((id) => !this.rows.has(id))
     this.announceRows()
@@ -159,11 +157,12 @@ export class RowModels extends Model {
     return this.lowestId - 1
   }
 
+  /** Some servers give 0 to what they have only worked out, and not stored. */
   private idOf(record: JsonMap) {
     const { keyField } = this
     const name = Object.keys(record).find((key) => key.toLowerCase() === keyField)
     const id = Number((name && record[name]) ?? NaN)
-    return Number.isInteger(id) ? id : undefined
+    return Number.isInteger(id) && id !== 0 ? id : undefined
   }
 }
 

@@ -29,8 +29,8 @@ export const openNewBill = (moduleId: number, { opener, ...beginning }: Beginnin
 interface TaskOffer {
   title: string
   kind: string
-  /** In lists that the company has set up: the number by which one says that it is only for the other kind. */
-  exceptFor?: number
+  /** In lists that the company has set up: the number by which one says that it is for this kind alone. */
+  onlyFor?: number
   /** In the module's own list: the right for the owner of the bill, and the import, unless the bill doesn't fit. */
   right: number
   importFor: (bill: JsonMap) => number | undefined
@@ -41,10 +41,12 @@ export const offersOfTasks =
   (moduleId: number, values: RecordValues, offers: readonly TaskOffer[]) =>
   (task: CustomTask, { id, record, productIds, opener }: ChosenBill): ActionMenuEntry[] => {
     const isOwnList = task.task_type === 1
-    const isOffered = ({ exceptFor, right }: TaskOffer) =>
+    const isForKind = ({ onlyFor }: TaskOffer) =>
+      !onlyFor || [0, onlyFor].includes(task.import_ext_type)
+    const isOffered = (offer: TaskOffer) =>
       isOwnList
-        ? hasUserRight(right, textOf(record.opcode))
-        : hasUserRight(task.tag_num) && (!exceptFor || task.import_ext_type !== exceptFor)
+        ? hasUserRight(offer.right, textOf(record.opcode))
+        : task.task_type === 0 && hasUserRight(task.tag_num) && isForKind(offer)
     return offers.filter(isOffered).flatMap(({ title, kind, importFor }) => {
       const importKind = isOwnList ? importFor(record) : task.import_kind
       const source = importKind && { importKind, ids: [id], rowIds: productIds }

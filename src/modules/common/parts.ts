@@ -69,6 +69,7 @@ export const withoutZeros: TextRewriter = (text, fieldName, data) =>
 
 export const headInfoPart: BlockKind = {
   look: 'card',
+  placeInView: 2,
   path: 'common/head-info-data',
   rows: shippingPartyRules,
   rewrite(text, fieldName, data, { bill }) {
@@ -108,6 +109,7 @@ export const headInfoPart: BlockKind = {
 export const freightPart = (path: string, field: string): BlockKind => ({
   look: 'card',
   path,
+  placeInView: 1,
   rows: { fields: { [field]: { options: ['Freight Collect', 'Freight Prepaid'] } } },
 })
 
@@ -118,3 +120,6 @@ export const billSumPart: BlockKind = {
   hiddenFields: ['moduleid', 'billid'],
   rows: packingTotalRules,
 }
+
+/** The same on the papers of a shipment. */
+export const shippingSumPart: BlockKind = { ...billSumPart, placeInView: 3 }

@@ -48,6 +48,14 @@ it('marks a customer, gives him away and claims him back', async () => {
   // Somebody was faster.
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.text).toContain('已被其他人领取')
+  expect(told.pop()).toEqual([[3], { removed: true }])
+  // Whoever has too many customers already leaves him where he is.
+  const customers = server.store.recordsOf(customersOfServer)
+  customers.put({ ...customers.find(3), status: '2' })
+  const refused = { failed: [{ log_info: '已达上限' }], succeed: [] }
+  server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: refused }) })
+  await run(lost, 'customer.set_as_own_client')
+  expect([overlay.content?.text, told.length]).toEqual(['已达上限', 0])
   server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: null }) })
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.look).toBe('error')

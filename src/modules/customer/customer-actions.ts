@@ -1,4 +1,5 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
@@ -11,7 +12,7 @@ import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
-import { openModulePage } from '@/bills/registry/module-handlers'
+import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
 import { customerMarks, type MarkKind } from './customer-marks'
 
 export const IN_PUBLIC_POOL = '2'
@@ -52,16 +53,19 @@ export class CustomerActions {
     const { opcode, custname } = this.customer
     const customer = { id: this.id, name: textOf(custname) }
     const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
+    const openProducts = () => openModulePage('/product', new BillListRouteArgs({ customer }))
+    const mayOpen = (module: keyof typeof moduleIds) =>
+      hasModuleRight(this.session, moduleIds[module])
     const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
     return [
-      entry('send_email', 'email', () => this.mailCustomerContact()),
+      ...(mayOpen('mail') ? [entry('send_email', 'email', () => this.mailCustomerContact())] : []),
       entry('customer_contact', 'contacts', () => this.noteContact()),
-      entry('mail_exchange', 'mark_email_unread', () => openPage('/mail')),
+      ...(mayOpen('mail')
+        ? [entry('mail_exchange', 'mark_email_unread', () => openPage('/mail'))]
+        : []),
       ...this.ownerEntries,
-      entry('view_files', 'folder', () => openPage('/file')),
-      entry('view_products', 'category', () =>
-        openModulePage('/product', new BillListRouteArgs({ customer })),
-      ),
+      ...(mayOpen('file') ? [entry('view_files', 'folder', () => openPage('/file'))] : []),
+      ...(mayOpen('product') ? [entry('view_products', 'category', openProducts)] : []),
       ...(mayShare ? [entry('share', 'share', () => this.share())] : []),
       ...(this.place === 'claims' ? this.reviewEntries : []),
     ]
@@ -198,6 +202,7 @@ export class CustomerActions {
       const answer = await this.session.getPostData('customer/claim', { data: { data: [claim] } })
       const [failed] = listMaps(answer?.failed)
       if (failed) {
+        if (!(await this.isStillFree())) this.listener.onRowsChanged([this.id], { removed: true })
         showInfoToast(textOf(failed.log_info))
         return false
       }
@@ -209,6 +214,13 @@ export class CustomerActions {
       this.listener.onRowsChanged([this.id], {})
       return true
     })
+  }
+
+  /** Once a colleague has claimed him, the server may no longer show him. */
+  private async isStillFree() {
+    const data = { bill_id: this.id }
+    const customer = await this.session.loadData('customer/get', { data }).catch(() => undefined)
+    return textOf(customer?.status) === IN_PUBLIC_POOL
   }
 
   private reviewCustomerClaim({ type, done, failed }: (typeof reviews)[number]) {

@@ -2,6 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/definition'
+import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { contactRecordRows } from '../contact-info/contact-record'
 import { contactComments } from './contact-comments'
@@ -21,6 +22,8 @@ async function mayEditCustomer({ id, opcode }: JsonMap) {
   const answer = await currentSession().loadData('customer/allowed-edit', { data })
   return answer?.allowed_edit === true
 }
+
+const ofCustomer: BlockKind['query'] = ({ bill }) => ({ bill_id: bill.id })
 
 export default defineModule({
   ...billModuleEntry(100),
@@ -45,6 +48,7 @@ export default defineModule({
     contact: {
       look: 'rows',
       path: 'customer/contact',
+      query: ofCustomer,
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
       formulaKey: '{frmCustEdit.FTTblLinker}',
@@ -58,6 +62,8 @@ export default defineModule({
     contact_info: {
       look: 'rows',
       path: 'customer/contact-info',
+      placeInView: 1,
+      query: ofCustomer,
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
       rows: contactRecordRows,

@@ -1,6 +1,6 @@
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { billSumPart, freightPart, goodsPart, headInfoPart } from '../common/parts'
+import { freightPart, goodsPart, headInfoPart, shippingSumPart } from '../common/parts'
 import { declaredCodeRules, shippingCosts, shippingHead } from '../common/shipping'
 import { hideEntrustingCustomer, unitOfDictionary } from '../common/trade-rules'
 
@@ -49,6 +49,6 @@ export default defineModule({
     }),
     shipping: freightPart('/shipping', 'carriagemode'),
     head_info: headInfoPart,
-    bill_sum: billSumPart,
+    bill_sum: shippingSumPart,
   },
 })

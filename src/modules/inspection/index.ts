@@ -7,6 +7,8 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { typedChoice, type FieldSetups } from '@/bills/rules/field-setups'
 import { lockFields } from '@/bills/rules/prepare-record'
+import { BillViewPage } from '@/bills/view/bill-view-page'
+import { translateKey } from '@/core/translations'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { pages } from '@/ui/page-stack/pages'
 import { openNewBill } from '../common/new-bill'
@@ -119,11 +121,19 @@ const inspection = defineModule({
 
 export default inspection
 
+class ReportViewPage extends BillViewPage {
+  /** The record itself is an inspection like any other. */
+  override get subject() {
+    return translateKey(this.module.title)
+  }
+}
+
 /** What an inspection has found: the same record with other parts. */
 export const inspectionReports: ModuleDefinition = {
   ...inspection,
   title: 'inspection.inspection_reports',
   routes: reportRoutes,
+  viewPage: ReportViewPage,
   add_right: undefined,
   actions: [],
   formulaKind: 240002,

@@ -38,6 +38,7 @@ async function choose(module: ModuleDefinition, record: JsonMap, title: string) 
 test.each([
   ['in the trash', { status: '1', slipstatus: '3' }, 0, 'cancel'],
   ['registered', { slipstatus: '1' }, 2, 'register'],
+  ['registered by a server that does not say so', {}, 2, 'register'],
   ['in a box of those that are claimed', { slipstatus: '2' }, 7, 'not_all_claiming'],
   [
     'with its own number, whatever the box',

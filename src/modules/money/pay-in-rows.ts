@@ -25,7 +25,7 @@ export class PayInRows extends BillRows {
 
   override buildStatusTags(row: JsonMap): BillTag[] {
     if (textOf(row.status) === '1') return super.buildStatusTags(row)
-    const stage = textOf(row.slipstatus)
+    const stage = textOf(row.slipstatus ?? REGISTERED)
     if (stage !== BEING_CLAIMED) return stages[stage] ? [stages[stage]] : []
     const box = row.___boxvalue_field ?? this.options.box?.()?.box_value
     const caption = claims[Number(box)]

@@ -29,7 +29,11 @@ export class ProductRows extends BillRows {
   protected override mayDelete(row: JsonMap) {
     const folder = this.isSingle ? undefined : this.folder()
     if (folder) return mayChangeFolder(folder)
-    return super.mayDelete(this.withApproval(row)) && row.____can_delete !== false
+    const product = this.withApproval(row)
+    if (!this.isSingle || !isLive(row)) {
+      return super.mayDelete(product) && row.____can_delete !== false
+    }
+    return textOf(product.approvestatus) === this.deletableStatus && row.____can_delete === true
   }
 
   private get isSingle() {

@@ -66,14 +66,14 @@ export default defineModule({
       {
         title: 'task.new_finished_products',
         kind: 'product',
-        exceptFor: 2,
+        onlyFor: 1,
         right: 210101,
         importFor: ({ producttype }) => (Number(producttype ?? 0) === 0 ? 210105 : undefined),
       },
       {
         title: 'task.purchase_new_accessories',
         kind: 'part',
-        exceptFor: 1,
+        onlyFor: 2,
         right: 210120,
         importFor: ({ producttype }) => [210112, 210105][Number(producttype ?? 0)],
       },

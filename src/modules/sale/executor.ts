@@ -8,16 +8,11 @@ export const changeExecutor: ModuleAction = {
   title: 'sale.change_executor',
   icon: 'person_add',
   right: 170017,
-  async run({ id, session, listener }) {
+  async run({ id, session }) {
     const [user] = (await openUserPicker()) ?? []
     if (!user) return
     const data = { idlist: `${id}`, opcode: user.key, assigntype: '0' }
-    const assign = async () => {
-      const isDone = await session.postForResult('sale/executor', data)
-      if (isDone) listener.onRecordSaved(id, { opcode: user.key, opname: user.text })
-      return isDone
-    }
-    await runOperation(assign, {
+    await runOperation(() => session.postForResult('sale/executor', data), {
       waiting: translateKey('sale.changing_please_wait'),
       done: translateKey('public.operation_success'),
     })

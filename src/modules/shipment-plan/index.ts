@@ -1,6 +1,6 @@
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { billSumPart, freightPart, goodsPart } from '../common/parts'
+import { freightPart, goodsPart, shippingSumPart } from '../common/parts'
 import { shippedCodeRules, shippingCosts, shippingHead } from '../common/shipping'
 
 export default defineModule({
@@ -41,6 +41,6 @@ export default defineModule({
       rows: { rules: shippedCodeRules },
     }),
     booking: { ...freightPart('/booking', 'freightmode'), masterKey: 'carrydetailid' },
-    bill_sum: billSumPart,
+    bill_sum: shippingSumPart,
   },
 })

@@ -1,6 +1,6 @@
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { billSumPart, freightPart, goodsPart, headInfoPart } from '../common/parts'
+import { freightPart, goodsPart, headInfoPart, shippingSumPart } from '../common/parts'
 import { shippedCodeRules, shippingCosts, shippingHead } from '../common/shipping'
 import { gatherContracts } from './contracts'
 
@@ -62,6 +62,6 @@ export default defineModule({
     }),
     booking: freightPart('/booking', 'freightmode'),
     head_info: headInfoPart,
-    bill_sum: billSumPart,
+    bill_sum: shippingSumPart,
   },
 })

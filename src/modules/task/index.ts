@@ -87,14 +87,14 @@ export default defineModule({
       {
         title: 'sale.finished_task',
         kind: 'product',
-        exceptFor: 2,
+        onlyFor: 1,
         right: 180101,
         importFor: () => 180104,
       },
       {
         title: 'sale.accessory_task',
         kind: 'part',
-        exceptFor: 1,
+        onlyFor: 2,
         right: 180116,
         importFor: () => 180104,
       },

@@ -29,6 +29,10 @@ const uses: Readonly<Record<string, string>> = {
 }
 
 class InboundNoticeRows extends NoticeRows {
+  protected override isAwaited(row: JsonMap) {
+    return isOpen(row)
+  }
+
   protected override async sendRemoval(row: JsonMap) {
     if (isLive(row)) await this.checkInNoticeDeletable(this.idOf(row))
     return super.sendRemoval(row)

@@ -4,7 +4,6 @@ import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
-import { buildModuleActions } from '@/bills/actions/module-actions'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -180,16 +179,24 @@ test('a notice is completed by hand, opened again, and stays as long as it is in
   const notice = rows.list.rows.find(({ leftnum, status }) => Number(leftnum) && status === '0')
   const id = Number(notice?.id)
   const shown = () => rows.list.findRow(id) ?? {}
-  const offered = () => buildModuleActions(inboundNotice, shown(), rows).map(({ title }) => title)
-  const run = () => buildModuleActions(inboundNotice, shown(), rows)[0]?.action?.()
+  const entries = () => rows.buildRowMoreActions(shown())
+  const offered = async () => (await entries()).map(({ title }) => title)
+  const run = async () => (await entries())[1]?.action?.()
   const left = shown().leftnum
+  expect(await offered()).toEqual([
+    'product.generate_reports',
+    'warehouse.manual_complete',
+    'module.warehouse_inbound_purchase',
+    'module.warehouse_inspection',
+  ])
 
-  run()
-  await vi.waitFor(() => expect(shown().leftnum).toBe(0))
-  expect(offered()).toEqual(['warehouse.undo_manual_complete'])
-  run()
+  await run()
+  await vi.waitFor(() => expect(openPage).toHaveBeenCalledOnce())
+  expect(openPage.mock.lastCall?.[0]).toBe('/warehouse/in_notify/view')
+  expect(shown().leftnum).toBe(0)
+  expect(await offered()).toEqual(['product.generate_reports', 'warehouse.undo_manual_complete'])
+  await run()
   await vi.waitFor(() => expect(shown().leftnum).toBe(left))
-  expect(offered()).toEqual(['warehouse.manual_complete'])
 
   // Its goods came in long ago.
   expect(await rows.removeRow({ id: 501, status: '0' })).toBe(false)

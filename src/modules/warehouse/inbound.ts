@@ -36,6 +36,8 @@ interface Inbound {
   /** What nobody changes in its goods any more once they are in, besides what is so in all. */
   settled: readonly string[]
   imports?: EditRules['imports']
+  /** What comes back can be saved before all of it has its places. */
+  isReturn?: true
   /** The field of the places with the id of the bill. */
   placesKey?: string
   /** The field with the key of a place, if the server doesn't name it. */
@@ -145,7 +147,7 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
     formulaKey: `{${form}.FTTable1}`,
     formulaKind,
     head: { ...head(moduleId, storeType), ...(bill.imports && { imports: bill.imports }) },
-    checkBeforeSave: checkLocationQuantities(goingIn),
+    ...(!bill.isReturn && { checkBeforeSave: checkLocationQuantities(goingIn) }),
     blocks: {
       product: goodsPart({
         keyField: 'instoreproductid',
@@ -203,6 +205,7 @@ export const inboundBills = {
   materialBack: inbound(6313, {
     module_name: 'productionBack',
     formula: ['frmProduceMatBackEdit', 0],
+    isReturn: true,
     editRights: [631308, 631340],
     revokeRight: 631315,
     report: { module_id: 631301, catalog_id: 631321 },
@@ -213,6 +216,7 @@ export const inboundBills = {
   saleBack: inbound(6314, {
     module_name: 'saleBack',
     formula: ['frmSaleBackEdit', 0],
+    isReturn: true,
     editRights: [631412, 631440],
     revokeRight: 631415,
     report: { module_id: 631401, catalog_id: 631421 },

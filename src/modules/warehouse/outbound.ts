@@ -8,13 +8,7 @@ import type { EditRules } from '@/bills/rules/edit-rules'
 import type { FieldSetups } from '@/bills/rules/field-setups'
 import { loadStorageFilter } from '@/forms/storage-filter'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
-import {
-  checkLocationQuantities,
-  goingOut,
-  passWarehouseOn,
-  placesPart,
-  warehouseOfBill,
-} from '@/warehouse/places'
+import { goingOut, passWarehouseOn, placesPart, warehouseOfBill } from '@/warehouse/places'
 import {
   allScans,
   scanProductCodeIntoSection,
@@ -138,7 +132,8 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     formulaKey: `{${form}.FTTable1}`,
     formulaKind: bill.formulaKind ?? own(1),
     head: head(bill),
-    checkBeforeSave: stockPath ? checkTaken : checkLocationQuantities(goingOut),
+    // What goes back to a supplier can be saved before all of it has its places.
+    ...(stockPath && { checkBeforeSave: checkTaken }),
     blocks: {
       product: goodsPart({
         masterKey: 'outstoreid',

@@ -5,8 +5,9 @@ import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { BillViewPage } from '@/bills/view/bill-view-page'
-import { showConfirmDialog } from '@/ui/dialogs'
+import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import counting from './counting'
 import copies from './counting/copies'
@@ -58,6 +59,14 @@ test('the stock is found by many conditions, or by what a label says', async () 
     goods_code_list: 'K1001',
     specno_list: 'K1001-1',
   })
+  // Two warehouses have such a place: the user is asked, and must be able to answer.
+  enter('storage_id', '')
+  vi.mocked(showBottomSheetPanel).mockImplementationOnce(async () => {
+    expect(overlay.blocks).toBe(false)
+    return { key: '102' }
+  })
+  const query = await prepareOperation(() => conditions.buildStockQueryRequest('scanned'))
+  expect(query).toMatchObject({ storage_id: '1', location_id: '102' })
   enter('bar_code', '4711')
   await expect(conditions.buildStockQueryRequest('scanned')).rejects.toThrow('4711')
 })

@@ -31,7 +31,7 @@ export interface PagedRowsOptions<Row> {
   open?: (row: Row) => unknown
   /** The buttons behind a row. */
   rowActions?: (row: Row) => readonly SwipeAction[]
-  /** What can be done with several rows at once; a long press on a row begins to choose them. */
+  /** What can be done with several rows at once; if there is anything, a long press on a row begins to choose them. */
   batchActions?: () => readonly ActionMenuEntry[]
   /** In a table rows are chosen by boxes, which are always there; a tap goes on opening a row. */
   hasBoxes?: boolean
@@ -137,6 +137,14 @@ export class PagedRows<Row> extends Model {
     // The server's rows have moved up, so the next page begins earlier than it did.
     this.covered = Math.max(this.covered - removed, 0)
     if (this.loading) void this.load(this.loading)
+  }
+
+  /** Has the user choose several rows. Answers false where nothing could be done with them. */
+  beginChoice() {
+    const { batchActions, hasBoxes } = this.options
+    if (!hasBoxes && !batchActions?.().length) return false
+    this.selection.enterMultiSelectMode()
+    return true
   }
 
   async openRow(row: Row) {

@@ -158,8 +158,11 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
   }))
 }
 
-/** A table that the company has added takes only what has changed. */
-export function buildCustomTablePayload({ entry, table, link, keyField, kind }: BillBlock) {
+/** A table that the company has added takes only what has changed. `ownerField`: the one that tells whose a row is. */
+export function buildCustomTablePayload(
+  { entry, table, link, keyField, kind }: BillBlock,
+  ownerField = link?.field ?? '',
+) {
   // The server knows whose they are.
   const keys = [keyField, kind.masterKey]
   const changed = [...table.rows]
@@ -169,9 +172,9 @@ export function buildCustomTablePayload({ entry, table, link, keyField, kind }: 
         row.isUnsaved && value !== undefined && !keys.includes(definition.dataKey)
       const fields = row.fields.filter((field) => field.assigned || isFilled(field))
       // Whose row it is stands in no field of the form.
-      const guid = link && textOf(row.data[link.field])
-      const isTold = !guid || fields.some(({ field_name }) => field_name === link.field)
-      const owner = isTold ? [] : [{ name: link.field, value: guid }]
+      const guid = textOf(row.data[ownerField])
+      const isTold = !guid || fields.some(({ field_name }) => field_name === ownerField)
+      const owner = isTold ? [] : [{ name: ownerField, value: guid }]
       const lines = fields
         .filter(({ fieldType }) => fieldType !== 'ftImage')
         .map(

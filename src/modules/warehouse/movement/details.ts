@@ -20,6 +20,7 @@ const detailsBelow = (goods: BillBlock | undefined) =>
 /** They come with their goods; what can be changed is how much of them goes. */
 export const detailsPart: BlockKind = {
   look: 'rows',
+  isOfAnyName: true,
   path: '/detail',
   masterKey: 'transferid',
   link: { field: 'sourceguid', parentField: 'recguid' },

@@ -1,11 +1,12 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import type { QueryScheme } from '@/bills/search/query-scheme'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/record/form-field'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { makeScheme, pickProductsForQuery, type Condition } from '@/warehouse/conditions'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
@@ -175,7 +176,8 @@ export class StockConditions extends Model {
     const options = await Promise.all(
       found.map(async (place) => ({ key: place.key, text: (await nameOfWarehouse(place)) ?? '' })),
     )
-    const chosen = await openSelectionSheet(options, { title: translateKey('module.warehouse') })
+    const title = translateKey('module.warehouse')
+    const chosen = await askMeanwhile(() => openSelectionSheet(options, { title }))
     return found.find(({ key }) => key === chosen?.key)
   }
 
@@ -197,5 +199,5 @@ const nameOfWarehouse = async ({ filter }: DictionaryItem) =>
   (await entriesOf('DictStorage')).find(({ key }) => key === filter)?.value
 
 function fail(caption: string, value: unknown): never {
-  throw new Error(`${translateKey(caption)}${textOf(value)}${translateKey('warehouse.not_found')}!`)
+  throw new Error(`${withCaption(caption, value)}${translateKey('warehouse.not_found')}!`)
 }
