@@ -1,7 +1,6 @@
 // Below the goods of a bill stand the places of their warehouse which they go to, or come from.
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
-import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -22,9 +21,11 @@ export const goingOut: StockSide = { warehouse: 'outstorageid', quantity: 'goods
 export const sumOf = (rows: readonly JsonMap[], field: string) =>
   rows.reduce((sum, row) => addDecimals(sum, Number(row[field]) || 0), 0)
 
-/** The part that keeps the places of the goods in this one. */
+const PLACES_PATH = '/location'
+
+/** The part that keeps the places of the goods in this one. Servers differ in its name. */
 export const placesBelow = (goods: BillBlock | undefined) =>
-  goods?.childBlocks.find(({ name }) => equalsIgnoringCase(name, 'location'))
+  goods?.childBlocks.find(({ kind }) => kind.path === PLACES_PATH)
 
 /** The places of one row of goods. */
 export const placesOf = (places: BillBlock, { data }: RecordRowModel) =>
@@ -56,7 +57,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
   return {
     look: 'rows',
     isOfAnyName: true,
-    path: '/location',
+    path: PLACES_PATH,
     link: { field: 'recguid', parentField: 'recguid' },
     // Some delete them by the number of the bill, and add them by its id all the same.
     savedWith(place, { above, bill }) {

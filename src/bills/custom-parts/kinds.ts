@@ -61,11 +61,17 @@ export const declarationSummary: BlockKind = {
   }),
 }
 
-/** What companies add to a form, by the names of the kinds. */
-export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
+type CustomForms = Readonly<Record<string, BlockKind>>
+
+const files: CustomForms = {
   attachment: { look: 'files' },
   image: { look: 'pictures' },
   image_type: { look: 'pictures' },
+}
+
+/** What companies add to a bill, by the names of the kinds. */
+export const billForms: CustomForms = {
+  ...files,
   declare_sum: declarationSummary,
   bank_info: {
     look: 'rows',
@@ -79,20 +85,11 @@ export const customFormBlocks: Readonly<Record<string, BlockKind>> = {
       },
     },
   },
-  cust_spec: {
-    look: 'rows',
-    caption: 'product.specifications_customer',
-    path: 'product/spec-cust',
-    query: ({ bill }) => ({ product_id: bill.id }),
-    masterKey: 'productid',
-    isFixed: true,
-    detailRoute: '/Spec/view',
-    formulaKey: '{frmSpecCust.ftblCustInfo}',
-    rows: {
-      rules: { custname: { fill: { custid: 'id', custno: 'code', shortname: 'shortname' } } },
-    },
-    link: { field: 'masterguid', parentField: 'recguid' },
-  },
+}
+
+/** The same for its goods. */
+export const rowForms: CustomForms = {
+  ...files,
   product_parts: {
     look: 'rows',
     path: 'common/product-parts-data',

@@ -13,7 +13,7 @@ import { nextDetailRowId, RowModels } from '@/forms/record/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import type { BillFile } from '../attachments/bill-file'
 import type { FileDirectory } from '../attachments/file-directory'
-import { customFormBlocks, customTableBlock } from '../custom-parts/kinds'
+import { billForms, customTableBlock, rowForms } from '../custom-parts/kinds'
 import { linkKinds, toLinkParts } from '../custom-parts/linked-data'
 import { goodsPictures, type BlockKind } from './block-kind'
 import { pathOf } from './module'
@@ -62,7 +62,8 @@ export class BillBlock extends Model implements FormulaBlock {
     this.hiddenFields = kind.hiddenFields ?? []
     // Some pages show what the server describes for them, whatever it says besides.
     const shown = origin === 'fixed' && !above ? bill.model.module.showsHiddenParts : undefined
-    this.isShownInView = shown === 'everywhere' || ['', '1'].includes(textOf(detail_visible))
+    this.isShownInView =
+      !kind.takeFromRecord && (shown === 'everywhere' || ['', '1'].includes(textOf(detail_visible)))
     this.isShownInEdit = !kind.isOnlyToView && (!!shown || ['', '1'].includes(textOf(edit_visible)))
     this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id, kind.fields)
     // What belongs to a product names that one, and not the product that it is itself.
@@ -76,18 +77,18 @@ export class BillBlock extends Model implements FormulaBlock {
   }
 
   get caption() {
-    const { caption, form_desc, customize_table } = this.entry
+    const { kind, entry } = this
+    if (kind.caption) return translateKey(kind.caption)
+    const { caption, form_desc, customize_table } = entry
     const own = textOf(caption) || textOf(form_desc) || textOf(customize_table)
-    return (
-      localizeServerText(own) ||
-      translateKey(this.kind.caption ?? fallbackCaptions[this.kind.look] ?? '')
-    )
+    return localizeServerText(own) || translateKey(fallbackCaptions[kind.look] ?? '')
   }
 
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
     const { caption_detail, form_desc } = this.entry
-    return localizeServerText(textOf(caption_detail) || textOf(form_desc)) || this.caption
+    const own = this.kind.caption ? '' : textOf(caption_detail) || textOf(form_desc)
+    return localizeServerText(own) || this.caption
   }
 
   get blockReferenceKey() {
@@ -318,10 +319,7 @@ export class Bill extends Model implements FormulaHead {
     const { module, structure } = model
     this.forms = new TableForms(structure, session)
     this.table = makeTable(this.forms, module.fields.id, module.module_id)
-    const ownBlocks = Object.entries(module.blocks)
-      .filter(([, kind]) => kind.takeFromRecord)
-      .map(([name, kind]) => new BillBlock(this, kind, { name, detail_visible: '0' }))
-    this.blocks = [...buildBlocks(this, structure, module.blocks), ...ownBlocks]
+    this.blocks = buildBlocks(this, structure, module.blocks)
   }
 
   /** The record itself. */
@@ -422,13 +420,14 @@ function buildBlocks(
 ) {
   const build = (entry: JsonMap, origin: TableOrigin, kind: BlockKind | undefined) =>
     kind ? [new BillBlock(bill, kind, entry, origin, above)] : []
+  const forms = above ? { ...rowForms, ...above.kind.additionalForms } : billForms
   const buildCustomForm = (entry: JsonMap): BillBlock[] => {
     const name = textOf(entry.customize_form)
     if (name === 'data_link') {
       return toLinkParts(entry, bill.model.module.module_id).flatMap(buildCustomForm)
     }
     const link = linkKinds[name]
-    return link ? build(entry, 'link', link) : build(entry, 'customForm', customFormBlocks[name])
+    return link ? build(entry, 'link', link) : build(entry, 'customForm', forms[name])
   }
   const buildCustomTable = (entry: JsonMap) => build(entry, 'customTable', customTableBlock(entry))
   const { fix_form, ...added } = isJsonMap(form.sub) ? form.sub : {}
@@ -439,13 +438,15 @@ function buildBlocks(
   const implied = Object.entries(kinds).flatMap(([name, { isImplied }]) =>
     isImplied && !named.some((entry) => nameOf(entry) === name) ? { name } : [],
   )
+  const addedBlocks = Object.entries(added).flatMap(([key, entries]) => {
+    if (key === 'customize_table') return listMaps(entries).flatMap(buildCustomTable)
+    return key === 'customize_form' ? listMaps(entries).flatMap(buildCustomForm) : []
+  })
   return [
     ...[...named, ...implied].flatMap((entry) =>
       build(entry, 'fixed', kinds[nameOf(entry)] ?? kindOfAnyName),
     ),
-    ...Object.entries(added).flatMap(([key, entries]) => {
-      if (key === 'customize_table') return listMaps(entries).flatMap(buildCustomTable)
-      return key === 'customize_form' ? listMaps(entries).flatMap(buildCustomForm) : []
-    }),
+    ...addedBlocks.filter(({ kind }) => kind.isFixed),
+    ...addedBlocks.filter(({ kind }) => !kind.isFixed),
   ]
 }

@@ -53,7 +53,7 @@ export interface BlockKind {
     | 'product_pictures'
     | 'group'
     | 'layout'
-  /** What it is called where the server does not say so: a translation key. */
+  /** What it is called, whatever the server says: a translation key. */
   readonly caption?: string
   /** The server doesn't tell of it: it is always there. */
   readonly isImplied?: boolean
@@ -73,7 +73,7 @@ export interface BlockKind {
   readonly keyField?: string
   /** By what its imports are known, whatever the server says of it. */
   readonly catalog_id?: number
-  /** A company can add it, but a save has it in the place of the server's own parts. */
+  /** A company can add it, but it comes first of all that it adds, and a save has it among the server's own parts. */
   readonly isFixed?: boolean
   /** The field of its records that keeps the id of the bill. The server fills it; a delete names it. */
   readonly masterKey?: string
@@ -133,7 +133,7 @@ export interface BlockKind {
   readonly rewrite?: (...value: [...Parameters<TextRewriter>, BillBlock]) => string | undefined
   /** Whether the company plans its costs, so that the part has a budget, too. */
   readonly hasBudget?: (block: BillBlock) => Promise<boolean>
-  /** Takes it out of the record itself, where the server doesn't tell of the part. Such parts come last. */
+  /** Takes it out of the bill's own record, among whose fields it shows where nobody edits it. */
   readonly takeFromRecord?: (block: BillBlock) => Promise<void>
   /** What a save says of it, where that is no list of rows. `parent`: only what belongs to this row of the part above. */
   readonly buildPayload?: (block: BillBlock, parent?: RecordRowModel) => JsonMap
@@ -141,6 +141,8 @@ export interface BlockKind {
   readonly savedWith?: (row: RecordRowModel, block: BillBlock) => JsonMap
   /** What belongs to each of its records. */
   readonly blocks?: Readonly<Record<string, BlockKind>>
+  /** What companies can add to its records, besides what they can add to all goods. */
+  readonly additionalForms?: Readonly<Record<string, BlockKind>>
   /**
    * How its records tell to which record of the part above they belong: two fields that hold the same. Without it they
    * belong to the bill, as `masterKey` says.

@@ -10,6 +10,7 @@ import { ProductRows } from '@/modules/product/product-rows'
 import sale from '@/modules/sale'
 import settlement from '@/modules/settlement'
 import { inboundBills } from '@/modules/warehouse/inbound'
+import { placesBelow } from '@/warehouse/places'
 import {
   longContractId,
   sale as contractsOfServer,
@@ -262,7 +263,7 @@ test.each([
 ])('%s', async (_rule, module, expected) => {
   await signIn('boss')
   const model = await getOrCreateModuleModel(module)
-  const below = { fix_form: [{ name: 'Location' }, { name: 'shelves' }] }
+  const below = { fix_form: [{ name: 'shelves' }, { name: 'Location' }] }
   const fix_form = [{ name: 'product', sub: below }, { name: 'image_info' }]
   const hidden = fix_form.map((part) => ({ ...part, edit_visible: '0', detail_visible: '0' }))
   model.forms.structure = { ...model.structure, sub: { fix_form: hidden } }
@@ -272,5 +273,25 @@ test.each([
   expect(Object.fromEntries(blocks.map((block) => [block.name, placeOf(block)]))).toEqual(expected)
   const places = blocks[0]?.childBlocks.filter(({ kind }) => kind.look === 'rows')
   const hasPlaces = !!module.blocks.product?.blocks?.location
-  expect(places?.map(({ name }) => name)).toEqual(hasPlaces ? ['Location', 'shelves'] : [])
+  expect(places?.map(({ name }) => name)).toEqual(hasPlaces ? ['shelves', 'Location'] : [])
+  expect(placesBelow(blocks[0])).toBe(places?.[0])
+})
+
+test('companies add other forms to a bill than to its goods', async () => {
+  await signIn('boss')
+  const kinds = ['attachment', 'bank_info', 'product_parts', 'cust_spec']
+  const customize_form = kinds.map((kind, id) => ({ id: id + 1, customize_form: kind }))
+  const namesOf = (blocks: readonly BillBlock[] = []) =>
+    blocks.filter(({ origin }) => origin === 'customForm').map(({ name }) => name)
+  const addTo = async (module: BillModule, name: string) => {
+    const model = await getOrCreateModuleModel(module)
+    const goods = { name, sub: { customize_form } }
+    model.forms.structure = { sub: { fix_form: [goods], customize_form } }
+    const { blocks } = new Bill(model, 1)
+    return [namesOf(blocks), namesOf(blocks[0]?.childBlocks)]
+  }
+  const toBill = ['attachment', 'bank_info']
+  expect(await addTo(sale, 'product')).toEqual([toBill, ['attachment', 'product_parts']])
+  const toSpecification = ['cust_spec', 'attachment', 'product_parts']
+  expect(await addTo(product, 'spec')).toEqual([toBill, toSpecification])
 })

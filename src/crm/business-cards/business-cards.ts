@@ -47,7 +47,10 @@ async function recognizeBusinessCard(picture: File | undefined) {
   if (!picture) return showCenteredToast(translateKey('common.result_empty'))
   const text = `${translateKey('customer.identifying')},${translateKey('customer.please_wait')}...`
   const items = await runJob(text, ({ signal }) => readCard(picture, signal))
-  if (items) await openCustomerWith(readCardValues(items))
+  if (!items) return
+  // The user can read what the server couldn't.
+  if (!items.length) showCenteredToast(translateKey('common.result_empty'))
+  await openCustomerWith(readCardValues(items))
 }
 
 async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]> {
@@ -55,13 +58,11 @@ async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]>
   const response = await currentSession().postMultipart('common/ocr', parts, { signal })
   const { err_code, err_msg, result } = readJsonMap(response)
   if (err_code) throw refusal(textOf(err_msg))
-  const card = isJsonMap(result) && isJsonMap(result.Response) ? result.Response : {}
-  const items = listMaps(card.BusinessCardInfos)
+  const card = isJsonMap(result) ? result.Response : undefined
+  if (!isJsonMap(card)) throw refusal(translateKey('common.result_empty'))
+  return listMaps(card.BusinessCardInfos)
     .map(({ Name, Value }) => ({ name: textOf(Name), value: textOf(Value) }))
     .filter(({ value }) => value)
-  // The user can take a better picture.
-  if (!items.length) throw refusal(translateKey('common.result_empty'))
-  return items
 }
 
 /** What of a card goes into the fields of a customer and of his first contact. */

@@ -69,7 +69,10 @@ function toModule(config: TrackingConfig): FollowUpModule {
       mayEdit: (record) =>
         source === 'elsewhere'
           ? !isTrue(record[config.finish_field])
-          : mayEdit(config, standingOf({ fields }, { _approvestatus: '0', _execstatus: '0', ...record })),
+          : mayEdit(
+              config,
+              standingOf({ fields }, { _approvestatus: '0', _execstatus: '0', ...record }),
+            ),
       add_right: source === 'app' && rights.new ? 0 : undefined,
       hasCopies: false,
       approval: config.is_audit ? approvalOf(config) : [],

@@ -65,7 +65,7 @@ test('orders are finished one by one or many at once, and taken up again', async
   await finish?.action?.()
   expect(list.rows).not.toContain(first)
 
-  list.selection.enterMultiSelectMode()
+  expect(list.beginChoice()).toBe(true)
   for (const row of [second, third]) list.selection.toggleRow(list.rowKey(row))
   list.options.batchActions?.()[0]?.action?.()
   await vi.waitFor(() => expect(list.rows).not.toContain(third))
@@ -144,6 +144,8 @@ test('samples are followed from the app: made, approved, deleted and found', asy
   await search.start()
   search.searchByText([{ text: 'kettle' }])
   await vi.waitFor(() => expect(search.rows.list.rows).toHaveLength(1))
+  // Nothing is done with several of them at once.
+  expect(search.rows.list.beginChoice()).toBe(false)
 
   await page.rows.removeRow(row)
   expect(list.rows[0]?.samplename).not.toBe('Copper kettle')

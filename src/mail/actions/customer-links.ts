@@ -67,7 +67,9 @@ async function file(mail: MailRecord, filing: CustomerFiling) {
   const contact = { linkname: name, linkemail: address }
   const { customerId, guids } = await openCustomerEditPage(filing, [contact])
   // Whoever has saved nothing has nobody on file.
-  if (customerId > 0) await linkMail(mail, address, { id: customerId, guid: guids[0] })
+  if (customerId < 1) return
+  const chosen = 'customerId' in filing ? customerId : undefined
+  await linkMail(mail, address, { id: customerId, guid: guids[0], chosen })
 }
 
 /** Tells the server whose mail it is, and takes over whose it is then; answers whether that is anybody's. */
@@ -88,7 +90,7 @@ async function linkMail(
     .catch(debugLog)
   if (!answer) return false
   const link = readFields(answer, linkFields)
-  mail.cust_id = guid ? id : (link.customer_id ?? 0)
+  mail.cust_id = chosen ?? link.customer_id ?? 0
   mail.contact_id = link.contact_id ?? 0
   mail.customer_name = link.customer_name ?? mail.customer_name
   mail.customer_short_name = link.short_name ?? mail.customer_short_name

@@ -11,7 +11,7 @@ export const sumOfPart = ({ blocks }: Bill, part: string, field: string) =>
 
 /** A new row of a part begins with what its bill still lacks of an amount. */
 export const proposeOpenAmount =
-  (part: string, field: string, total: string): EditRules['prepare'] =>
+  (part: string, field: string, total: string): NonNullable<EditRules['prepare']> =>
   (row, { bill }) => {
     const amount = row.findFormField(field)
     const expected = Number(bill.head?.data[total]) || 0

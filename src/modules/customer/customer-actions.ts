@@ -197,7 +197,7 @@ export class CustomerActions {
   }
 
   private claimCustomer() {
-    const claim = { ...this.claimData, inpub_date: this.customer.inpubdate }
+    const claim = { ...this.claimData, inpub_date: this.customer.inpubdate ?? null }
     return this.run(async () => {
       const answer = await this.session.getPostData('customer/claim', { data: { data: [claim] } })
       const [failed] = listMaps(answer?.failed)
@@ -224,7 +224,7 @@ export class CustomerActions {
   }
 
   private reviewCustomerClaim({ type, done, failed }: (typeof reviews)[number]) {
-    const claim = { ...this.claimData, claim_op_code: this.customer.renlingopcode }
+    const claim = { ...this.claimData, claim_op_code: this.customer.renlingopcode ?? null }
     return this.run(async () => {
       const data = { review_type: type, data: [claim] }
       const answer = await this.session.getPostData('customer/review-claim', { data })
@@ -243,7 +243,7 @@ export class CustomerActions {
   }
 
   private get claimData() {
-    const { custno, grouptype, status, opcode } = this.customer
+    const { custno = null, grouptype = null, status = null, opcode = null } = this.customer
     return { bill_id: this.id, cust_no: custno, group_type: grouptype, status, op_code: opcode }
   }
 }

@@ -12,6 +12,7 @@ const TYPE_FIELD = 'grouptype'
 /** What a customer has besides the fields of all customers. His type tells which properties these are. */
 export const defaultProperties: BlockKind = {
   look: 'card',
+  isImplied: true,
   caption: 'customer.default_properties',
   takeFromRecord,
   buildPayload({ name, bill, table }) {

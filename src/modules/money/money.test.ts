@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
@@ -91,6 +91,8 @@ test('what was paid is noted, and more than was requested only if the user insis
   await page.edited.prepareRow(part, row)
   const valueOf = (name: string) => row.findFormField(name)?.value
   expect([valueOf('paymoney'), valueOf('opcode')]).toEqual([0.2, 'boss'])
+  expect(valueOf('moneykind')).toBe(textOf(record.moneykind))
+  await vi.waitFor(() => expect(valueOf('rmbratio')).toBeGreaterThan(0))
   await pick(row, 'paybankid', '2')
   await vi.waitFor(() => expect(valueOf('payaccount')).toBe('5740 0000 2002'))
   await pick(row, 'moneykind', '2')

@@ -4,6 +4,7 @@ import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
+import type { EditRules } from '@/bills/rules/edit-rules'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -21,6 +22,14 @@ function bankNameOf({ data: { paybankid } }: RecordRowModel) {
   return chosen ? { paybankname: textOf(chosen.extra?.bankname) } : {}
 }
 
+/** A new line begins with what is still to be paid, in the currency of the request. */
+const proposeRest: EditRules['prepare'] = (row, place) => {
+  proposeOpenAmount('paid_detail', 'paymoney', 'reqmoney')(row, place)
+  const currency = row.findFormField('moneykind')
+  if (!row.isNew || currency?.value !== undefined) return
+  currency?.setFormFieldValue(place.bill.head?.data.moneykind)
+}
+
 const paidPart: BlockKind = {
   ...linesPart('/payment/detail/view', '/paid-detail'),
   keyField: 'paymentreqid',
@@ -28,7 +37,7 @@ const paidPart: BlockKind = {
   savedWith: bankNameOf,
   rows: {
     presets: { ...operatorFields, paydate: { valueIfEmpty: currentDay } },
-    prepare: proposeOpenAmount('paid_detail', 'paymoney', 'reqmoney'),
+    prepare: proposeRest,
     rules: {
       paybankid: accountOfBank('payaccount'),
       moneykind: { rates: { rmbratio: '1' } },

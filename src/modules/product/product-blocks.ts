@@ -28,6 +28,22 @@ const pictures = (of: 'product' | 'specification'): BlockKind => ({
   query: ({ bill }) => ({ product_id: bill.id, is_third: of === 'product' ? 0 : 1 }),
 })
 
+/** What customers call a specification. */
+const customerNames: BlockKind = {
+  look: 'rows',
+  caption: 'product.specifications_customer',
+  path: 'product/spec-cust',
+  query: ({ bill }) => ({ product_id: bill.id }),
+  masterKey: 'productid',
+  isFixed: true,
+  detailRoute: '/Spec/view',
+  formulaKey: '{frmSpecCust.ftblCustInfo}',
+  rows: {
+    rules: { custname: { fill: { custid: 'id', custno: 'code', shortname: 'shortname' } } },
+  },
+  link: { field: 'masterguid', parentField: 'recguid' },
+}
+
 export const productBlocks: Readonly<Record<string, BlockKind>> = {
   spec: {
     look: 'rows',
@@ -45,6 +61,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     tagsOf: approvalTags,
     approvalActions: specificationApproval,
     rewrite: hidePrice,
+    additionalForms: { cust_spec: customerNames },
     blocks: {
       supply: {
         look: 'rows',

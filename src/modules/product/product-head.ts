@@ -9,7 +9,7 @@ import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { typedChoice, type FieldSetup } from '@/bills/rules/field-setups'
+import { typedChoice } from '@/bills/rules/field-setups'
 import { numberField } from '@/bills/rules/prepare-record'
 import { showWarningToast } from '@/ui/overlay'
 import { loadSchemeFilter } from './product-schemes'
@@ -64,17 +64,13 @@ export const priceRights: Readonly<Record<string, number>> = {
   fobprice: 50122,
 }
 
-const unitChoice: FieldSetup = {
-  definition: { dict_name: 'DictNumUnt', editorType: 'etDictInput' },
-}
-
 export const specificationRows: EditRules = {
   fields: {
     supplyername: { definition: { dict_name: 'DictCustFast' } },
     isdefault: { definition: { fieldType: 'ftBool' } },
     hscode: { definition: { dict_name: 'DictHScode' } },
-    goodsunit: unitChoice,
-    hsunit: unitChoice,
+    goodsunit: typedChoice,
+    hsunit: typedChoice,
     color: typedChoice,
   },
   rules: {
@@ -90,12 +86,21 @@ export const specificationRows: EditRules = {
       const field = row.findFormField(name)
       if (field && !hasUserRight(right)) field.is_visible = false
     }
+    await offerUnits(row)
     const isFirst = row.isNew && otherSpecifications(row).length === 0
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
     const folder = row.owner && (await folderOf(row.owner))
     const schemeId = folder?.schemeId || Number(row.owner?.data.schemeid)
     await showFieldsOfScheme(row, schemeId || undefined)
   },
+}
+
+/** Units come from the dictionary that the form names, or from that of all goods. */
+async function offerUnits(row: RecordRowModel) {
+  const units = ['goodsunit', 'hsunit'].flatMap((name) => row.findFormField(name) ?? [])
+  const unnamed = units.filter(({ dict_name }) => !dict_name)
+  for (const unit of unnamed) unit.redefine({ dict_name: 'DictNumUnt' })
+  if (unnamed.length) await row.loadRowDictionaries()
 }
 
 export const supplyRows: EditRules = {

@@ -249,8 +249,7 @@ export const inboundBills = {
       scans: scanProducts(goingIn),
     },
     goodsRules: {
-      fields: { contractno: { readOnly: true } },
-      presets: { contracttype: { valueIfEmpty: '2' } },
+      fields: { contractno: { readOnly: true }, contracttype: { valueIfEmpty: '2' } },
     },
   }),
   initial: inbound(6341, {

@@ -1,6 +1,5 @@
 // Below each row of goods that is moved stand the places where these lie, with how much of each goes.
 import { textOf, type JsonMap } from '@/core/json'
-import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -14,14 +13,17 @@ import { spread } from '@/warehouse/stock-places'
 
 const rateOf = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
 
+const DETAILS_PATH = '/detail'
+
+/** Servers differ in its name. */
 const detailsBelow = (goods: BillBlock | undefined) =>
-  goods?.childBlocks.find(({ name }) => equalsIgnoringCase(name, 'detail'))
+  goods?.childBlocks.find(({ kind }) => kind.path === DETAILS_PATH)
 
 /** They come with their goods; what can be changed is how much of them goes. */
 export const detailsPart: BlockKind = {
   look: 'rows',
   isOfAnyName: true,
-  path: '/detail',
+  path: DETAILS_PATH,
   masterKey: 'transferid',
   link: { field: 'sourceguid', parentField: 'recguid' },
   keepsRows: () => true,
