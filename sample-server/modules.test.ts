@@ -60,7 +60,7 @@ test.each(bills.map((module) => [module.module, module] as const))(
   },
 )
 
-test('who may only buy accessories makes and changes those, and nothing else', async () => {
+test('who may only buy accessories makes nothing else, but changes what others have made', async () => {
   const fields = {
     stockno: 'PO1-2403****',
     __stockno: '2101\\1',
@@ -70,8 +70,8 @@ test('who may only buy accessories makes and changes those, and nothing else', a
     opcode: 'luoying',
     moneykind: '1',
   }
-  const save = (stocktype: number, bill_id = -1) =>
-    post('luoying', 'purchase/save', {
+  const save = (stocktype: number, bill_id = -1, user = 'luoying') =>
+    post(user, 'purchase/save', {
       bill_id,
       data: { edit_mode: bill_id > 0 ? 2 : 1, fields: { ...fields, stocktype }, custom_fields: [] },
     })
@@ -79,4 +79,6 @@ test('who may only buy accessories makes and changes those, and nothing else', a
   expect(result[1].value).toMatch(/^PO1-2403\d{4}$/)
   expect((await save(0)).err_code).toBe(403)
   expect((await save(0, result[0].value)).err_code).toBe(403)
+  const { result: others } = await save(0, -1, 'boss')
+  expect((await save(0, others[0].value)).err_code).toBe(0)
 })

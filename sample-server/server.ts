@@ -137,8 +137,7 @@ export class SampleServer {
     const done =
       loseAnswer || !isAnswered ? await this.answer(received.path, request, content) : undefined
     if (loseAnswer && !isAnswered) return void response.destroy()
-    const reply =
-      done && !isAnswered ? done : { status, type: 'application/json', content: body ?? '' }
+    const reply = done && !isAnswered ? done : { status, type: typeOf(body), content: body ?? '' }
     response
       .writeHead(reply.status ?? 200, {
         'content-type': reply.type,
@@ -203,6 +202,8 @@ export class SampleServer {
     return received
   }
 }
+
+const typeOf = (answer = '') => (answer.startsWith('<') ? 'text/html' : 'application/json')
 
 const tokenOf = ({ headers }: IncomingMessage) => `${headers.token ?? ''}`
 

@@ -1,16 +1,13 @@
 import { call, type Area } from '../calls.ts'
 import { currencies, currencyId } from '../data/currencies.ts'
-import { formulaKindOf, toWireFormulas } from '../data/formulas.ts'
-import { moduleOf } from '../data/modules/module.ts'
+import { toWireFormulas } from '../data/formulas.ts'
 
 /** The company's own currency, and the one that it reckons in abroad. */
 const targets = currencies.filter(({ code }) => ['CNY', 'USD'].includes(code))
 
 export default (): Area => ({
-  'formula/get': call({ module_id: 'integer', kind_id: 'integer' }, ({ body }) => {
-    const module = moduleOf(body.module_id)
-    const formulas = module && formulaKindOf(module) === body.kind_id ? toWireFormulas(module) : []
-    return formulas.map((formula) => ({
+  'formula/get': call({ module_id: 'integer', kind_id: 'integer' }, ({ body }) =>
+    toWireFormulas(body.module_id, body.kind_id).map((formula) => ({
       ...formula,
       save_verify: false,
       read_only: false,
@@ -20,8 +17,8 @@ export default (): Area => ({
       auto_exec: true,
       copy_exec: false,
       remark: '',
-    }))
-  }),
+    })),
+  ),
 
   'common/change-rate': call({}, () =>
     targets.flatMap((target) =>

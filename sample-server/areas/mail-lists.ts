@@ -6,7 +6,6 @@ import {
   colleagueBoxes,
   contactBoxes,
   customerBoxes,
-  firstSingleBox,
   mailBoxes,
 } from '../data/mail-boxes.ts'
 import { mailQuickFields } from '../data/area-search.ts'
@@ -39,6 +38,14 @@ const boxFields = {
 
 const schemeFields = { ...searchFields, last_id: 'integer?' } as const
 
+interface BoxParent {
+  box_type: number
+  parent_id: number
+  root_id?: number | null | undefined
+  customer_id?: number | null | undefined
+  contact_id?: number | null | undefined
+}
+
 interface BoxQuery {
   group_id?: number | null | undefined
   box_value?: number | null | undefined
@@ -54,9 +61,7 @@ const specialBoxes: Record<number, (query: BoxQuery) => (mail: MailRow) => boole
   10:
     ({ cust_box_id, customer_id }) =>
     ({ group_id, cust_id }) =>
-      customer_id
-        ? cust_id === customer_id
-        : group_id > 0 && isOpenOr(cust_id)(cust_box_id && cust_box_id - firstSingleBox),
+      customer_id ? cust_id === customer_id : group_id > 0 && isOpenOr(cust_id)(cust_box_id),
   17:
     ({ customer_id, contact_id }) =>
     (mail) =>
@@ -189,22 +194,16 @@ const toBox = ({ id, name, type, value = 0, group, parent = 0 }: (typeof mailBox
   tag_num: 0,
 })
 
-/** Each customer, contact or colleague with mails has a box of his own. */
+/** Each customer, contact or colleague with mails has a box of his own, in which there are no others. */
 function singleBoxes(
   mails: readonly MailRow[],
-  {
-    box_type,
-    root_id,
-    customer_id,
-  }: { box_type: number; root_id?: number | null; customer_id?: number | null },
+  { box_type, parent_id, root_id, customer_id, contact_id }: BoxParent,
 ) {
-  const single = (id: number, name: string, more: object) => ({
-    ...toBox({
-      id: firstSingleBox + id,
-      name: { zh: name, en: name },
-      type: 0,
-      parent: root_id ?? 0,
-    }),
+  const top = root_id === colleagueBoxes ? colleagueBoxes : 0
+  if (contact_id || parent_id !== top) return []
+  /** Contacts and colleagues are told apart by what is theirs, not by the box. */
+  const single = (name: string, more: object) => ({
+    ...toBox({ id: 0, name: { zh: name, en: name }, type: 0, parent: root_id ?? 0 }),
     ...more,
   })
   const filed = mails.filter(({ group_id }) => group_id > 0)
@@ -214,7 +213,7 @@ function singleBoxes(
     )
     return users
       .filter(({ code }) => codes.has(code))
-      .map(({ id, code, name }) => single(id, name, { inner_op_code: code }))
+      .map(({ code, name }) => single(name, { inner_op_code: code }))
   }
   if (root_id === contactBoxes && box_type === 17) {
     const ids = new Set(
@@ -223,11 +222,11 @@ function singleBoxes(
     const contacts = customers(customer_id ?? 0).at(-1)?.contacts ?? []
     return contacts
       .filter(({ id }) => ids.has(id))
-      .map(({ id, name }) => single(id, name, { contact_id: id }))
+      .map(({ id, name }) => single(name, { contact_id: id }))
   }
   if (root_id !== customerBoxes || customer_id) return []
   const names = new Map(filed.map((mail) => [Number(mail.cust_id), `${mail.customer_short_name}`]))
-  return [...names].map(([id, name]) => single(id, name, {}))
+  return [...names].map(([id, name]) => single(name, { box_id: id }))
 }
 
 function isInBox(query: BoxQuery & { box_type?: number | null | undefined }, mail: MailRow) {

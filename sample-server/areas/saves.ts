@@ -1,4 +1,4 @@
-import { mayEdit, requireRight, seenOwners } from '../bills/rights.ts'
+import { mayEdit, refuse, requireRight, seenOwners } from '../bills/rights.ts'
 import { firstChange } from '../bills/history.ts'
 import type { ModuleRecords } from '../bills/records.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
@@ -132,7 +132,7 @@ export default (store: Store): Area => {
     const records = store.recordsOf(module)
     const requireEditor = (user: User, row?: Row) => {
       requireModule(user, module)
-      if (mayEdit(user, module, row) && (!row || mayChange(store, user, module, row))) return
+      if (mayEdit(user, module) && (!row || mayChange(store, user, module, row))) return
       throw new Refusal(403, {
         zh: `没有编辑${module.main.caption.zh}的权限`,
         en: `You may not change this: ${module.main.caption.en}`,
@@ -202,6 +202,9 @@ export default (store: Store): Area => {
         if (save.stored) requireEditor(user, save.stored)
         save.change(data)
         requireEditor(user, save.head)
+        const kindIn = (row?: Row) => row?.[module.kinds?.field ?? '']
+        const isKept = save.stored && kindIn(save.stored) === kindIn(save.head)
+        if (!isKept && !mayEdit(user, module, save.head)) refuse()
         store.stock.check(records, save)
         save.write()
         savePictures(save.pictures)

@@ -11,7 +11,7 @@ export const mayOpen = ({ role }: User, { moduleId }: BillModule) =>
 export const hasRight = ({ role }: User, code: number) =>
   Object.values(authorityOf(role)).some((codes) => codes.includes(code))
 
-/** Whether a user may change the records of a module, or this one: each kind has a right of its own. */
+/** Whether a user may change the records of a module, or make this one: each kind has a right of its own. */
 export function mayEdit(user: User, { editRight, kinds }: BillModule, row?: Row): boolean {
   if (!kinds) return hasRight(user, editRight)
   if (!row) return kinds.rights.some((right) => hasRight(user, right))

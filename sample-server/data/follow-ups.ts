@@ -16,6 +16,8 @@ export interface FollowUpKind {
   card: string[][]
   boxes: { id: number; name: string; holds: (row: Row) => boolean }[]
   steps?: Steps
+  /** By the fields that they fill; tables are named as in those of modules. */
+  formulas?: Record<string, string>
   makeRecords: () => Row[]
 }
 
@@ -65,6 +67,9 @@ const orders = (): Row[] =>
       ...pictures(contract),
     }))
 
+/** What formulas call the form of the samples. */
+const samples = '{MainTrackEdit_TrackID_2.EditTable_2}'
+
 export const followUpKinds: FollowUpKind[] = [
   {
     id: 1,
@@ -112,10 +117,14 @@ export const followUpKinds: FollowUpKind[] = [
       field('text', 'samplename', '样品', 'Sample', { required: true, length: 100 }),
       choice('custname', '客户', 'Customer', 'DictCustFast'),
       field('date', 'senddate', '寄出日期', 'Sent on'),
+      field('decimal', 'price', '单价', 'Price'),
+      field('int', 'quantity', '数量', 'Quantity'),
+      field('decimal', 'amount', '金额', 'Amount', { is_readonly: true }),
       field('memo', 'remark', '客户反馈', 'What the customer says'),
       ...common,
       ...state,
     ],
+    formulas: { [`${samples}.[amount]`]: `${samples}.[quantity] * ${samples}.[price]` },
     card: [['samplename'], ['custname', 'senddate'], ['remark'], ['opcode']],
     boxes: [{ id: 1, name: '全部', holds: () => true }],
     makeRecords: () =>
@@ -124,6 +133,9 @@ export const followUpKinds: FollowUpKind[] = [
         samplename,
         custname: '',
         senddate: dateAfter(Date.now(), -3 * (index + 1)).slice(0, 10),
+        price: 12.5,
+        quantity: index + 1,
+        amount: 12.5 * (index + 1),
         remark: '',
         opcode: index % 2 ? 'linyue' : 'demo',
         createtime: dateAfter(Date.now(), -5 * (index + 1)),

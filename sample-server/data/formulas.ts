@@ -1,5 +1,6 @@
+import { followUpKinds } from './follow-ups.ts'
 import { columnsOf } from './forms/form.ts'
-import type { BillModule } from './modules/module.ts'
+import { moduleOf, type BillModule } from './modules/module.ts'
 import { amountColumns } from './modules/sample-heads.ts'
 
 /** Movements and stocktakes: the amount of their goods is how many there are, and no money. */
@@ -28,14 +29,24 @@ IIF(${goods}.[packagenum] = 0, 0, CEILING(${goods}.[${quantity}] / ${goods}.[pac
   return formulas
 }
 
-/** As the wire has them. */
-export const toWireFormulas = (module: BillModule) =>
-  Object.entries(formulasOf(module)).map(([target, expression], index) => {
-    const [form_name, table_name, field_name] = target.match(/\w+/g) ?? []
-    const page = { module_id: module.moduleId, kind_id: formulaKindOf(module) }
-    return { id: index + 1, ...page, form_name, table_name, field_name, expression }
-  })
+/** The page that the formulas of a module are for. */
+const formulaKindOf = ({ moduleId, formulaKind = moduleId * 100 + 1 }: BillModule) => formulaKind
 
-/** The page that the formulas are for. */
-export const formulaKindOf = ({ moduleId, formulaKind = moduleId * 100 + 1 }: BillModule) =>
-  formulaKind
+const FOLLOW_UPS = 3900
+/** Each kind of follow-up has a form of its own to edit. */
+const followUpKindOf = (id: number) => (FOLLOW_UPS * 100 + id) * 100 + 2
+
+function findFormulas(moduleId: number, kindId: number) {
+  if (moduleId === FOLLOW_UPS) {
+    return followUpKinds.find(({ id }) => followUpKindOf(id) === kindId)?.formulas
+  }
+  const module = moduleOf(moduleId)
+  return module && formulaKindOf(module) === kindId ? formulasOf(module) : undefined
+}
+
+/** Those of a page, as the wire has them. */
+export const toWireFormulas = (module_id: number, kind_id: number) =>
+  Object.entries(findFormulas(module_id, kind_id) ?? {}).map(([target, expression], index) => {
+    const [form_name, table_name, field_name] = target.match(/\w+/g) ?? []
+    return { id: index + 1, module_id, kind_id, form_name, table_name, field_name, expression }
+  })

@@ -14,8 +14,6 @@ export const ownBoxes = 1
 export const customerBoxes = 20
 export const colleagueBoxes = 30
 export const contactBoxes = 40
-/** Box ids of single customers, colleagues and contacts begin here. */
-export const firstSingleBox = 1000
 
 /** The boxes that every user has; those of single customers and colleagues come when one opens theirs. */
 export const mailBoxes: MailBox[] = [

@@ -26,21 +26,21 @@ export function hasUserRight(code: number | undefined, owner = '') {
   )
 }
 
-/** The right to change a record, which can depend on its kind. */
-export function editRightOf(module: BillModule, record: JsonMap) {
+/** Whether the signed-in user holds a right to change a record, which can depend on its kind. */
+export function holdsEditRight(module: BillModule, record: JsonMap) {
   const kind = kindOf(module, record)
-  return kind?.changeRight ?? kind?.right ?? module.rights.edit
+  const rights = kind ? (kind.changeRights ?? [kind.right]) : [module.rights.edit]
+  return rights.some((right) => hasUserRight(right))
 }
 
 /** Whether the signed-in user may change a record as it stands now; otherwise he may look at it. */
 export async function mayEditRecord({ module, boxes }: ModuleModel, record: JsonMap) {
   const { rights, mayEdit } = module
   if (mayEdit) return mayEdit(record)
-  const editRight = editRightOf(module, record)
-  if (!isLive(record) || !hasUserRight(editRight)) return false
+  if (!isLive(record) || !holdsEditRight(module, record)) return false
 
   const needed: Partial<Record<BoxType, number | undefined>> = {
-    bmDraft: editRight,
+    bmDraft: 0,
     bmUnAudit: rights.edit_unaudited,
     bmAudit: rights.edit_audited,
     bmExec: rights.edit_audited,

@@ -448,7 +448,7 @@ describe('automatic numbers', () => {
     expect(field(row, '_lot').value).toBe('YH-\u0004SC****\u0004-**\u00050\\12\\13\\2\\0\u000312')
   })
 
-  it('leave the field to the user when the rules do not come', async () => {
+  it('leave the field to the user when the rules do not come, and try again as he saves', async () => {
     await signIn()
     server.disturb('autonumber/list', { status: 500 })
     const row = await openForm(1700, 'sale')
@@ -456,6 +456,8 @@ describe('automatic numbers', () => {
     await row.applyDefaultValues()
     expect([contract.is_readonly, contract.autoNumber?.canGenerate]).toEqual([false, false])
     server.disturb('autonumber/list')
+    await row.runBeforeSaveHooks()
+    expect(contract.value).toBe('SC2403****')
   })
 })
 

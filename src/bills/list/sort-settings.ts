@@ -1,4 +1,5 @@
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
 
@@ -18,6 +19,7 @@ class SortSettingsStore {
 
   constructor(session: UserSession) {
     this.key = session.preferenceKey('sort-setting')
+    debugLog('kSortSetting -- ', this.key)
   }
 
   async read(listKey: string): Promise<SortSettings> {

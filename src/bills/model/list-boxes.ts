@@ -62,10 +62,11 @@ export function isInBox(
   )
 }
 
-/** All of a module that the server tells at once, or those below one of them. Lists can do without any. */
+/** All of a module that the server tells at once, or those below one of them; undefined: it has refused to. */
 export async function loadListBoxes(session: UserSession, moduleId: number, parentId?: number) {
   const data = { module_id: moduleId, ...(parentId !== undefined && { parent_id: parentId }) }
-  return listMaps(await session.getPostDataList('box/get', { data })).map(parseListBox)
+  const list = await session.getPostDataList('box/get', { data })
+  return list && listMaps(list).map(parseListBox)
 }
 
 export function parseListBox(map: JsonMap): ListBox {

@@ -26,6 +26,8 @@ export class ModuleModel {
   approvalRules: readonly ApprovalStatusRule[] = []
   boxes: readonly ListBox[] = []
   customTasks: readonly CustomTask[] = []
+  /** Pages do without boxes and tasks that the server has refused; the next one asks again. */
+  isWhole = true
   /** To delete a record, and to delete for good what lies in the trash. */
   delete_right: number
   garbage_right: number
@@ -62,7 +64,7 @@ export class ModuleModel {
     const { module } = this
     const { rights, module_id } = module
     const [deleteRights] = await Promise.all([
-      readSystemOption(DELETE_RIGHTS_OPTION),
+      this.isSet(DELETE_RIGHTS_OPTION),
       this.loadApprovalRules(),
     ])
     if (deleteRights || rights.isDeletionApart) {
@@ -71,19 +73,25 @@ export class ModuleModel {
     }
     const [boxes, tasks] = await Promise.all([
       (module.loadBoxes ?? loadListBoxes)(this.session, module_id),
-      // All else can be done without them.
       module.tasks ? loadCustomTasks(this.session, module.module_name).catch(debugLog) : [],
       this.forms.load(),
     ])
-    this.boxes = boxes
+    this.isWhole = !!boxes && !!tasks
+    this.boxes = boxes ?? []
     this.customTasks = tasks ?? []
     return this
+  }
+
+  /** Whether the company keeps some rights apart. */
+  private async isSet(option: number) {
+    const value = await readSystemOption(option)
+    return this.module.rights.countsOnlyOne ? value === 1 : value !== 0
   }
 
   private async loadApprovalRules() {
     const { module } = this
     const { approvalOption, rights } = module
-    const returnRight = await readSystemOption(RETURN_RIGHT_OPTION)
+    const returnRight = await this.isSet(RETURN_RIGHT_OPTION)
     if (approvalOption) {
       this.approver = approvers[await readSystemOption(approvalOption)] ?? 'nobody'
     }
@@ -107,10 +115,15 @@ export class ModuleModel {
   }
 }
 
-/** All pages of a module share its model. One that failed to load is loaded anew for the next page. */
+/** All pages of a module share its model. One that failed to load, or lacks something, is loaded anew for the next page. */
 export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
   // Several definitions can share one module of the server, each with parts of its own.
   const { module_id, track_id, module_name, title } = module
   const key = ['ModuleModel', module_id, track_id, module_name, title].join('|')
-  return loadCached(key, () => new ModuleModel(module, session).load(), session)
+  const load = async () => {
+    const model = await new ModuleModel(module, session).load()
+    if (!model.isWhole) session.cache.putCachedValueFor(key, undefined, 0)
+    return model
+  }
+  return loadCached(key, load, session)
 }

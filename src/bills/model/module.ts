@@ -49,6 +49,8 @@ interface ModuleRights {
   garbage?: number
   /** Every company keeps those to delete apart. */
   isDeletionApart?: true
+  /** What the company has set for rights counts only where it is 1, and not any other number. */
+  countsOnlyOne?: true
   /** To change the attachments of what is under way. */
   edit_attachments?: number
   /** To return to a draft what waits for its approval, where the company asks for a right. */
@@ -109,9 +111,9 @@ export interface RecordKind {
   title?: string
   /** The module's tile offers it besides. */
   isOnTile?: boolean
-  /** The right to make it, and to change it unless that needs another one. */
+  /** The right to make it, and to change it unless other ones allow that. */
   right: number
-  changeRight?: number
+  changeRights?: readonly number[]
   /**
    * The fields, in lower case, that hold these values in every record of the kind: a stored one is known by them, and a
    * new one begins with them.
@@ -278,5 +280,5 @@ export interface BillModule {
     route: string
   }
   /** Gets the boxes of the list where the server keeps them elsewhere. */
-  loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[]>
+  loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[] | undefined>
 }

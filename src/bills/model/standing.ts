@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import type { BillModule } from './module'
+import type { ModuleFieldNames } from './module'
 
 /**
  * Where a record stands on its way: `trash`, `draft`, `waiting` for its approval, `running` once it is approved, then
@@ -15,7 +15,10 @@ const progress: Readonly<Record<string, Standing>> = {
   3: 'aborted',
 }
 
-type Standable = Pick<BillModule, 'fields'>
+/** Where its statuses are kept. */
+interface Standable {
+  fields: Pick<ModuleFieldNames, 'approve_status' | 'exec_status' | 'change_count'>
+}
 
 export function standingOf({ fields }: Standable, record: JsonMap): Standing | undefined {
   const approval = textOf(record[fields.approve_status])
@@ -63,6 +66,11 @@ export function buildStatusTags(module: Standable, record: JsonMap): BillTag[] {
     ...(standing ? [tags[standing]] : []),
   ]
 }
+
+const usualFields = { approve_status: 'approvestatus', exec_status: 'execstatus' }
+
+/** Where a bill stands that others are made from: whether it was changed doesn't matter there. */
+export const standingTags = (record: JsonMap) => buildStatusTags({ fields: usualFields }, record)
 
 /** How many rows of a record were chosen. */
 export const countTags = (count: number): BillTag[] =>

@@ -21,7 +21,10 @@ export interface BillModuleEntry extends ModuleMenuEntry {
   readonly add_right: number | undefined
   /** Missing where all records are of one kind. */
   readonly kinds?: readonly RecordKind[]
-  /** What the list of records to be approved is called, where the to-do item has no name. */
+  /**
+   * What the list of records to be approved is called, where the to-do item has no name. Missing where the module's own
+   * list has them; empty where there is never anything to do.
+   */
   readonly approvals: string | undefined
   /** The home page can warn of its records. */
   readonly hasWarnings: boolean
@@ -74,24 +77,34 @@ const stockRoutes = (base: string) => ({
   quick_search: `/warehouse/${base}/search/quick_search`,
 })
 
-/** Finished products, the parts of products, and materials, which only other bills lead to. */
-const goodsKinds = (field: string, rights: readonly [number, number, number]): RecordKind[] => [
-  {
-    name: 'product',
-    title: 'purchase.new_finished_product',
-    right: rights[0],
-    values: { [field]: 0 },
-    isOnTile: true,
-  },
-  {
-    name: 'part',
-    title: 'purchase.new_accessories',
-    right: rights[1],
-    values: { [field]: 1 },
-    isOnTile: true,
-  },
-  { name: 'material', right: rights[2], values: { [field]: 2 } },
-]
+/**
+ * Finished products, the parts of products, and materials, which only other bills lead to. `changeRights`: each allows to
+ * change them all.
+ */
+function goodsKinds(
+  field: string,
+  rights: readonly [product: number, part: number, material: number],
+  changeRights: readonly number[],
+) {
+  const kinds: RecordKind[] = [
+    {
+      name: 'product',
+      title: 'purchase.new_finished_product',
+      right: rights[0],
+      values: { [field]: 0 },
+      isOnTile: true,
+    },
+    {
+      name: 'part',
+      title: 'purchase.new_accessories',
+      right: rights[1],
+      values: { [field]: 1 },
+      isOnTile: true,
+    },
+    { name: 'material', right: rights[2], values: { [field]: 2 } },
+  ]
+  return kinds.map((kind) => ({ ...kind, changeRights: [kind.right, ...changeRights] }))
+}
 
 /** Goods that come in, and red bills that take back what has come in by mistake. */
 const inboundKinds = (moduleId: number): RecordKind[] => {
@@ -102,7 +115,7 @@ const inboundKinds = (moduleId: number): RecordKind[] => {
       name: 'red',
       title: 'common.bill_red',
       right: moduleId * 100 + 7,
-      changeRight: edit,
+      changeRights: [edit],
       values: { billtype: 1 },
     },
   ]
@@ -121,18 +134,18 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
     300,
     'module.customer_contact',
     { ...listRoutes('/contactInfo'), list: '/contactInfo/index' },
-    { icon: 'customer', query_kind: 90006, add_right: 90001 },
+    { icon: 'customer', query_kind: 90006, add_right: 90001, approvals: '' },
   ),
   bill(400, 'module.express', listRoutes('/express'), {
     add_right: 0,
-    kinds: [{ name: 'parcel', right: 0, changeRight: 40009, values: {} }],
+    kinds: [{ name: 'parcel', right: 0, changeRights: [40009], values: {} }],
   }),
   bill(501, 'module.product', plainRoutes('/product'), { add_right: undefined }),
   bill(1600, 'module.quotation', plainRoutes('/quotation'), { approvals: '待批报价' }),
   bill(1700, 'module.sale', plainRoutes('/sale'), { approvals: '待批合同', hasWarnings: true }),
   bill(1801, 'module.task', plainRoutes('/task'), {
     approvals: '待批任务',
-    kinds: goodsKinds('producttype', [180101, 180116, 180117]),
+    kinds: goodsKinds('producttype', [180101, 180116, 180117], [180101]),
   }),
   bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), {
     add_right: 0,
@@ -141,7 +154,7 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   bill(2101, 'module.purchase', plainRoutes('/purchase'), {
     approvals: '待批采购',
     hasWarnings: true,
-    kinds: goodsKinds('stocktype', [210101, 210120, 210121]),
+    kinds: goodsKinds('stocktype', [210101, 210120, 210121], [210101, 210120, 210121]),
   }),
   bill(2000, 'module.production', plainRoutes('/production'), {
     query_kind: 200002,
@@ -335,7 +348,7 @@ export const workspaceModuleTable: readonly (ModuleMenuEntry | BillModuleEntry)[
   bill(4101, 'module.inquireGen', listRoutes('/InquireGen'), {
     icon: 'inquire',
     add_right: 0,
-    kinds: [{ name: 'inquiry', right: 0, changeRight: 410101, values: {} }],
+    kinds: [{ name: 'inquiry', right: 0, changeRights: [410101], values: {} }],
     approvals: '待批普通询价',
   }),
 ]

@@ -91,7 +91,7 @@ export class BillModuleHandler extends ModuleEntryHandler {
       const caption = localizeServerText(item?.label || approvals)
       const args = new ApprovalListArgs(module_id, module_id * 100 + 1, caption)
       await openModulePage('/approval/common/list', args)
-    } else {
+    } else if (approvals === undefined) {
       const args = item?.kind === 1 ? new BillListRouteArgs({ boxType: 'bmUnAudit' }) : undefined
       await openModulePage(route, args)
     }

@@ -18,7 +18,7 @@ export async function loadQuickSearchFields(
   return (rows ?? []).map((row) => ({
     id: Number(row.id ?? 0),
     name: textOf(row.field_name),
-    caption: textOf(row.field_caption),
+    caption: textOf(row.field_caption) || textOf(row.field_name),
   }))
 }
 

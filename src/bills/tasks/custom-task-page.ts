@@ -8,6 +8,7 @@ import { showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
 import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
+import { countTags, standingTags } from '../model/standing'
 import { productActions } from '../parts/block-rows'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
 
@@ -79,6 +80,14 @@ export class CustomTaskPage extends Page implements RecordListener {
 
   isChosen(row: JsonMap) {
     return this.billIdOf(row) === this.billId
+  }
+
+  /** Those of the user's own list also say where they stand. */
+  tagsOf(row: JsonMap) {
+    return [
+      ...(this.task.task_type === 1 ? standingTags(row) : []),
+      ...countTags(this.isChosen(row) ? this.productIds.length : 0),
+    ]
   }
 
   /** Chooses a bill with all of its goods, in the place of any other. */

@@ -96,7 +96,7 @@ test('the add menu leads to the tasks of a module that has some', () => {
   expect(buildTaskMenu({ module: sale, customTasks })).toEqual([])
 })
 
-test('a module opens without its tasks and its boxes', async () => {
+test('a module opens without its tasks and its boxes, and asks for them again', async () => {
   const refused = { body: JSON.stringify({ err_code: 1, err_msg: 'no boxes' }) }
   server.disturb('purchase/task-structure', { status: 500, body: '' })
   server.disturb('box/get', refused)
@@ -104,4 +104,6 @@ test('a module opens without its tasks and its boxes', async () => {
   server.disturb('purchase/task-structure')
   server.disturb('box/get')
   expect([customTasks, boxes]).toEqual([[], []])
+  const model = await getOrCreateModuleModel(purchase)
+  expect([model.customTasks, model.boxes]).not.toContainEqual([])
 })

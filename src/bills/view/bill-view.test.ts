@@ -7,8 +7,10 @@ import customer from '@/modules/customer'
 import express from '@/modules/express'
 import product from '@/modules/product'
 import { ProductRows } from '@/modules/product/product-rows'
+import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import settlement from '@/modules/settlement'
+import task from '@/modules/task'
 import { inboundBills } from '@/modules/warehouse/inbound'
 import { placesBelow } from '@/warehouse/places'
 import {
@@ -21,6 +23,7 @@ import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
 import { listBlockRows } from '../parts/block-rows'
+import { mayEditRecord } from '../rights'
 import { BillViewPage } from './bill-view-page'
 
 const server = await connectSampleServer()
@@ -130,6 +133,16 @@ test.each([
   )
 })
 
+test('who may only buy accessories changes all purchases, but only his own kind of tasks', async () => {
+  await signIn('luoying')
+  const draft = { status: '0', approvestatus: '0', execstatus: '0' }
+  const mayEdit = async (module: BillModule, kind: JsonMap) =>
+    mayEditRecord(await getOrCreateModuleModel(module), { ...draft, ...kind })
+  expect(await mayEdit(purchase, { stocktype: 0 })).toBe(true)
+  expect(await mayEdit(task, { producttype: 0 })).toBe(false)
+  expect(await mayEdit(task, { producttype: 1 })).toBe(true)
+})
+
 test('a customer can be read while the server is asked who may change him', async () => {
   await signIn('accountant')
   server.disturb('customer/allowed-edit', { delay: 300 })
@@ -219,6 +232,13 @@ test('what can be done with a product depends on where it lies', async () => {
   ])
   expect((await titles(live))[1]).not.toContain('product.disable_product')
   expect((await titles(live, undefined, true))[1]).toContain('product.disable_product')
+
+  // On its own page only the server says whether it can be deleted.
+  const listener = { onRowsChanged() {}, onRecordSaved() {} }
+  const single = new ProductRows(model, { query: async () => [], listener })
+  const isDeletable = (flags: JsonMap) =>
+    single.rowActions({ productid: 1, status: '0', ...flags }).some(({ dangerous }) => dangerous)
+  expect([{ ____can_delete: true }, {}].map(isDeletable)).toEqual([true, false])
 })
 
 test('some parts have a place of their own', async () => {

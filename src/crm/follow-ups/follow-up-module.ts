@@ -88,6 +88,9 @@ function toModule(config: TrackingConfig): FollowUpModule {
         const boxes = await session.loadDataList('tracking/boxes', { data: { track_id } })
         return boxes.map(parseListBox)
       },
+      formulaKey: config.popup_edit
+        ? `{MainTrackEdit_TrackID_${track_id}.EditTable_${track_id}}`
+        : `{MainTrack_TrackID_${track_id}.Table_${track_id}}`,
       formulaKind: config.popup_edit ? number * 100 + 2 : Number(`${FOLLOW_UPS}${track_id}`),
       head: headOf(config),
       buildOwnSave: (bill) => ({ path: 'tracking/save', data: buildTrackingPayload(bill, config) }),
@@ -116,6 +119,7 @@ const stepsOf = (config: TrackingConfig, { track_id }: TrackingConfig): BlockKin
   look: 'rows',
   path: 'tracking/sub-data',
   query: (block) => ({ ...ofRecord(config)(block), sub_track_id: track_id }),
+  formulaKey: `{ChildTrack_TrackID_${track_id}.Table_${track_id}}`,
   keepsRows: () => true,
 })
 

@@ -86,7 +86,12 @@ export class AutoNumberField extends Model {
   async fixAutoNumberBeforeSave() {
     await this.loaded
     const { field } = this.options
-    if (this.config?.createMode !== 'save' || !field.row.isNew || field.value) return
+    if (!field.row.isNew || field.value) return
+    const isLate = !this.config
+    // The rules may have been refused when the record was opened.
+    if (isLate) await this.loadAutoNumberRules()
+    const mode = this.config?.createMode
+    if (mode !== 'save' && !(isLate && mode === 'insert')) return
     await this.tryToCompose((composed) => this.take(composed))
   }
 

@@ -72,11 +72,20 @@ async function file(mail: MailRecord, filing: CustomerFiling) {
   await linkMail(mail, address, { id: customerId, guid: guids[0], chosen })
 }
 
+interface CustomerLink {
+  id: number | null
+  contact?: number | null
+  /** By which the server knows a contact that was saved just now. */
+  guid?: string | undefined
+  /** The customer as the user has named him, whatever the server says. */
+  chosen?: number | undefined
+}
+
 /** Tells the server whose mail it is, and takes over whose it is then; answers whether that is anybody's. */
 async function linkMail(
   mail: MailRecord,
   email: string,
-  { id, contact = null, guid }: { id: number | null; contact?: number | null; guid?: string },
+  { id, contact = null, guid, chosen }: CustomerLink,
 ) {
   const data = {
     mail_id: mail.id,

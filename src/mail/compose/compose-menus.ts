@@ -55,9 +55,11 @@ export class ComposeMenus {
 
   async pickAccount() {
     const { page } = this
-    const options = page.accounts
-      .filter(({ is_use }) => is_use !== false)
-      .map(({ id, email_addr }) => ({ key: `${id}`, text: email_addr ?? '' }))
+    const options = page.accounts.map(({ id, email_addr, is_use }) => ({
+      key: `${id}`,
+      text: email_addr ?? '',
+      disabled: is_use === false,
+    }))
     if (!options.length) return showWarningToast(translateKey('mail.email_not_configured'))
     const title = translateKey('mail.sender')
     const initialKeys = `${page.sendingAccount?.id}`

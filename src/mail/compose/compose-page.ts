@@ -27,7 +27,7 @@ import { mailSending } from '../send/mail-sending'
 import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
-import { addNewRecipients, splitEmailAddresses, writeRecipients } from './recipients/recipients'
+import { addNewRecipients, readRecipients, writeRecipients } from './recipients/recipients'
 import { MailComposeEditor } from './templates/mail-compose-editor'
 
 interface StoreOptions {
@@ -66,6 +66,8 @@ export class MailComposePage extends Page {
   private stored: MailRecord | undefined
   /** The body with which it was last handed to the server, which may not have answered. */
   private handedOver: string | undefined
+  /** Whether the server may know colleagues who get it. */
+  private hasTransits: boolean
   /** What the page has begun with. */
   private beginning = ''
 
@@ -75,9 +77,9 @@ export class MailComposePage extends Page {
     private readonly leave: (isSaved: boolean) => void,
   ) {
     super()
-    this.to = splitEmailAddresses(args.to ?? '')
-    this.cc = splitEmailAddresses(args.cc ?? '')
-    this.bcc = splitEmailAddresses(args.bcc ?? '')
+    this.to = readRecipients(args.to)
+    this.cc = readRecipients(args.cc)
+    this.bcc = readRecipients(args.bcc)
     this.subject = args.subject ?? ''
     this.note = args.note ?? ''
     this.files = args.files ?? []
@@ -86,6 +88,7 @@ export class MailComposePage extends Page {
     this.showBcc = this.bcc.length > 0
     this.showInternalForward = this.colleagues.length > 0
     this.stored = args.existing
+    this.hasTransits = args.existing !== undefined
     this.handedOver = args.handedOver
     this.editor = new MailComposeEditor(this.session, this.type, this.to)
     this.draftId = this.drafts.begin(args.draft)
@@ -167,7 +170,7 @@ export class MailComposePage extends Page {
     })
     this.files = [...(args.files ?? []), ...files]
     this.colleagues = colleagues
-    this.showInternalForward = colleagues.length > 0
+    this.hasTransits = this.showInternalForward = colleagues.length > 0
     if (existing) return
     const withoutName = (address: string) => ({ name: '', address })
     addNewRecipients(this.cc, rules?.forcedCc.map(withoutName) ?? [])
@@ -386,11 +389,12 @@ export class MailComposePage extends Page {
   }
 
   private async updateTransits({ id }: MailRecord) {
-    // A stored mail may have had some before.
-    if (!this.colleagues.length && !this.args.existing) return
-    const data = { mail_id: id, dest_opcodes: this.colleagues.map(({ key }) => key) }
-    if (await this.session.postForResult('mail/update-transit', data)) return
-    showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)
+    const dest_opcodes = this.colleagues.map(({ key }) => key)
+    if (!dest_opcodes.length && !this.hasTransits) return
+    const data = { mail_id: id, dest_opcodes }
+    if (await this.session.postForResult('mail/update-transit', data)) {
+      this.hasTransits = dest_opcodes.length > 0
+    } else showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)
   }
 
   /** One thing at a time. */

@@ -5,6 +5,7 @@ import { bareAddresses, parseNamedMailAddress, splitMailAddressList } from '../m
 import {
   addNewRecipients,
   isPlausibleMailAddress,
+  readRecipients,
   readTypedRecipients,
   splitEmailAddresses,
   writeRecipients,
@@ -70,6 +71,7 @@ it('writes recipients so that they can be read again, and names nobody twice', (
   ])
   const text = writeRecipients(recipients)
   expect(text).toBe('"Anna" <a@b.example>;"x" <c@d.example>;"Li, Bo" <bo@li.example>')
+  expect(readRecipients(`${text};A@b.example`)).toHaveLength(3)
   expect(bareAddresses(text)).toEqual(['a@b.example', 'c@d.example', 'bo@li.example'])
 })
 

@@ -137,7 +137,7 @@ export class MailSending {
     return {
       mail_id: mail.id ?? 0,
       mail_type: Math.max(mail_type, 0),
-      origin_id: origins[mail_type] ?? 0,
+      origin_id: origins[mail_type] ?? (transitCodes ? mail.origin_id : 0),
       customer_id: mail.cust_id,
       contact_id: mail.contact_id,
       grouping: null,

@@ -52,7 +52,7 @@ class DuplicateRows extends CustomerRows {
         col_id: (index + 1) % 2,
       })),
     )
-    return { ...super.drawing, layout }
+    return { ...super.drawing, layout, picture: undefined }
   }
 
   override rewriteText(text: string, fieldName: string, row: JsonMap) {

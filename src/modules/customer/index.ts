@@ -16,7 +16,8 @@ import { defaultProperties } from './default-properties'
 import { importantFields } from './important-fields'
 
 /** Also those may whom the server knows to work with the customer. */
-async function mayEditCustomer({ id, opcode }: JsonMap) {
+async function mayEditCustomer({ id, opcode, status }: JsonMap) {
+  if (textOf(status) === '1') return false
   if (hasUserRight(10002, textOf(opcode))) return true
   const data = { bill_id: Number(id) }
   const answer = await currentSession().loadData('customer/allowed-edit', { data })

@@ -14,6 +14,7 @@ export default defineModule({
     delete: 300013,
     garbage: 300015,
     return_draft: 300012,
+    countsOnlyOne: true,
   },
   approval: [
     ['aotReferAudit', 0],

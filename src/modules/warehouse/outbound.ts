@@ -2,7 +2,7 @@
 import { watch } from 'vue'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
-import type { BillModule } from '@/bills/model/module'
+import type { ApprovalRow, BillModule } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import type { FieldSetups } from '@/bills/rules/field-setups'
@@ -38,12 +38,16 @@ interface Outbound {
   /** The right to take an approval back, and to return to a draft where the company asks for one. */
   revokeRight: number
   returnRight: number
+  /** Taking it back comes before finishing, as with what comes in. */
+  revokesFirst?: true
   /** By what the server knows the pictures of its goods. */
   pictures: number
   /** Who knows where the goods lie; missing: the user says from which places they come. */
   stockPath?: string
   /** The field with the key of a place, if the server doesn't name it. */
   placeId?: string
+  /** What the server hears besides of a place that goes, if not the id of the bill. */
+  placesKey?: string
   /** What nobody changes in its goods any more once they are out, besides what is so in all. */
   settled: readonly string[]
   headPresets?: FieldSetups
@@ -111,6 +115,7 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
   const { module_name, form, editRights, revokeRight, returnRight, pictures, stockPath } = bill
   const own = (number: number) => moduleId * 100 + number
   const [edit_audited, edit_unaudited] = editRights
+  const revoke: ApprovalRow = ['aotNoPass', revokeRight]
   return defineModule({
     ...billModuleEntry(moduleId),
     module_name,
@@ -119,10 +124,11 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     approval: [
       ['aotReferAudit', own(1)],
       ['aotPass'],
+      ...(bill.revokesFirst ? [revoke] : []),
       ['aotReturnDraft'],
       ['aotFinishToExec', own(11)],
       ['aotFinish', own(10)],
-      ['aotNoPass', revokeRight],
+      ...(bill.revokesFirst ? [] : [revoke]),
     ],
     ...(bill.mayReview && { mayReview: bill.mayReview }),
     // The same goods leave only once.
@@ -145,7 +151,7 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
         blocks: {
           location: placesPart(goingOut, {
             keyField: bill.placeId ?? 'id',
-            masterKey: 'outstoreid',
+            masterKey: bill.placesKey ?? 'outstoreid',
             isLocked: isBooked,
           }),
         },
@@ -198,6 +204,7 @@ export const outboundBills = {
     editRights: [633313, 633340],
     revokeRight: 633315,
     returnRight: 633330,
+    revokesFirst: true,
     pictures: 633301,
     settled: ofPurchase,
     goodsPresets: withoutContract,
@@ -213,6 +220,7 @@ export const outboundBills = {
     pictures: 633401,
     stockPath: 'otherOutstore/storage',
     placeId: 'outstoreproductlocid',
+    placesKey: 'recguid',
     settled: ofPurchase,
     goodsPresets: { ...ofHead, ...withoutContract },
     goods: {

@@ -1,7 +1,9 @@
 import { onUnmounted } from 'vue'
 import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
+import { RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
+import { reportCrash } from '@/platform/crash-reports'
 import { showFailure } from '@/ui/overlay'
 
 type LoadState = 'loading' | 'ready' | 'failed'
@@ -37,6 +39,8 @@ export abstract class Page extends Model {
       this.loadError = reasonOf(error)
       this.loadState = 'failed'
       void logMessage(this.loadError, error instanceof Error ? error.stack : undefined)
+      // What the server refused is no fault of the app.
+      if (!(error instanceof RequestError)) reportCrash(error)
     }
   }
 

@@ -8,6 +8,8 @@ const OptionSheet = defineAsyncComponent(() => import('./OptionSheet.vue'))
 export interface PickOption {
   key: string
   text: string
+  /** Can be seen but not chosen, where one item is. */
+  disabled?: boolean
   extra?: Record<string, unknown>
 }
 

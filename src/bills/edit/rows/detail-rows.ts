@@ -10,7 +10,7 @@ import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { BillBlock } from '../../model/bill'
 import type { RowChanger } from '../../model/block-kind'
-import { editRightOf, hasUserRight } from '../../rights'
+import { hasUserRight, holdsEditRight } from '../../rights'
 import { leadsToProducts, openRowProduct } from '../../parts/block-rows'
 import type { EditedBill } from '../edited-bill'
 import { withoutOwn } from '../copy-bill'
@@ -104,8 +104,8 @@ export class DetailRows implements RowChanger {
   /** What belongs to a row needs no right besides: whoever may open the row may change it. */
   protected get mayChange() {
     const { bill, isReadOnly } = this.edited
-    const right = this.parent ? 0 : editRightOf(bill.model.module, bill.head?.data ?? {})
-    return !isReadOnly && hasUserRight(right)
+    if (isReadOnly) return false
+    return !!this.parent || holdsEditRight(bill.model.module, bill.head?.data ?? {})
   }
 
   private get holdsRowsRight() {

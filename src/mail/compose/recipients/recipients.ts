@@ -50,6 +50,13 @@ export function addNewRecipients(recipients: MailAddress[], more: readonly MailA
   }
 }
 
+/** The recipients that a list names, each once: who answers all may find the sender among them, too. */
+export function readRecipients(text = '') {
+  const recipients: MailAddress[] = []
+  addNewRecipients(recipients, splitEmailAddresses(text))
+  return recipients
+}
+
 /** A list of recipients as a mail's record keeps it. */
 export function writeRecipients(recipients: readonly MailAddress[]) {
   return recipients

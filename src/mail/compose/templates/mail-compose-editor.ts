@@ -67,6 +67,7 @@ const signBegin = '<span id="zarn_sign_begin"></span>'
 const signEnd = '<span id="zarn_sign_end"></span>'
 const signMarks = /<span id="zarn_sign_(begin|end)"><\/span>/g
 const emptyLine = '<div>&nbsp;</div>'
+const beginsEmpty = /^\s*(?:<style[^]*?<\/style>\s*)*<div>&nbsp;<\/div>/i
 
 interface ComposeSource {
   customerId?: number | null
@@ -106,8 +107,10 @@ export class MailComposeEditor extends Model {
       this.loadDefault('mail/get-signature', this.loadMailSignatures),
       this.loadComposeCustomerContact(source),
     ])
-    // A stored mail has got all that before.
-    if (this.composeType === 'ctEdit') return this.html.setEditorContent(body)
+    // A stored mail has got all that before. There must be room to write above whatever it begins with.
+    if (this.composeType === 'ctEdit') {
+      return this.html.setEditorContent(beginsEmpty.test(body) ? body : emptyLine + body)
+    }
     const isAnswer = this.composeType === 'ctReply' || this.composeType === 'ctTransit'
     const start = isAnswer ? '' : body
     const text = (template === undefined ? start : this.fill(template, start)) + (product ?? '')

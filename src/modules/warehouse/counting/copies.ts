@@ -1,8 +1,10 @@
 // Copies of the stock. A stocktake is made of each.
 import type { JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { defineModule } from '@/bills/definition'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillRows } from '@/bills/list/bill-rows'
+import { isLive } from '@/bills/model/standing'
 import { deviceNumber } from '@/forms/layouts/form-layout'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import { openNewBill } from '../../common/new-bill'
@@ -22,12 +24,21 @@ class CopyListPage extends BillListPage {
   }
 }
 
+const DELETION = 'check/delete-copy'
+
 class CopyRows extends BillRows {
+  override readonly picture = undefined
   protected override readonly deletableStatus = '3'
+
+  /** Copies have no trash. */
+  protected override mayDelete(row: JsonMap) {
+    return isLive(row) && super.mayDelete(row)
+  }
 
   override async removeRow(row: JsonMap) {
     const data = { data: [this.idOf(row)] }
-    const isDone = await this.runDelete(() => this.session.postForResult('check/delete-copy', data))
+    debugLog(`deleteData -- ${DELETION}`)
+    const isDone = await this.runDelete(() => this.session.postForResult(DELETION, data))
     if (isDone) this.onRowsChanged([this.idOf(row)], { removed: true })
     return isDone
   }
