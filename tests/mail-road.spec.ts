@@ -214,15 +214,17 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
     const mails = await erp.store.mail.mailsOf(writer)
     return mails.filter(({ subject }) => subject === 'Price list')
   }
+  // Folders open all the same.
+  erp.disturb('mail/get-pop3', { status: 500 })
   await openMail(page, address, 'linyue')
   await tap(page, 'New email')
   const text = body(page).getByRole('textbox')
   await expect(text).toContainText('Dear ,')
-  // Nobody is left out because of a slip of the finger.
-  await page.getByLabel('To', { exact: true }).fill('buyer@example')
-  await tap(page, 'Save')
-  await expect(page.getByText('buyer@example: This is not a valid')).toBeVisible()
-  await page.getByLabel('To', { exact: true }).fill('Ann <buyer@example.com>')
+  // Nobody is left out because of a slip of the finger, nor because a tap left the focus in the field.
+  await page.getByLabel('To', { exact: true }).fill('Ann <buyer@example.com>, ben@example')
+  await top(page).getByRole('button', { name: 'Save', exact: true }).dispatchEvent('click')
+  await expect(page.getByText('ben@example: This is not a valid')).toBeVisible()
+  await page.getByLabel('To', { exact: true }).fill('')
   await page.getByLabel('Subject').fill('Price list')
   await expect(text).toContainText('Dear Ann,')
   await text.tap({ position: { x: 20, y: 12 } })

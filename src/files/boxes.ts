@@ -1,7 +1,3 @@
-import { moduleIds } from '@/core/module-ids'
-
-export const FILES = moduleIds.file
-
 export const rights = {
   upload: 70101,
   remove: 70103,

@@ -1,6 +1,6 @@
+import { moduleIds } from '@/core/module-ids'
 import { ModuleEntryHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
-import { FILES } from './boxes'
 
 /** Elsewhere the library is only searched. */
 class FileModuleHandler extends ModuleEntryHandler {
@@ -15,4 +15,4 @@ class FileModuleHandler extends ModuleEntryHandler {
   }
 }
 
-registerModuleHandler(FILES, new FileModuleHandler())
+registerModuleHandler(moduleIds.file, new FileModuleHandler())

@@ -1,11 +1,10 @@
-import { moduleIds } from '@/core/module-ids'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { PicturesPart } from '@/bills/product-images/pictures-part'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { pickProductType } from '@/dict/product-types'
-import { FILES } from '@/files/boxes'
 import { fileLibrary } from '@/files/file-library'
 import { escapeHtml } from '@/mail/compose/templates/placeholders'
 import { fileNewProduct } from '@/modules/product/product-head'
@@ -37,7 +36,7 @@ export function listShareTargets(files: readonly File[], text = ''): ShareTarget
   const product = { title: 'shared.save_new_product', icon: 'folder', save: saveAsProduct }
   return [
     ...(mayWriteMail() ? [mail] : []),
-    ...(files.length && hasModuleRight(session, FILES) ? [library] : []),
+    ...(files.length && hasModuleRight(session, moduleIds.file) ? [library] : []),
     ...(hasModuleRight(session, moduleIds.product) && areImages ? [product] : []),
   ]
 }

@@ -102,8 +102,7 @@ export class BillListPage extends Page {
     this.boxes = new BoxMenu(boxes, {
       preferenceKey: this.session.preferenceKey(module_id, 'box_select'),
       boxType: this.options.boxType,
-      loadChildren: async ({ box_id }) =>
-        (await loadListBoxes(this.session, module_id, box_id)) ?? [],
+      loadChildren: ({ box_id }) => loadListBoxes(this.session, module_id, box_id),
     })
     return [
       new DateRangeFilter(list_id, () => !!this.sort.dateField),

@@ -378,7 +378,8 @@ export class Bill extends Model implements FormulaHead {
       ? await this.session.loadDataList(path, { data })
       : [await this.session.loadData(path, { data })]
     // Some servers answer for it without a record, others with one that holds nothing.
-    return records.find((record) => Number(record?.[fields.id]) === this.id)
+    const found = records.find((record) => Number(record?.[fields.id]) === this.id)
+    return found && withPlainGuids(found)
   }
 
   /** Gets the record with the rows of all the parts that can be edited, or of some; a new one begins without any. */

@@ -1,4 +1,4 @@
-import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { BillModule } from './module'
 import { standingOf } from './standing'
@@ -62,11 +62,11 @@ export function isInBox(
   )
 }
 
-/** All of a module that the server tells at once, or those below one of them; undefined: it has refused to. */
+/** All of a module that the server tells at once, or those below one of them. */
 export async function loadListBoxes(session: UserSession, moduleId: number, parentId?: number) {
   const data = { module_id: moduleId, ...(parentId !== undefined && { parent_id: parentId }) }
-  const list = await session.getPostDataList('box/get', { data })
-  return list && listMaps(list).map(parseListBox)
+  const rows = await session.loadDataList('box/get', { data })
+  return rows.map(parseListBox)
 }
 
 export function parseListBox(map: JsonMap): ListBox {

@@ -280,5 +280,5 @@ export interface BillModule {
     route: string
   }
   /** Gets the boxes of the list where the server keeps them elsewhere. */
-  loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[] | undefined>
+  loadBoxes?: (session: UserSession, moduleId: number) => Promise<readonly ListBox[]>
 }

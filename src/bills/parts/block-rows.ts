@@ -31,7 +31,7 @@ export function listBlockRows(block: BillBlock, parent?: JsonMap) {
   })
 }
 
-/** What can be done with a row of goods that is only looked at. */
+/** What leads from a row of goods to their product, for users who may look it up. */
 export const productActions = (row: JsonMap) =>
   getPermittedModuleHandler(moduleIds.product)
     ? [{ title: translateKey('common.show_product'), action: () => openRowProduct(row) }]

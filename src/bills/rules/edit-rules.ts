@@ -44,7 +44,7 @@ export interface EditRules {
    * here replaces what a stored record holds.
    */
   fields?: FieldSetups
-  /** The same for new records only: what they begin with. Formulas and rates follow from it. */
+  /** The same for new records only: what they begin with. Formulas follow from it, and in the head the rates. */
   presets?: FieldSetups
   /** Fields of a new record that begin with the first entry of their dictionary. */
   firstEntries?: readonly string[]

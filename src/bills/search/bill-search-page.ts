@@ -53,9 +53,8 @@ export class BillSearchPage extends BillListPage {
 
   /** What is shown, and how much there is of it. */
   override get title() {
-    const { row_count } = this.rows.list.pageCounts
-    const count = row_count ? `(${row_count})` : ''
-    return translateKey(this.module.title) + translateKey('common.search_result') + count
+    const { countText } = this.rows.list
+    return translateKey(this.module.title) + translateKey('common.search_result') + countText
   }
 
   get box(): SearchBoxOptions {

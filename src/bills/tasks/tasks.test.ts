@@ -6,6 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { loadListBoxes } from '../model/list-boxes'
 import { CustomTaskRouteArgs } from '../model/route-args'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { loadCustomTasks, type ChosenBill } from './custom-task'
@@ -101,6 +102,8 @@ test('a module opens without its tasks and its boxes, and asks for them again', 
   server.disturb('purchase/task-structure', { status: 500, body: '' })
   server.disturb('box/get', refused)
   const { customTasks, boxes } = await getOrCreateModuleModel(purchase)
+  // A list that has opened asks again for what lies below a box.
+  await expect(loadListBoxes(currentSession(), purchase.module_id, 11)).rejects.toThrow('no boxes')
   server.disturb('purchase/task-structure')
   server.disturb('box/get')
   expect([customTasks, boxes]).toEqual([[], []])

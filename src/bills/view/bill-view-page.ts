@@ -102,17 +102,27 @@ export class BillViewPage extends Page implements RecordListener {
     this.args.opener?.onRowsChanged(ids, change)
     if (!ids.includes(this.args.billId)) return
     const isDeleted = change.removed || change.rows?.some(({ status }) => textOf(status) === '1')
-    if (!isDeleted || !this.leave()) void this.refresh()
+    if (isDeleted && this.leave()) return
+    const { id } = this.module.fields
+    const row = change.rows?.find((other) => Number(other[id]) === this.args.billId)
+    if (row) this.showChange(row)
+    void this.refresh()
   }
 
   async onRecordSaved(id: number, values: JsonMap) {
     const { opener, billId } = this.args
     opener?.onRecordSaved(id, values)
     if (id !== billId) return
+    this.showChange(values)
     const before = this.generation
     await this.refresh()
     // The server has worked out sums and numbers.
     if (this.generation > before) opener?.onRecordSaved(id, this.record)
+  }
+
+  /** What has been done shows also when the record can't be got anew. */
+  private showChange(values: JsonMap) {
+    this.shown?.bill.table.loadRows([{ ...this.record, ...values }])
   }
 
   protected override async load() {

@@ -180,6 +180,17 @@ describe('changes', () => {
     ])
   })
 
+  test('what has been done shows also when the record does not come again', async () => {
+    const id = findContract({ approvestatus: '0' })
+    const { page } = await open(sale, id, opener)
+    server.disturb('sale/get', { status: 500 })
+    page.onRowsChanged([id], { rows: [{ id, approvestatus: '1' }] })
+    await page.onRecordSaved(id, { remark: 'new' })
+    server.disturb('sale/get')
+    expect(page.refreshFailed).toBe(true)
+    expect(page.record).toMatchObject({ id, approvestatus: '1', remark: 'new' })
+  })
+
   test('an answer that comes after a newer one changes nothing', async () => {
     const { page } = await open(sale, 2300)
     const answer = (remark: string) => JSON.stringify({ err_code: 0, result: { id: 2300, remark } })

@@ -6,7 +6,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { uploadFile } from '@/core/transfers/uploads'
 import { compressImageForUpload } from '@/core/transfers/pictures'
-import { translateKey, withCaption } from '@/core/translations'
+import { translateKey } from '@/core/translations'
 import { pickFiles } from '@/platform/pickers'
 import { pickPictures } from '@/ui/attachments'
 import { sendFiles } from '@/ui/attachments/send-files'
@@ -99,7 +99,7 @@ export class Conversation extends Page {
       await this.outbox.send(message)
       return true
     } catch (error) {
-      showFailure(error, withCaption('mail.failed_to_send', ''))
+      showFailure(error, translateKey('mail.failed_to_send'))
       return false
     }
   }

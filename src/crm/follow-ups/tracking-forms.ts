@@ -54,8 +54,8 @@ async function loadForms(config: TrackingConfig, module_id: number) {
 async function loadTableLayouts({ track_id }: TrackingConfig, table: JsonMap) {
   const custom_id = Number(table.id)
   const layoutOf = async (form_id: number, form_type: string) => {
-    const table = { module_id: FOLLOW_UPS, track_id, custom_id }
-    const source = { form_id, form_type, form_type_ex: formTypes.customTable, ...table }
+    const place = { module_id: FOLLOW_UPS, track_id, custom_id }
+    const source = { form_id, form_type, form_type_ex: formTypes.customTable, ...place }
     formLayoutService().registerFormLayout(await fetchTrackingLayout(source))
   }
   const formId = custom_id * 100

@@ -50,7 +50,7 @@ export function parseShareMember(
     key,
     text: nameOf({ key, isGroup }),
     isGroup,
-    membertype: Number(membertype),
+    membertype: Number(membertype ?? GROUP),
     moduleisnotall: isTrue(moduleisnotall),
     editctinfo: isTrue(editctinfo),
     modules: own.map((module) => ({
@@ -163,10 +163,9 @@ function carry<Entry extends Marked>(
   return entries.flatMap((entry) => {
     const known = stored.find(({ key }) => key === entry.key)
     if (!isMarked(entry)) return [entry]
-    // Who was taken out and put in again is one entry there.
-    const isBack = entries.some((other) => isKept(other) && other.key === entry.key)
-    if (!isKept(entry) && isBack) return []
-    if (!known) return isKept(entry) ? [entry] : []
+    // Who was taken out and put in again has nothing left of what he had before.
+    const removed = entries.find((other) => !isKept(other) && other.key === entry.key)
+    if (!known || (removed && removed !== entry)) return isKept(entry) ? [entry] : []
     const own = { ...entry, id: known.id }
     return [isKept(entry) ? compare({ ...own, edit_mode: marks.unchanged }, known) : own]
   })

@@ -113,9 +113,11 @@ test('a save whose answer was lost is not done twice', async () => {
   expect(overlay.content?.text).toContain('common.save_failed')
 
   // Meanwhile the user has thought of something else.
-  const added = page.shownMembers.at(-1)
-  if (added) page.deleteShareMember(added)
-  await chooseUser(page, 'fangzhi')
+  for (const _time of ['once', 'twice']) {
+    const added = page.shownMembers.at(-1)
+    if (added) page.deleteShareMember(added)
+    await chooseUser(page, 'fangzhi')
+  }
   const again = page.shownMembers.at(-1)
   if (again) page.toggleShareEditRight(again)
   await page.saveCustomerShares()

@@ -79,7 +79,7 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     return path
   }
 
-  /** Opens what the user wants to see first: what he chose last, his default, else the company's or the customer's folders. */
+  /** Opens what the user wants to see first: what he chose last, else the customer's folders, his default or the company's. */
   async start() {
     const { customer, mode, stacked } = this.options
     const [first] = this.roots

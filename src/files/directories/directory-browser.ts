@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { pause } from '@/core/pause'
 import type { PagedRows } from '@/ui/lists/paged-rows'
 import type { LibraryFile } from '../library-file'
 
@@ -6,6 +7,8 @@ import type { LibraryFile } from '../library-file'
 export class DirectoryBrowser extends Model {
   /** From the top down to the one that is open. */
   path: readonly LibraryFile[] = []
+  /** For a moment after each step: the second of two quick taps is not meant for what has come under the finger. */
+  hasJustMoved = false
 
   constructor(private readonly list: PagedRows<LibraryFile>) {
     super()
@@ -34,6 +37,13 @@ export class DirectoryBrowser extends Model {
 
   private show(path: readonly LibraryFile[]) {
     this.path = path
+    void this.holdTaps()
     return this.list.restart()
+  }
+
+  private async holdTaps() {
+    this.hasJustMoved = true
+    await pause(300)
+    this.hasJustMoved = false
   }
 }

@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { OperatorFilter } from '@/bills/list/operator-filter'
@@ -8,7 +9,7 @@ import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
-import { boxes, FILES, rights } from '../boxes'
+import { boxes, rights } from '../boxes'
 import {
   fileKinds,
   isDirectory,
@@ -41,7 +42,7 @@ export class DirectoryPicker extends Model {
     ),
     { toQuery: (kind) => ({ kind }) },
   )
-  readonly filters = [this.trees, new OperatorFilter(FILES, { single: true })]
+  readonly filters = [this.trees, new OperatorFilter(moduleIds.file, { single: true })]
   private readonly session = currentSession()
 
   constructor(private readonly forDirectory: boolean) {

@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { DateRangeFilter, OptionFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
@@ -17,7 +18,7 @@ import { showActionGrid } from '@/ui/menus/action-grid'
 import { showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import { boxes, FILES, rights } from '../boxes'
+import { boxes, rights } from '../boxes'
 import { DirectoryBrowser } from '../directories/directory-browser'
 import { FileActions } from '../file-actions'
 import { fileLibrary } from '../file-library'
@@ -51,8 +52,8 @@ interface Place {
 export class FileLibraryPage extends Page {
   readonly list: PagedRows<LibraryFile>
   readonly directories: DirectoryBrowser
-  readonly dates = new DateRangeFilter(FILES)
-  readonly people = new OperatorFilter(FILES, { single: true })
+  readonly dates = new DateRangeFilter(moduleIds.file)
+  readonly people = new OperatorFilter(moduleIds.file, { single: true })
   readonly boxes: OptionFilter
   /** What is searched for. */
   criteria: FileSearchCriteria | undefined
@@ -85,7 +86,7 @@ export class FileLibraryPage extends Page {
         offered.map(({ value, name }) =>
           createOptionTreeNode({ name: translateKey(name), value, isSelected: !value }),
         ),
-        this.session.preferenceKey(FILES, 'box_select'),
+        this.session.preferenceKey(moduleIds.file, 'box_select'),
       ),
     )
   }
@@ -97,12 +98,8 @@ export class FileLibraryPage extends Page {
 
   /** How much a search has found. */
   get found() {
-    const { row_count } = this.list.pageCounts
-    return (
-      translateKey('module.file') +
-      translateKey('common.search_result') +
-      (row_count ? `(${row_count})` : '')
-    )
+    const { countText } = this.list
+    return translateKey('module.file') + translateKey('common.search_result') + countText
   }
 
   get filters(): readonly ListFilter[] {

@@ -74,7 +74,7 @@ export class AutoNumberField extends Model {
   /** Shows a new record's number as soon as it opens, where the rules say so. */
   async previewAutoNumber() {
     await this.loaded
-    if (this.config?.createMode !== 'insert' && !this.isGenerated) return
+    if (!this.comesAtOnce) return
     const { companion } = this
     await this.tryToCompose(({ number, allocation }) => {
       this.options.field.setFieldValue(number)
@@ -90,9 +90,9 @@ export class AutoNumberField extends Model {
     const isLate = !this.config
     // The rules may have been refused when the record was opened.
     if (isLate) await this.loadAutoNumberRules()
-    const mode = this.config?.createMode
-    if (mode !== 'save' && !(isLate && mode === 'insert')) return
-    await this.tryToCompose((composed) => this.take(composed))
+    if (this.config?.createMode === 'save' || (isLate && this.comesAtOnce)) {
+      await this.tryToCompose((composed) => this.take(composed))
+    }
   }
 
   /** The user asks for a number. */
@@ -114,6 +114,10 @@ export class AutoNumberField extends Model {
       debugLog('loadAutoNumberRules: ', error)
     }
     if (this.config?.createMode === 'save' || this.isGenerated) field.is_readonly = true
+  }
+
+  private get comesAtOnce() {
+    return this.config?.createMode === 'insert' || this.isGenerated
   }
 
   private get isGenerated() {

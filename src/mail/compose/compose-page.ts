@@ -27,7 +27,12 @@ import { mailSending } from '../send/mail-sending'
 import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
-import { addNewRecipients, readRecipients, writeRecipients } from './recipients/recipients'
+import {
+  addNewRecipients,
+  readRecipients,
+  takeTypedRecipients,
+  writeRecipients,
+} from './recipients/recipients'
 import { MailComposeEditor } from './templates/mail-compose-editor'
 
 interface StoreOptions {
@@ -286,12 +291,14 @@ export class MailComposePage extends Page {
   }
 
   private mayLeave() {
+    this.takeTyped()
     const { to, cc, bcc, note } = this
     const addresses = [...to, ...cc, ...bcc].map(({ address }) => address)
     return this.work(() => runOperation(() => checkRecipientsFiled(addresses, note)))
   }
 
   private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {
+    this.takeTyped()
     const mistake = this.findMistake()
     if (mistake) {
       showWarningToast(mistake)
@@ -305,9 +312,16 @@ export class MailComposePage extends Page {
     )
   }
 
+  /** Some phones leave the focus in a field, and what was typed with it, while one taps a button. */
+  private takeTyped() {
+    for (const field of ['to', 'cc', 'bcc'] as const) {
+      this.typed[field] = takeTypedRecipients(this[field], this.typed[field])
+    }
+  }
+
   private findMistake() {
     const { typed, showCc, showBcc } = this
-    const text = (typed.to + (showCc ? typed.cc : '') + (showBcc ? typed.bcc : '')).trim()
+    const text = typed.to || (showCc && typed.cc) || (showBcc && typed.bcc)
     if (text) return text + translateKey('public.colon') + translateKey('common.mail_invalid')
     const missing = this.findMissing()
     return missing && translateKey(missing) + translateKey('mail.can_not_be_empty')
@@ -389,12 +403,12 @@ export class MailComposePage extends Page {
   }
 
   private async updateTransits({ id }: MailRecord) {
-    const dest_opcodes = this.colleagues.map(({ key }) => key)
-    if (!dest_opcodes.length && !this.hasTransits) return
-    const data = { mail_id: id, dest_opcodes }
-    if (await this.session.postForResult('mail/update-transit', data)) {
-      this.hasTransits = dest_opcodes.length > 0
-    } else showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)
+    // Also where no answer comes.
+    this.hasTransits ||= this.colleagues.length > 0
+    if (!this.hasTransits) return
+    const data = { mail_id: id, dest_opcodes: this.colleagues.map(({ key }) => key) }
+    if (await this.session.postForResult('mail/update-transit', data)) return
+    showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)
   }
 
   /** One thing at a time. */

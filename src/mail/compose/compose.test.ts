@@ -1,13 +1,18 @@
 import { expect, it } from 'vitest'
 import { UserSession } from '@/core/session'
 import { confineStyles } from '../html/confine-styles'
-import { bareAddresses, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import {
+  bareAddresses,
+  parseNamedMailAddress,
+  splitMailAddressList,
+  type MailAddress,
+} from '../mime/addresses'
 import {
   addNewRecipients,
   isPlausibleMailAddress,
   readRecipients,
-  readTypedRecipients,
   splitEmailAddresses,
+  takeTypedRecipients,
   writeRecipients,
 } from './recipients/recipients'
 import { fillProductPlaceholders, fillTemplatePlaceholders } from './templates/placeholders'
@@ -88,11 +93,14 @@ it.each([
 it('takes what was pasted for as many people as it names', () => {
   const text =
     'Anna Li <anna@li.example>; bo@li.example cy@li.example  nobody, "d@li" <dan@li.example>'
-  const addresses = readTypedRecipients(text).map(({ address }) => address)
+  const pasted: MailAddress[] = []
+  expect(takeTypedRecipients(pasted, text)).toBe('')
+  const addresses = pasted.map(({ address }) => address)
   expect(addresses).toEqual(['anna@li.example', 'bo@li.example', 'cy@li.example', 'dan@li.example'])
-  expect(
-    readTypedRecipients('李明<li@li.example>；王，芳 <wang@li.example>、bo@li.example'),
-  ).toEqual([
+  const typed: MailAddress[] = []
+  const list = '李明<li@li.example>；eva@li；王，芳 <wang@li.example>、bo@li.example'
+  expect(takeTypedRecipients(typed, list)).toBe('eva@li')
+  expect(typed).toEqual([
     { name: '李明', address: 'li@li.example' },
     { name: '王, 芳', address: 'wang@li.example' },
     { name: '', address: 'bo@li.example' },

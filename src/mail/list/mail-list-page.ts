@@ -2,13 +2,14 @@ import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { equalsIgnoringCase } from '@/core/text'
+import { equalsIgnoringCase, reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { DateRangeFilter, OptionFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
+import { showErrorSnackBar } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
@@ -200,13 +201,16 @@ export class MailListPage extends Page {
     if ((this.boxes.selected?.groupCode ?? 0) < 0) await this.rows.list.refresh()
   }
 
-  /** Answers whether the boxes and accounts are there; what the page could not get at its start it gets now. */
+  /** Answers whether the boxes are there; what the page could not get at its start, accounts too, it gets now. */
   async prepareBoxes() {
     const { boxes, accounts } = this
     const hasBoxes = boxes.roots.length > 0
     const hasAccounts = accounts.menu.options.length > 0
     const isReady = await prepareOperation(async () => {
-      await Promise.all([hasBoxes || boxes.loadMailBoxTree(), hasAccounts || this.loadAccounts()])
+      await Promise.all([
+        hasBoxes || boxes.loadMailBoxTree(),
+        hasAccounts || this.loadAccounts().catch((error) => showErrorSnackBar(reasonOf(error))),
+      ])
       return true
     })
     void boxes.loadBoxCounts(this.account)

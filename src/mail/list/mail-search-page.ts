@@ -18,8 +18,7 @@ export class MailSearchPage extends AreaSearchPage {
   }
 
   override get title() {
-    const { row_count } = this.rows.list.pageCounts
-    return translateKey('mail.mail_search_results') + (row_count ? `(${row_count})` : '')
+    return translateKey('mail.mail_search_results') + this.rows.list.countText
   }
 
   override get searches(): ActionMenuEntry[] {

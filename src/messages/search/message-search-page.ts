@@ -24,9 +24,8 @@ export class MessageSearchPage extends AreaSearchPage {
   }
 
   override get title() {
-    const { row_count } = this.rows.list.pageCounts
-    const count = row_count ? `(${row_count})` : ''
-    return translateKey('public.message') + translateKey('common.search_result') + count
+    const { countText } = this.rows.list
+    return translateKey('public.message') + translateKey('common.search_result') + countText
   }
 
   override get searches() {

@@ -56,6 +56,11 @@ it('marks a customer, gives him away and claims him back', async () => {
   server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: refused }) })
   await run(lost, 'customer.set_as_own_client')
   expect([overlay.content?.text, told.length]).toEqual(['已达上限', 0])
+  // So does who can't be asked about.
+  server.disturb('customer/get', { status: 500, body: '{}' })
+  await run(lost, 'customer.set_as_own_client')
+  server.disturb('customer/get')
+  expect([overlay.content?.text, told.length]).toEqual(['已达上限', 0])
   server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: null }) })
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.look).toBe('error')

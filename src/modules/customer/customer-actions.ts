@@ -1,5 +1,6 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
@@ -54,18 +55,16 @@ export class CustomerActions {
     const customer = { id: this.id, name: textOf(custname) }
     const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
     const openProducts = () => openModulePage('/product', new BillListRouteArgs({ customer }))
-    const mayOpen = (module: keyof typeof moduleIds) =>
-      hasModuleRight(this.session, moduleIds[module])
+    const entryOf = (module: keyof typeof moduleIds, ...given: Parameters<typeof entry>) =>
+      hasModuleRight(this.session, moduleIds[module]) ? [entry(...given)] : []
     const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
     return [
-      ...(mayOpen('mail') ? [entry('send_email', 'email', () => this.mailCustomerContact())] : []),
+      ...entryOf('mail', 'send_email', 'email', () => this.mailCustomerContact()),
       entry('customer_contact', 'contacts', () => this.noteContact()),
-      ...(mayOpen('mail')
-        ? [entry('mail_exchange', 'mark_email_unread', () => openPage('/mail'))]
-        : []),
+      ...entryOf('mail', 'mail_exchange', 'mark_email_unread', () => openPage('/mail')),
       ...this.ownerEntries,
-      ...(mayOpen('file') ? [entry('view_files', 'folder', () => openPage('/file'))] : []),
-      ...(mayOpen('product') ? [entry('view_products', 'category', openProducts)] : []),
+      ...entryOf('file', 'view_files', 'folder', () => openPage('/file')),
+      ...entryOf('product', 'view_products', 'category', openProducts),
       ...(mayShare ? [entry('share', 'share', () => this.share())] : []),
       ...(this.place === 'claims' ? this.reviewEntries : []),
     ]
@@ -216,11 +215,14 @@ export class CustomerActions {
     })
   }
 
-  /** Once a colleague has claimed him, the server may no longer show him. */
   private async isStillFree() {
-    const data = { bill_id: this.id }
-    const customer = await this.session.loadData('customer/get', { data }).catch(() => undefined)
-    return textOf(customer?.status) === IN_PUBLIC_POOL
+    try {
+      const customer = await this.session.loadData('customer/get', { data: { bill_id: this.id } })
+      return textOf(customer?.status) === IN_PUBLIC_POOL
+    } catch (error) {
+      // Once a colleague has claimed him, the server may refuse to show him. No answer tells nothing.
+      return !(error instanceof RequestError) || error.mayHaveArrived
+    }
   }
 
   private reviewCustomerClaim({ type, done, failed }: (typeof reviews)[number]) {

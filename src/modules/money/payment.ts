@@ -26,8 +26,10 @@ function bankNameOf({ data: { paybankid } }: RecordRowModel) {
 const proposeRest: EditRules['prepare'] = (row, place) => {
   proposeOpenAmount('paid_detail', 'paymoney', 'reqmoney')(row, place)
   const currency = row.findFormField('moneykind')
-  if (!row.isNew || currency?.value !== undefined) return
-  currency?.setFormFieldValue(place.bill.head?.data.moneykind)
+  // Its rate follows, as it doesn't from a preset.
+  if (row.isNew && currency?.value === undefined) {
+    currency?.setFormFieldValue(place.bill.head?.data.moneykind)
+  }
 }
 
 const paidPart: BlockKind = {

@@ -30,10 +30,10 @@ export class ProductRows extends BillRows {
     const folder = this.isSingle ? undefined : this.folder()
     if (folder) return mayChangeFolder(folder)
     const product = this.withApproval(row)
-    if (!this.isSingle || !isLive(row)) {
-      return super.mayDelete(product) && row.____can_delete !== false
+    if (this.isSingle && isLive(row)) {
+      return textOf(product.approvestatus) === this.deletableStatus && row.____can_delete === true
     }
-    return textOf(product.approvestatus) === this.deletableStatus && row.____can_delete === true
+    return super.mayDelete(product) && row.____can_delete !== false
   }
 
   private get isSingle() {

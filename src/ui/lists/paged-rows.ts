@@ -96,6 +96,12 @@ export class PagedRows<Row> extends Model {
     await this.load('more')
   }
 
+  /** How many there are, for the end of a title; nothing as long as there are none. */
+  get countText() {
+    const { row_count } = this.pageCounts
+    return row_count ? `(${row_count})` : ''
+  }
+
   /** Takes all rows that there are now, when they came another way than by a query of the list. */
   replaceAll(rows: readonly Row[]) {
     this.life.abort()

@@ -109,7 +109,7 @@ export function showErrorToast(text: MaybeText) {
 export function showFailure(error: unknown, title = '') {
   const message = reasonOf(error)
   // Nobody waits any more for what ended with the sign-out, which has no message.
-  if (message) showErrorToast(title ? `${title.trimEnd()}\n${message}` : message)
+  if (message) showErrorToast(title ? `${title}\n${message}` : message)
 }
 
 /** Stays until the user goes on. */

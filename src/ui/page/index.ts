@@ -13,6 +13,7 @@ export abstract class Page extends Model {
   loadState: LoadState = 'loading'
   loadError = ''
   refreshing = false
+  refreshFailed = false
   private readonly life = new AbortController()
 
   /** Handed to requests that nobody needs once the page has closed. */
@@ -47,9 +48,11 @@ export abstract class Page extends Model {
   /** Gets it anew; what is there stays until then, and also after a failure. */
   async refresh() {
     this.refreshing = true
+    this.refreshFailed = false
     try {
       await this.load()
     } catch (error) {
+      this.refreshFailed = true
       debugLog(error)
       if (!this.closed) showFailure(error)
     }

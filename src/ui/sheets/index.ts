@@ -8,7 +8,7 @@ const OptionSheet = defineAsyncComponent(() => import('./OptionSheet.vue'))
 export interface PickOption {
   key: string
   text: string
-  /** Can be seen but not chosen, where one item is. */
+  /** Can be seen but not chosen. */
   disabled?: boolean
   extra?: Record<string, unknown>
 }

@@ -11,7 +11,7 @@ import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { BillBlock } from '../../model/bill'
 import type { RowChanger } from '../../model/block-kind'
 import { hasUserRight, holdsEditRight } from '../../rights'
-import { leadsToProducts, openRowProduct } from '../../parts/block-rows'
+import { leadsToProducts, productActions } from '../../parts/block-rows'
 import type { EditedBill } from '../edited-bill'
 import { withoutOwn } from '../copy-bill'
 
@@ -146,10 +146,6 @@ export class DetailRows implements RowChanger {
 
   protected rowActions(row: JsonMap): SwipeAction[] {
     const { block } = this
-    const product = {
-      title: translateKey('common.show_product'),
-      action: () => openRowProduct(row),
-    }
     const copy = { title: translateKey('common.copy'), action: () => this.copy(row) }
     const removal: SwipeAction = {
       title: translateKey('common.delete'),
@@ -161,7 +157,7 @@ export class DetailRows implements RowChanger {
       // What the user has just put in can always go again.
       ...(this.mayDelete || (this.mayAdd && this.idOf(row) < 1) ? [removal] : []),
       ...(this.mayCopy ? [copy] : []),
-      ...(leadsToProducts(block) ? [product] : []),
+      ...(leadsToProducts(block) ? productActions(row) : []),
       ...((this.mayChange && block.kind.rowActions?.(row, this, block.bill)) || []),
       ...(block.kind.approvalActions?.(row, block) ?? []),
     ]

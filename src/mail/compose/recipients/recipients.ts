@@ -9,7 +9,12 @@ import type { PageRequest } from '@/ui/lists/paged-rows'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import type { MailControlSet } from '../../accounts/control-set'
-import { parseNamedMailAddress, splitMailAddressList, type MailAddress } from '../../mime/addresses'
+import {
+  extractAngleBracketAddress,
+  parseNamedMailAddress,
+  splitMailAddressList,
+  type MailAddress,
+} from '../../mime/addresses'
 
 /** A contact of a customer, to be written to. */
 export interface PickedContact {
@@ -34,12 +39,16 @@ export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
 }
 
 /**
- * What was typed or pasted, as far as it is addresses. Those from a column of a table have only blanks between them,
- * those typed on a Chinese keyboard its own signs.
+ * Adds those who were typed or pasted, and answers what of it is no address. Those from a column of a table have only
+ * blanks between them, those typed on a Chinese keyboard its own signs.
  */
-export function readTypedRecipients(text: string): MailAddress[] {
+export function takeTypedRecipients(recipients: MailAddress[], text: string): string {
   const list = text.replace(/[；，、]/g, ';').replace(/(@\S+)\s+(?=[^\s<])/g, '$1;')
-  return splitEmailAddresses(list).filter(({ address }) => isPlausibleMailAddress(address))
+  const entries = splitMailAddressList(list)
+  const isAddress = (entry: string) => isPlausibleMailAddress(extractAngleBracketAddress(entry))
+  const named = entries.filter(isAddress).map((entry) => parseNamedMailAddress(entry))
+  addNewRecipients(recipients, named)
+  return entries.filter((entry) => !isAddress(entry)).join('; ')
 }
 
 /** Adds those whose address isn't there yet. */
