@@ -60,8 +60,9 @@ test('two users talk to each other', async ({ page, browser, address }) => {
   // Back closes the panel alone.
   await page.goBack()
   await expect(page.getByRole('button', { name: '👍' })).toHaveCount(0)
-  await page.getByRole('button', { name: '发送' }).tap()
+  await page.getByRole('button', { name: '发送' }).dblclick()
   await expect(message(other, '好😎👍的')).toBeVisible()
+  await expect(page.getByRole('button', { name: '👍' })).toHaveCount(0)
   await expect(page.getByText('正在发送...')).toHaveCount(0)
 
   await other.getByRole('button', { name: '更多' }).last().tap()

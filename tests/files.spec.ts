@@ -36,7 +36,8 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   const content = Buffer.alloc(3_000_000, 'LX-1001,6.85\n')
   await openLibrary(page, address, 'demo', '自建目录')
   await expect(row(page, '验货照片')).toBeVisible()
-  await row(page, '工作记录').tap()
+  // As one opens a directory on a desktop.
+  await row(page, '工作记录').dblclick()
   await expect(row(page, '1 月小结.txt').first()).toBeVisible()
 
   const upload = async (fileName: string) => {

@@ -1,5 +1,7 @@
 import { newDatedGuid } from '@/core/text/dated-guid'
+import { translateKey } from '@/core/translations'
 import { installUnitConversion } from '@/forms/record/unit-conversion'
+import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from './edit-rules'
 import type { FieldRule } from './field-rules'
@@ -29,7 +31,10 @@ const chooseProduct: FieldRule = {
     fill(keys)
     if (!product) return
     const { importKind } = choice
-    await imports.importProduct({ bill, block }, row, { importKind, source: product, signal })
+    const request = { importKind, source: product, signal }
+    const missing = await imports.importProduct({ bill, block }, row, request)
+    // Dictionaries can still name what somebody has thrown away.
+    if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
   },
 }
 
