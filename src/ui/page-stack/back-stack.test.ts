@@ -21,3 +21,13 @@ test('a browser that is late with a step of ours closes nothing', async () => {
   history.back()
   await expect.poll(() => leave.mock.calls.length).toBe(1)
 })
+
+test('two steps that the browser tells of at once close two layers', async () => {
+  const closed: string[] = []
+  for (const name of ['lower', 'upper']) {
+    const close = backStack.open({ leave: () => void (closed.push(name), close()) })
+  }
+  await pause(50)
+  history.go(-2)
+  await expect.poll(() => closed).toEqual(['upper', 'lower'])
+})

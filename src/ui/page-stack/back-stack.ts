@@ -47,9 +47,10 @@ class BackStack {
 
   private onPopState = () => {
     if (this.syncing) return
+    // A busy browser tells of two quick steps at once.
     const steps = this.height - historyHeight()
     this.height = historyHeight()
-    if (steps > 0) this.back()
+    for (let step = 0; step < steps; step += 1) this.back()
     void this.syncHistory()
   }
 
