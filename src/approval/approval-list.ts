@@ -1,5 +1,6 @@
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
@@ -24,7 +25,6 @@ export interface ChosenEntry {
 type Approve = (operation: Decision['operation'], entries: readonly ChosenEntry[]) => unknown
 
 const PAGE_SIZE = 20
-const FOLLOW_UPS = 3900
 
 /** The bills of one module that wait for the user, or that he has decided. */
 export class ApprovalList extends Model {
@@ -169,9 +169,9 @@ export class ApprovalList extends Model {
   private async openApprovalEntry({ flag_id }: ApprovalEntry) {
     const { module_id } = this.module
     // All kinds of follow-ups are one module; their own ids go on with the number of the kind.
-    const isFollowUp = `${module_id}`.startsWith(`${FOLLOW_UPS}`)
-    const trackId = isFollowUp ? module_id - FOLLOW_UPS * 10_000 : undefined
-    await openInModule(isFollowUp ? FOLLOW_UPS : module_id, (handler) =>
+    const isFollowUp = `${module_id}`.startsWith(`${moduleIds.followUp}`)
+    const trackId = isFollowUp ? module_id - moduleIds.followUp * 10_000 : undefined
+    await openInModule(isFollowUp ? moduleIds.followUp : module_id, (handler) =>
       handler.openRecord(flag_id, trackId),
     )
   }

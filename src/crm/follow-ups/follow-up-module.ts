@@ -1,4 +1,5 @@
 import { isTrue } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
@@ -13,13 +14,7 @@ import { TrackingListPage } from './tracking-list-page'
 import { FollowUpRows } from './follow-up-rows'
 import { buildTrackingPayload } from './tracking-payload'
 import { TrackingForms } from './tracking-forms'
-import {
-  FOLLOW_UPS,
-  kindNumber,
-  parseTrackingConfig,
-  stepsName,
-  type TrackingConfig,
-} from './tracking-config'
+import { kindNumber, parseTrackingConfig, stepsName, type TrackingConfig } from './tracking-config'
 
 /** A kind of follow-up. It is a module like any other, but for that the company has made it. */
 export interface FollowUpModule extends ModuleDefinition {
@@ -27,12 +22,12 @@ export interface FollowUpModule extends ModuleDefinition {
 }
 
 /** By which the approval service knows the kinds, each behind this number. */
-const APPROVALS = FOLLOW_UPS * 10_000
+const APPROVALS = moduleIds.followUp * 10_000
 
 /** All pages of a kind share it. */
 export const getOrCreateTrackingModule = (track_id: number) =>
   loadCached(`tracking${track_id}`, async () => {
-    const data = { module_id: FOLLOW_UPS, track_id }
+    const data = { module_id: moduleIds.followUp, track_id }
     const answer = await currentSession().loadData('tracking/config', { data })
     if (!answer) throw new Error(translateKey('common.data_load_error'))
     return toModule(parseTrackingConfig(answer))
@@ -54,7 +49,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
   }
   return {
     ...defineModule({
-      module_id: FOLLOW_UPS,
+      module_id: moduleIds.followUp,
       track_id,
       module_name: 'tracking',
       title: track_name,
@@ -91,7 +86,9 @@ function toModule(config: TrackingConfig): FollowUpModule {
       formulaKey: config.popup_edit
         ? `{MainTrackEdit_TrackID_${track_id}.EditTable_${track_id}}`
         : `{MainTrack_TrackID_${track_id}.Table_${track_id}}`,
-      formulaKind: config.popup_edit ? number * 100 + 2 : Number(`${FOLLOW_UPS}${track_id}`),
+      formulaKind: config.popup_edit
+        ? number * 100 + 2
+        : Number(`${moduleIds.followUp}${track_id}`),
       head: headOf(config),
       buildOwnSave: (bill) => ({ path: 'tracking/save', data: buildTrackingPayload(bill, config) }),
       listPage: TrackingListPage,

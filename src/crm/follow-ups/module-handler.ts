@@ -1,8 +1,8 @@
+import { moduleIds } from '@/core/module-ids'
 import { BillViewRouteArgs } from '@/bills/model/route-args'
 import { ModuleEntryHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 import { pages } from '@/ui/page-stack/pages'
 import type { FollowUpRouteArgs } from './follow-up-pages'
-import { FOLLOW_UPS } from './tracking-config'
 
 /** The approval centre leads here; all else begins with a kind of follow-up. */
 class FollowUpHandler extends ModuleEntryHandler {
@@ -13,4 +13,4 @@ class FollowUpHandler extends ModuleEntryHandler {
   }
 }
 
-registerModuleHandler(FOLLOW_UPS, new FollowUpHandler())
+registerModuleHandler(moduleIds.followUp, new FollowUpHandler())

@@ -1,9 +1,6 @@
 import { isJsonMap, isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 
-/** The module that all follow-ups belong to, whatever their kind. */
-export const FOLLOW_UPS = 3900
-
 const rightNames = [
   'new',
   'edit',

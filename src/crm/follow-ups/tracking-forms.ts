@@ -1,22 +1,23 @@
 import type { JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { formTypes } from '@/forms/layouts/form-layout'
 import { fetchTrackingLayout, formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { ModuleForms } from '@/forms/structures/module-forms'
-import { FOLLOW_UPS, toStructure, type TrackingConfig } from './tracking-config'
+import { toStructure, type TrackingConfig } from './tracking-config'
 
 /** The forms of one kind of follow-up: its fields come by themselves, and so does the layout of each form. */
 export class TrackingForms extends ModuleForms {
   constructor(private readonly config: TrackingConfig) {
-    super(FOLLOW_UPS, 'tracking')
+    super(moduleIds.followUp, 'tracking')
     this.structure = toStructure(config)
   }
 
   override async load() {
     const { config } = this
     await Promise.all([
-      loadForms(config, FOLLOW_UPS),
+      loadForms(config, moduleIds.followUp),
       // The server knows the steps by their number alone.
       ...config.sub_track.map((steps) => loadForms(steps, 0)),
       ...config.customize_table.map((table) => loadTableLayouts(config, table)),
@@ -54,7 +55,7 @@ async function loadForms(config: TrackingConfig, module_id: number) {
 async function loadTableLayouts({ track_id }: TrackingConfig, table: JsonMap) {
   const custom_id = Number(table.id)
   const layoutOf = async (form_id: number, form_type: string) => {
-    const place = { module_id: FOLLOW_UPS, track_id, custom_id }
+    const place = { module_id: moduleIds.followUp, track_id, custom_id }
     const source = { form_id, form_type, form_type_ex: formTypes.customTable, ...place }
     formLayoutService().registerFormLayout(await fetchTrackingLayout(source))
   }

@@ -28,7 +28,6 @@ import {
   type WorkspaceModuleGroup,
 } from './module-groups'
 
-const FOLLOW_UPS = 3900
 const BUSINESS_CARD = -1
 const AGENDA_TILE = -4
 /** Whoever arranges the modules finds it among them, also without the right to it. */
@@ -56,9 +55,9 @@ export class ModuleGridPage extends Page {
 
   /** The other modules are there without waiting for them. */
   private async loadFollowUps() {
-    if (!hasModuleRight(this.session, FOLLOW_UPS)) return
+    if (!hasModuleRight(this.session, moduleIds.followUp)) return
     try {
-      const data = { module_id: FOLLOW_UPS }
+      const data = { module_id: moduleIds.followUp }
       const kinds = await this.session.loadDataList('tracking/configs', { data })
       this.followUps = kinds.map(({ track_id, track_name }) => ({
         module_id: FOLLOW_UP_MODULE + Math.trunc(Number(track_id)),

@@ -1,4 +1,5 @@
 import { h } from 'vue'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ListFilter } from '@/ui/filter-bar/list-filter'
@@ -34,7 +35,7 @@ export class FolderFilter implements ListFilter {
   ) {
     const place = customer
       ? { customer }
-      : { preferenceKey: currentSession().preferenceKey(501, 'box_select') }
+      : { preferenceKey: currentSession().preferenceKey(moduleIds.product, 'box_select') }
     this.tree = new ProductTypeTree({ ...options, ...place, stacked: true })
     if (boxType === 'bmUnAudit') {
       this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
