@@ -59,9 +59,11 @@ test('a salesperson finds, deletes and opens contracts in their list', async ({
   await scrollToEnd(page)
   await expect.poll(() => asked().at(-1)).toMatchObject({ page_index: 2 })
   erp.disturb('sale/batch-get', { status: 502 })
-  await scrollToEnd(page)
   const failure = page.getByText('Server error (502)')
-  await expect(failure).toBeVisible()
+  await expect(async () => {
+    await scrollToEnd(page)
+    await expect(failure).toBeVisible({ timeout: 1000 })
+  }).toPass()
   erp.disturb('sale/batch-get')
   await page.getByRole('button', { name: 'Tap to try again' }).click()
   await expect(failure).toHaveCount(0)

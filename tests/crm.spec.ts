@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { contactInfo } from '../sample-server/data/modules/contact-info.ts'
 import { formatDateTime } from '../sample-server/texts.ts'
 import { expect, openApp, signIn, test } from './app.ts'
@@ -23,6 +23,15 @@ async function operate(page: Page, name: string) {
   await sheet(page).getByRole('button', { name, exact: true }).tap()
 }
 
+/** Taps what opens a page, or closes the one it is on; the page that it leaves may have the same buttons. */
+async function follow(target: Locator, pages: 1 | -1 = 1) {
+  const open = target.page().locator('.page-holder')
+  await target.waitFor()
+  const before = await open.count()
+  await target.tap()
+  await expect(open).toHaveCount(before + pages)
+}
+
 async function write(page: Page, text: string) {
   await sheet(page).getByRole('textbox').fill(text)
   await sheet(page).getByRole('button', { name: '确定' }).tap()
@@ -40,14 +49,14 @@ test('a contact is noted, commented on by a colleague, and settled from the home
   await openApp(page, address)
   await signIn(page, 'xuhan')
   await openTile(page, '客户')
-  await firstRow(page).tap()
+  await follow(firstRow(page))
   await operate(page, '联系记录')
   await field(page, '联系内容').tap()
   await write(page, '下周寄出新样品')
   await field(page, '提醒时间').tap()
   await sheet(page).getByRole('spinbutton').first().press('ArrowDown')
   await sheet(page).getByRole('button', { name: '确定' }).tap()
-  await button(page, '保存').tap()
+  await follow(button(page, '保存'), -1)
   await top(page).getByRole('tab', { name: '联系记录' }).tap()
   await expect(top(page).getByText('下周寄出新样品')).toBeVisible()
 
@@ -59,13 +68,13 @@ test('a contact is noted, commented on by a colleague, and settled from the home
   await button(colleague, '搜索').tap()
   await top(colleague).getByRole('combobox').fill('新样品')
   await top(colleague).getByRole('combobox').press('Enter')
-  await top(colleague).getByText('下周寄出新样品').tap()
-  await button(colleague, '编辑').tap()
+  await follow(top(colleague).getByText('下周寄出新样品'))
+  await follow(button(colleague, '编辑'))
   await top(colleague).getByRole('tab', { name: '批注' }).tap()
   await expect(button(colleague, '新增批注')).toBeInViewport({ ratio: 1 })
   await button(colleague, '新增批注').tap()
   await write(colleague, '请附上价格表')
-  await button(colleague, '保存').tap()
+  await follow(button(colleague, '保存'), -1)
   await top(colleague).getByRole('tab', { name: '批注' }).tap()
   await expect(top(colleague).getByText('请附上价格表')).toBeVisible()
   await context.close()
@@ -82,7 +91,7 @@ test('a contact is noted, commented on by a colleague, and settled from the home
   await top(page)
     .getByText(/联系提醒/)
     .tap()
-  await button(page, `${contact.custname}`).tap()
+  await follow(button(page, `${contact.custname}`))
   await operate(page, '标为完成')
   await expect(page.getByText('操作成功')).toBeVisible()
   expect(records.find(Number(contact.id))).toMatchObject({ isfinished: 1, reminded: '0' })

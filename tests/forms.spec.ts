@@ -43,6 +43,8 @@ async function choosePicture(page: Page) {
   const choosing = page.waitForEvent('filechooser')
   await page.getByRole('dialog').getByRole('button').nth(2).tap()
   await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: picture })
+  // Nothing else can be filled in while it goes up.
+  await expect(page.locator('.overlay.blocks')).toHaveCount(0)
 }
 
 /** What is typed into the search of a dictionary. Where it has no such entry, the text itself is taken. */

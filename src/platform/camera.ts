@@ -136,6 +136,13 @@ async function cameraDevices() {
 
 /** The picture that a film shows at this moment. */
 export async function takePhoto(film: HTMLVideoElement): Promise<File> {
+  // A camera that has just started has no picture yet; one that stops meanwhile will have none.
+  if (film.readyState < film.HAVE_CURRENT_DATA) {
+    await new Promise((resolve) => {
+      for (const name of ['loadeddata', 'emptied'])
+        film.addEventListener(name, resolve, { once: true })
+    })
+  }
   const canvas = document.createElement('canvas')
   canvas.width = film.videoWidth
   canvas.height = film.videoHeight

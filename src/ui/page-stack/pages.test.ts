@@ -28,6 +28,23 @@ test('a page that takes its time opens once, and only where it was asked for', a
   expect(await elsewhere).toBeUndefined()
   expect(names()).toEqual([])
 
+  // What is asked for while a page closes is not asked for on that page.
+  void pages.push('/list')
+  await expect.poll(names).toEqual(['/list'])
+  const [list] = pages.open
+  let agree = (_: boolean) => {}
+  if (list) {
+    list.guard = () => new Promise((resolve) => (agree = resolve))
+    void pages.leave(list)
+  }
+  arrival = new Promise<void>((resolve) => (arrive = resolve))
+  void pages.push('/record')
+  agree(true)
+  await expect.poll(names).toEqual([])
+  arrive()
+  await expect.poll(names).toEqual(['/record'])
+  pages.closeAll()
+
   const taps = [pages.push('/record'), pages.push('/record')]
   expect(await taps[1]).toBeUndefined()
   await expect.poll(names).toEqual(['/record'])

@@ -39,16 +39,21 @@ class PageStack extends Model {
   /** What the user has asked for since he came to where he is. */
   private loading = new Set<string>()
 
+  /** The uppermost page that isn't about to close. */
+  private get staying() {
+    return this.open.findLast(({ leaving }) => !leaving)
+  }
+
   /** Opens a page by its route name. The promise gives what the page is closed with. */
   async push<Result = unknown>(name: string, args?: unknown): Promise<Result | undefined> {
     // A second tap on what is already on its way.
     const { loading } = this
     if (loading.has(name)) return undefined
     loading.add(name)
-    const opener = this.open.at(-1)
+    const opener = this.staying
     const loaded = await this.loadPage(name, args).finally(() => loading.delete(name))
     // The user has gone back or elsewhere meanwhile, or somebody else has signed in.
-    if (opener !== this.open.at(-1) || loading !== this.loading) return undefined
+    if (opener !== this.staying || loading !== this.loading) return undefined
     return new Promise<Result | undefined>((resolve) => {
       const page: OpenPage = {
         id: this.nextId++,
