@@ -32,7 +32,7 @@ test('a page that takes its time opens once, and only where it was asked for', a
   void pages.push('/list')
   await expect.poll(names).toEqual(['/list'])
   const [list] = pages.open
-  let agree = (_: boolean) => {}
+  let agree: (agreed: boolean) => void = () => {}
   if (list) {
     list.guard = () => new Promise((resolve) => (agree = resolve))
     void pages.leave(list)
