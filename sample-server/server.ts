@@ -25,7 +25,7 @@ const apiBase = '/app/v1/'
 const areasFolder = new URL('areas/', import.meta.url)
 
 /** A request as tests see it: passwords and tokens stand as "***". */
-export interface ReceivedRequest {
+interface ReceivedRequest {
   method: string
   /** "login" for /app/v1/login, and the whole path of what lies elsewhere: "/file/upload/2". */
   path: string
@@ -35,7 +35,7 @@ export interface ReceivedRequest {
 }
 
 /** What goes wrong with the requests of one path. */
-export interface Disturbance {
+interface Disturbance {
   /** Milliseconds until the request is handled. */
   delay?: number
   /** The request is handled once this has come. */

@@ -30,7 +30,7 @@ const hour = 3_600_000
 const renewalPeriod = 15 * 24 * hour
 
 /** As the wire has it. */
-export interface Feedback {
+interface Feedback {
   companyName?: string | null
   linkMan?: string | null
   email?: string | null
@@ -51,7 +51,7 @@ interface ApprovalLogEntry {
   note: string
 }
 
-export interface OperationLogEntry {
+interface OperationLogEntry {
   id: number
   kind: number
   bill_id: number

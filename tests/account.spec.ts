@@ -14,7 +14,7 @@ async function openServerList(page: Page) {
 
 async function chooseFromMenu(page: Page, server: string, action: string) {
   const row = sheet(page).locator('.swipe-action-row').filter({ hasText: server })
-  await row.getByRole('button', { name: '更多' }).tap()
+  await row.getByRole('button', { name: '操作' }).tap()
   await page.getByRole('menuitem', { name: action }).tap()
 }
 

@@ -2,7 +2,7 @@ import { call, type Area } from '../calls.ts'
 import { messageRecord } from '../chat/chat.ts'
 import { chatGroups } from '../data/chats.ts'
 import { company, departments } from '../data/company.ts'
-import { users } from '../data/users.ts'
+import { employees, nameOfUser } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { avatarAddress } from './account.ts'
@@ -17,9 +17,6 @@ const organizes = [
   })),
 ]
 
-/** The account for setting the system up talks to nobody. */
-const employees = users.filter(({ code }) => code !== '000')
-const nameOf = (code: string) => employees.find((user) => user.code === code)?.name ?? ''
 const departmentOf = (id: number) => departments.find((item) => item.id === id)?.name.zh ?? ''
 
 export default ({ chat }: Store): Area => ({
@@ -117,9 +114,9 @@ export default ({ chat }: Store): Area => ({
           return {
             ...messageRecord(message, conversation, user.code),
             group_name: group?.name ?? null,
-            send_from_name: nameOf(message.from),
+            send_from_name: nameOfUser(message.from),
             send_to: to || null,
-            send_to_name: nameOf(to) || null,
+            send_to_name: nameOfUser(to) || null,
           }
         }),
       }

@@ -2,12 +2,25 @@
 import { mayEdit, refuse, requireRight } from '../bills/rights.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
 import { call, type Area } from '../calls.ts'
-import { contactInfo } from '../data/modules/contact-info.ts'
+import { contactInfo, contactRecordFields } from '../data/modules/contact-info.ts'
+import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
 
 const modes = { add: 1, remove: 3 }
+
+/** A new record has the fields that a company has added among the others. */
+function setApart(sent: Row) {
+  const added = contactRecordFields.filter(({ definition }) => definition.is_custom)
+  const fields = { ...sent }
+  const custom_fields = added.flatMap(({ name }) => {
+    const { [name]: value } = fields
+    delete fields[name]
+    return value === undefined ? [] : [{ name, value }]
+  })
+  return { fields, custom_fields }
+}
 
 export default (store: Store): Area => {
   const records = store.recordsOf(contactInfo)
@@ -48,7 +61,7 @@ export default (store: Store): Area => {
         }
         const save = new RecordSave(records, user, 0)
         const entries = comment?.map((entry) => Object.assign(entry, { id: -1 }))
-        save.change({ edit_mode: modes.add, fields, comment: entries })
+        save.change({ edit_mode: modes.add, ...setApart(fields), comment: entries })
         save.write()
         return true
       },

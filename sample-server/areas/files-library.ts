@@ -8,7 +8,7 @@ import {
   libraryFiles,
   type LibraryEntry,
 } from '../data/library-files.ts'
-import { manages, users, type User } from '../data/users.ts'
+import { manages, nameOfUser, users, type User } from '../data/users.ts'
 import { isWithin, pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
@@ -58,7 +58,6 @@ const recordFields = {
   natural_file_name: 'text?',
 } as const
 
-const nameOf = (code: string) => users.find((user) => user.code === code)?.name ?? ''
 const isDirectory = ({ kind }: LibraryEntry) => kind < fileKinds.file
 const isOwn = ({ owner, creator }: LibraryEntry, { code }: User) => [owner, creator].includes(code)
 
@@ -149,11 +148,11 @@ class Library {
       ...plain,
       customer_name: customers(entry.customer_id).at(-1)?.shortName ?? '',
       owner_code: owner,
-      owner_name: nameOf(owner),
+      owner_name: nameOfUser(owner),
       created_by: creator,
-      creator_name: nameOf(creator),
+      creator_name: nameOfUser(creator),
       edited_by: editor,
-      editor_name: nameOf(editor),
+      editor_name: nameOfUser(editor),
       deleted_by: deletedBy || null,
       deleted_at: deletedAt || null,
       extension: isDirectory(entry) ? '' : extname(entry.name),
@@ -315,7 +314,7 @@ export default (store: Store): Area => {
     }),
 
     'file/distribute': call(
-      { id: 'integer', guid: 'text', distribute_to: 'texts' },
+      { id: 'integer', guid: 'text?', distribute_to: 'texts' },
       ({ body, account: { user } }) => {
         requireRight(user, rights.distribute)
         const entry = library.find(body.id, user)

@@ -6,6 +6,7 @@ import {
   checkFields,
   isMap,
   malformedField,
+  Refusal,
   type Area,
 } from '../calls.ts'
 import { followUpForms, followUpKinds, type FollowUpKind } from '../data/follow-ups.ts'
@@ -17,7 +18,7 @@ import type { User } from '../data/users.ts'
 import { pageFields, pageRows, queryRows, quickSearch, quickSearchFields } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
-import { readPairs } from '../bills/edit-fields.ts'
+import { checkKeys, readPairs } from '../bills/edit-fields.ts'
 import { followUpQuickFields } from '../data/area-search.ts'
 
 const recordFields = { track_id: 'integer', bill_id: 'integer' } as const
@@ -25,6 +26,8 @@ const rights = ['new', 'edit', 'delete', 'finish', 'audit_edit', 'audit_no_pass'
 const otherRights = ['browser', 'copy', 'table', 'print', 'set', 'un_audit_edit']
 
 const modes = { add: 1, change: 2, remove: 3 }
+
+const savedKeys = 'edit_mode id fields log_Info sub_data customize_table customize_form'.split(' ')
 
 export default (store: Store): Area => {
   const records = store.followUps
@@ -36,7 +39,10 @@ export default (store: Store): Area => {
 
   function change(row: Row, { fields, log_Info }: Record<string, unknown>) {
     if (typeof log_Info !== 'string') throw malformedField('log_Info', { zh: '文本', en: 'a text' })
-    const { propertyid: _key, ...values } = readPairs(fields, 'fields')
+    const values = readPairs(fields, 'fields')
+    if ('propertyid' in values) {
+      throw new Refusal(400, { zh: '主键由服务器给出', en: 'Only the server gives keys' })
+    }
     return Object.assign(row, values)
   }
 
@@ -52,6 +58,8 @@ export default (store: Store): Area => {
         main_track_id: kind.id,
         edit_visible: '1',
         detail_visible: '1',
+        // Named for each, but kept for the records themselves alone.
+        customize_form: [{ id: 3901, customize_form: 'attachment', caption: '附件' }],
       }
       return {
         ...toConfig(kind),
@@ -165,6 +173,7 @@ export default (store: Store): Area => {
         const kind = kindOf(track_id)
         const all = records.recordsOf(kind)
         const id = Number(data.id)
+        checkKeys(data, savedKeys, 'data')
         if (data.edit_mode === modes.remove) return all.delete(id)
         const added = {
           propertyid: Math.max(0, ...all.keys()) + 1,

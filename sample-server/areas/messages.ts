@@ -4,6 +4,7 @@ import { call, type Area } from '../calls.ts'
 import { billFiles } from '../data/bill-files.ts'
 import { messageTypes } from '../data/messages.ts'
 import { messageQuickFields } from '../data/area-search.ts'
+import { users } from '../data/users.ts'
 import { isWithin, pageFields, pageRows, quickSearch, quickSearchFields } from '../lists.ts'
 import { toWireMessage, type WireMessage } from '../messages/message-box.ts'
 import type { Store } from '../store.ts'
@@ -95,6 +96,7 @@ export default (store: Store): Area => {
     'message/attachment': call(messageFields, ({ body, account }) => {
       const message = messages.find(account.user.code, body.id)
       if (message?.type !== messageTypes.announcement) return []
+      const sender = users.find(({ name }) => name === message.from)?.code
       return billFiles.map(({ guid, name, content, kind }, index) => ({
         id: index + 1,
         catalog_id: 18_000_004,
@@ -103,7 +105,7 @@ export default (store: Store): Area => {
         name,
         suffix: name.slice(name.lastIndexOf('.')),
         size: content.length,
-        created_by: message.from,
+        created_by: sender,
         file_date: formatDateTime(message.time),
         url: `/file/download/${kind}/${guid}`,
       }))

@@ -1,7 +1,7 @@
 import { call, type Area } from '../calls.ts'
 import { productTypes, taskBoxes, type ProductTypeRow } from '../data/product-types.ts'
 import { products } from '../data/products.ts'
-import { users } from '../data/users.ts'
+import { nameOfUser } from '../data/users.ts'
 
 const OWN = '1'
 const CUSTOMER = '2'
@@ -45,7 +45,7 @@ function toRow({ id, parentId, name, owner = '', shared = false }: ProductTypeRo
     parentid: parentId,
     typename: name.zh,
     owneropcode: owner,
-    ownername: users.find(({ code }) => code === owner)?.name ?? '',
+    ownername: nameOfUser(owner),
     isshare: Number(shared),
     schemeid: 0,
     autonumpowerid: id,

@@ -44,7 +44,7 @@ export default (store: Store): Area => {
     'report/print': call(
       { module_id: 'integer', catalog_id: 'integer', guid: 'text', bill_ids: 'text' },
       ({ body, account: { user } }) => {
-        const module = findModule(body.module_id)
+        const module = findModule(moduleOfReports(body.module_id))
         const records = store.recordsOf(module)
         const bills = body.bill_ids.split(',').map((id) => findRecord(records, user, Number(id)))
         if (!bills.every(Boolean)) {
@@ -79,6 +79,9 @@ export default (store: Store): Area => {
     },
   }
 }
+
+/** The warehouse names one of its forms, whose number begins with that of the module. */
+const moduleOfReports = (id: number) => (id < 100_000 ? id : Math.floor(id / 100))
 
 /** Spreadsheets open such tables. */
 function toTable(rows: Row[]): string {

@@ -1,8 +1,8 @@
 import { mayApprove, review } from '../bills/approval.ts'
+import { findUser } from '../bills/rights.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
 import { approvalOperations } from '../data/modules/catalogue.ts'
 import { billModules } from '../data/modules/index.ts'
-import { users } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { approvalLogOf } from './approval.ts'
@@ -83,7 +83,7 @@ export default (store: Store): Area => ({
     ({ body, account: { user } }) => {
       const row = findRecord(store.recordsOf(moduleOf(body.approval_type)), user, body.bill_id)
       if (!row || row.approvestatus === '0') return []
-      const manager = users.find(({ code }) => code === 'demo')
+      const manager = findUser('demo')
       return [
         {
           id: 1,
@@ -95,8 +95,8 @@ export default (store: Store): Area => ({
           audit_range_name: '',
           user_type: 0,
           user_type_name: '指定用户',
-          op_code: manager?.code,
-          op_name: manager?.name,
+          op_code: manager.code,
+          op_name: manager.name,
           organize_id: 3,
           organize_name: '业务中心',
           position_i_d: 2,

@@ -151,7 +151,7 @@ export default (store: Store): Area => {
       const row = findRecord(records, user, id)
       if (!row) throw goneRecord()
       requireRemover(user, row)
-      if (row.approvestatus !== '0') {
+      if (module.approvalRights && row.approvestatus !== '0') {
         throw new Refusal(
           409,
           {

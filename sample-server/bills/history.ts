@@ -1,7 +1,7 @@
 // What had happened to the records before the server began to keep its logs.
 import type { BillModule, Row } from '../data/modules/module.ts'
-import { users } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
+import { findUser } from './rights.ts'
 
 const hour = 3_600_000
 
@@ -10,7 +10,7 @@ const hoursAfter = (time: unknown, hours: number) =>
 
 /** The owner asked for the approval, and his manager gave it. */
 export function approvalHistory({ approvalType, timeField }: BillModule, id: number, row: Row) {
-  const manager = users.find(({ code }) => code === 'demo')
+  const manager = findUser('demo')
   const steps = [
     {
       operation_type: 1,
@@ -22,8 +22,8 @@ export function approvalHistory({ approvalType, timeField }: BillModule, id: num
     {
       operation_type: 4,
       operation_name: '批准',
-      op_code: manager?.code,
-      op_name: manager?.name,
+      op_code: manager.code,
+      op_name: manager.name,
       note: '价格和交期已与客户确认，同意。',
     },
   ]

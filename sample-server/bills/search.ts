@@ -56,7 +56,7 @@ interface Scheme {
 type Searched = Pick<BillModule, 'moduleId' | 'main' | 'searchFields' | 'searchTables'>
 
 /** The search forms of a module: the first searches the records themselves. */
-export function schemesOf(module: Searched): Scheme[] {
+function schemesOf(module: Searched): Scheme[] {
   const { moduleId, main, searchFields, searchTables = {} } = module
   const tables = Object.entries(searchTables)
   return [['', searchFields] as const, ...tables].map(([table, names], index) => {

@@ -1,5 +1,5 @@
 /** 0: applied for, 1: bound, 2: rejected or unbound. */
-export type BindingStatus = 0 | 1 | 2
+type BindingStatus = 0 | 1 | 2
 
 /** A device that somebody asked to sign in with, as the wire has it. */
 export interface DeviceBinding {

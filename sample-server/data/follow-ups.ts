@@ -2,7 +2,7 @@
 import { dateAfter } from './modules/sample-bills.ts'
 import { sale } from './modules/sale.ts'
 import { choice, field, formGroup, hidden, type Field, type Row } from './forms/form.ts'
-import { users } from './users.ts'
+import { nameOfUser } from './users.ts'
 
 export interface FollowUpKind {
   id: number
@@ -43,8 +43,6 @@ const common = [
 const state = hidden('text', '_opcode', '_opname', '_approvestatus', '_execstatus')
 
 const stepNames = ['确认样', '大货投产', '中期验货', '尾期验货', '订舱']
-
-const nameOf = (code: unknown) => users.find((user) => user.code === code)?.name
 
 /** The goods stand in front of each row. */
 const pictures = (contract: Row) =>
@@ -140,7 +138,7 @@ export const followUpKinds: FollowUpKind[] = [
         opcode: index % 2 ? 'linyue' : 'demo',
         createtime: dateAfter(Date.now(), -5 * (index + 1)),
         _opcode: index % 2 ? 'linyue' : 'demo',
-        _opname: nameOf(index % 2 ? 'linyue' : 'demo'),
+        _opname: nameOfUser(index % 2 ? 'linyue' : 'demo'),
         _approvestatus: '0',
         _execstatus: '0',
       })),

@@ -10,7 +10,7 @@ interface MailBox {
   parent?: number
 }
 
-export const ownBoxes = 1
+const ownBoxes = 1
 export const customerBoxes = 20
 export const colleagueBoxes = 30
 export const contactBoxes = 40

@@ -1,9 +1,7 @@
-import { users } from './users.ts'
-
 /** What the messages are about, by their numbers on the wire. */
 export const messageTypes = { system: 1, approval: 2, announcement: 5, reminder: 6 }
 
-export interface PastNotice {
+interface PastNotice {
   type: number
   moduleId: number
   from: string
@@ -56,5 +54,3 @@ export const approvalTitles: Record<string, string> = {
   2: '合同已通过审批',
   3: '合同被退回',
 }
-
-export const employees = users.filter(({ code }) => code !== '000')

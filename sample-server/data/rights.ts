@@ -82,7 +82,7 @@ interface Role {
  * `full`: may do all there is in the module, but for what he `lacks`. `view`: may open it and no more than what he `has` a
  * right to.
  */
-export const roles = {
+const roles = {
   administrator: { full: Object.keys(rightGroups) as RightGroup[], view: [] },
   salesManager: {
     full: [...everybody, ...selling, ...shipping, 'product', 'inquiry', 'task'],

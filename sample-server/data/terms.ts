@@ -1,6 +1,6 @@
 import type { Text } from '../texts.ts'
 
-export interface TradeTerm {
+interface TradeTerm {
   code: string
   name: Text
 }
@@ -19,7 +19,7 @@ export const tradeTerms: TradeTerm[] = [
   { code: 'DDP', name: { zh: '完税后交货', en: 'Delivered Duty Paid' } },
 ]
 
-export interface PaymentTerm {
+interface PaymentTerm {
   id: number
   name: Text
   /** Per cent of the amount that is due before shipment. */

@@ -92,6 +92,11 @@ export const users: User[] = [
   user(26, 'sunyu', '孙宇', 'Simon Sun', 13, 'manager', 'office', 'department'),
 ]
 
+/** The account for setting the system up is nobody's. */
+export const employees = users.filter(({ code }) => code !== '000')
+
+export const nameOfUser = (code: unknown) => users.find((user) => user.code === code)?.name ?? ''
+
 /** Whether the one looks after the work of the other. */
 export function manages(user: User, other: User): boolean {
   if (user.scope === 'all') return true

@@ -9,7 +9,7 @@ import { lineServer } from './line-server.ts'
 import { Mailboxes } from './mailboxes.ts'
 import { Pop3Conversation } from './pop3-server.ts'
 
-export type MailPorts = Record<'pop3' | 'imap' | 'smtp', number>
+type MailPorts = Record<'pop3' | 'imap' | 'smtp', number>
 
 export interface MailServer {
   host: string

@@ -27,10 +27,10 @@ function codeTable(charset: string) {
 }
 
 const lines = (...parts: string[]) => parts.join('\r\n')
-const latin = (text: string) => Buffer.from(text, 'utf8')
+const utf8 = (text: string) => Buffer.from(text, 'utf8')
 
 /** A file wrapped up the way an office program does it for its own kind. */
-export function wrapAsWinmail(name: string, content: Buffer): Buffer {
+function wrapAsWinmail(name: string, content: Buffer): Buffer {
   const attribute = (level: number, id: number, data: Buffer) => {
     const head = Buffer.alloc(9)
     head.writeUInt8(level, 0)
@@ -81,7 +81,7 @@ export const oddMails: Record<string, (to: string) => Buffer> = {
 
   'a file in winmail.dat': (to) => {
     const file = wrapAsWinmail('装箱单.txt', encodeText('共 120 箱，毛重 1,860 公斤', 'gbk'))
-    return latin(
+    return utf8(
       lines(
         'From: Carla Moreau <carla@office.example.com>',
         `To: ${to}`,
@@ -106,7 +106,7 @@ export const oddMails: Record<string, (to: string) => Buffer> = {
   },
 
   'parts in parts, and a mail within the mail': (to) =>
-    latin(
+    utf8(
       lines(
         'From: Lukas Becker <lukas@garten.example.com>',
         `To: ${to}`,
@@ -152,7 +152,7 @@ export const oddMails: Record<string, (to: string) => Buffer> = {
     ),
 
   'two hundred recipients and an impossible date': (to) =>
-    latin(
+    utf8(
       lines(
         'From: "Fair Office" <news@fair.example.com>',
         `To: ${[to, ...Array.from({ length: 199 }, (_, i) => `"Visitor, No. ${i}" <visitor${i}@fair.example.com>`)].join(',\r\n ')}`,
@@ -166,7 +166,7 @@ export const oddMails: Record<string, (to: string) => Buffer> = {
     ),
 
   'half a part': (to) =>
-    latin(
+    utf8(
       lines(
         'From: Omar Haddad <omar@souk.example.com>',
         `To: ${to}`,
@@ -187,7 +187,7 @@ export const oddMails: Record<string, (to: string) => Buffer> = {
     ),
 
   'a trap': (to) =>
-    latin(
+    utf8(
       lines(
         `From: "Jenny Shen <demo@example.com>" <invoice@trap.example.com>`,
         `To: ${to}`,

@@ -1,4 +1,4 @@
-import type { Conversation } from './line-server.ts'
+import type { Answer, Conversation } from './line-server.ts'
 import { headOf, type Mailboxes, type StoredMail } from './mailboxes.ts'
 
 /** One client's visit to a mailbox over POP3. Nothing is ever deleted. */
@@ -10,57 +10,40 @@ export class Pop3Conversation implements Conversation {
 
   constructor(private readonly boxes: Mailboxes) {}
 
-  async answer(line: string) {
-    const [, command = '', argument = ''] = /^(\S*) ?(.*)$/.exec(line) ?? []
-    const known = commands[command.toUpperCase()]
-    if (known) return known.call(this, argument)
-    return this.mails ? this.answerInside(command.toUpperCase(), argument) : refuse('log in first')
+  async answer(line: string): Promise<Answer> {
+    const [, name = '', argument = ''] = /^(\S*) ?(.*)$/.exec(line) ?? []
+    const command = name.toUpperCase()
+    if (command === 'CAPA') return '+OK\r\nUSER\r\nUIDL\r\n.\r\n'
+    if (command === 'USER') {
+      this.user = argument
+      return '+OK\r\n'
+    }
+    if (command === 'PASS') return this.openBox(argument)
+    if (command === 'QUIT') {
+      this.ended = true
+      return '+OK bye\r\n'
+    }
+    return this.mails ? answerInside(this.mails, command, argument) : refuse('log in first')
   }
 
-  setUser(user: string) {
-    this.user = user
-    return '+OK\r\n'
-  }
-
-  async openBox(password: string) {
+  private async openBox(password: string) {
     const box = await this.boxes.open(this.user, password)
     if (!box) return refuse('[AUTH] wrong name or password')
     this.mails = [...box]
     return `+OK ${box.length} messages\r\n`
   }
-
-  quit() {
-    this.ended = true
-    return '+OK bye\r\n'
-  }
-
-  private answerInside(command: string, argument: string) {
-    const mails = this.mails ?? []
-    const size = mails.reduce((sum, { content }) => sum + content.length, 0)
-    const mail = mails[Number(argument) - 1]
-    if (command === 'STAT') return `+OK ${mails.length} ${size}\r\n`
-    if (command === 'UIDL') return listing(mails.map(({ uid }) => uid))
-    if (command === 'LIST') return listing(mails.map(({ content }) => `${content.length}`))
-    if (command === 'TOP') return this.answerHead(argument)
-    if (command !== 'RETR') return refuse('unknown command')
-    return mail ? ['+OK\r\n', withDots(mail.content), '.\r\n'] : refuse('no such message')
-  }
-
-  /** Of the text below the head nobody has asked for any line. */
-  private answerHead(argument: string) {
-    const mail = this.mails?.[Number(argument.split(' ')[0]) - 1]
-    return mail ? ['+OK\r\n', withDots(headOf(mail.content)), '.\r\n'] : refuse('no such message')
-  }
 }
 
-const commands: Record<
-  string,
-  (this: Pop3Conversation, argument: string) => string | Promise<string>
-> = {
-  CAPA: () => '+OK\r\nUSER\r\nUIDL\r\n.\r\n',
-  USER: Pop3Conversation.prototype.setUser,
-  PASS: Pop3Conversation.prototype.openBox,
-  QUIT: Pop3Conversation.prototype.quit,
+function answerInside(mails: readonly StoredMail[], command: string, argument: string): Answer {
+  const size = mails.reduce((sum, { content }) => sum + content.length, 0)
+  if (command === 'STAT') return `+OK ${mails.length} ${size}\r\n`
+  if (command === 'UIDL') return listing(mails.map(({ uid }) => uid))
+  if (command === 'LIST') return listing(mails.map(({ content }) => `${content.length}`))
+  if (command !== 'RETR' && command !== 'TOP') return refuse('unknown command')
+  const mail = mails[Number.parseInt(argument, 10) - 1]
+  if (!mail) return refuse('no such message')
+  // Of the text below the head nobody has asked for any line.
+  return ['+OK\r\n', withDots(command === 'TOP' ? headOf(mail.content) : mail.content), '.\r\n']
 }
 
 const refuse = (why: string) => `-ERR ${why}\r\n`

@@ -1,16 +1,17 @@
 import MailComposer from 'nodemailer/lib/mail-composer'
 import type { SampleMail } from '../data/mails.ts'
 import { productPicture } from '../data/product-pictures.ts'
+import { escapeHtml } from '../texts.ts'
 
 /** A mail of the sample data as it travels. */
 export function writeSampleMail(mail: SampleMail): Promise<Buffer> {
   const { from, to, cc, subject, date, lines, signature, quoted, attachment, picture } = mail
   const text = [...lines, signature.join('\n'), ...(quoted ? [`> ${quoted}`] : [])].join('\n\n')
   const html = [
-    ...lines.map((line) => `<p>${escape(line)}</p>`),
+    ...lines.map((line) => `<p>${escapeHtml(line)}</p>`),
     ...(picture ? ['<p><img src="cid:product" width="240" alt=""></p>'] : []),
-    `<p style="color:#666">${signature.map(escape).join('<br>')}</p>`,
-    ...(quoted ? [`<blockquote>${escape(quoted)}</blockquote>`] : []),
+    `<p style="color:#666">${signature.map(escapeHtml).join('<br>')}</p>`,
+    ...(quoted ? [`<blockquote>${escapeHtml(quoted)}</blockquote>`] : []),
   ].join('\n')
   const isPlain = !picture && mail.matter.quantity % 3 === 0
   return new MailComposer({
@@ -43,10 +44,6 @@ export function writeSampleMail(mail: SampleMail): Promise<Buffer> {
   })
     .compile()
     .build()
-}
-
-function escape(text: string) {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
 }
 
 /** A page with some lines of plain ASCII. */

@@ -1,7 +1,8 @@
 import { Refusal } from '../calls.ts'
 import { plannedEntries } from '../data/agenda.ts'
 import { customers } from '../data/customers.ts'
-import { employees, messageTypes } from '../data/messages.ts'
+import { messageTypes } from '../data/messages.ts'
+import { employees, nameOfUser } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
 import type { MessageBox } from './message-box.ts'
 
@@ -20,7 +21,7 @@ interface SentEntry {
   assign_to: string
 }
 
-export interface AgendaEntry extends SentEntry {
+interface AgendaEntry extends SentEntry {
   id: number
 }
 
@@ -73,7 +74,7 @@ export class Agenda {
           to,
           type: messageTypes.reminder,
           moduleId: 0,
-          from: employees.find(({ code }) => code === entry.created_by)?.name ?? '',
+          from: nameOfUser(entry.created_by),
           title: `${start_time.slice(5, 16)} ${title}`,
           content: `${content}${link}`,
           time: Date.parse(reminder_time),

@@ -1,14 +1,15 @@
 import type { ModuleRecords } from '../bills/records.ts'
-import { approvalTitles, employees, messageTypes, notices } from '../data/messages.ts'
+import { approvalTitles, messageTypes, notices } from '../data/messages.ts'
 import type { BillModule } from '../data/modules/module.ts'
 import { sale } from '../data/modules/sale.ts'
+import { employees } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
 
 const day = 86_400_000
 /** So many of the latest contracts have told their salespeople what became of them. */
 const latestContracts = 1200
 
-export interface NewMessage {
+interface NewMessage {
   /** The code of the user who gets it. */
   to: string
   type: number

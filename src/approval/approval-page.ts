@@ -6,6 +6,7 @@ import ApprovalSheet from '@/bills/actions/approval/ApprovalSheet.vue'
 import { ApprovalsChanged } from '@/bills/actions/approval/approvals-changed'
 import type { ApprovalListArgs } from '@/bills/registry/module-handlers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { dismissLoading, showInfoToast } from '@/ui/overlay'
 import { runJob, type Job } from '@/ui/overlay/job'
@@ -119,7 +120,16 @@ export class ApprovalPage extends Page {
     const isOne = entries.length === 1
     const title = isOne ? `${verb}: ${first.entry.flag_title}` : `${verb} (${entries.length})`
     const note = isOne ? '' : this.countByModule(entries)
-    const props = { title, note, flows: [], needsFlow: false }
+    const unsent = unsentTexts()
+    const purposeOf = (bills: readonly ChosenEntry[]) =>
+      operation + bills.map(({ list, entry }) => ` ${list.module.approval_type} ${entry.flag_id}`)
+    const props = {
+      title,
+      note,
+      flows: [],
+      needsFlow: false,
+      unsent: unsent.get(purposeOf(entries)),
+    }
     const answer = await showBottomSheetPanel<Pick<Decision, 'opinion'>>(ApprovalSheet, props)
     if (!answer) return
 
@@ -129,6 +139,9 @@ export class ApprovalPage extends Page {
     await runJob(title, (job) => this.send(decision, entries, outcomes, job))
     this.isSending = false
     this.settle(outcomes)
+    unsent.delete(purposeOf(entries))
+    const failed = outcomes.filter(({ end }) => end === 'failed')
+    if (failed.length) unsent.set(purposeOf(failed), answer.opinion)
     if (this.closed) return
     // What a refusal has said stands in the report, too.
     dismissLoading()

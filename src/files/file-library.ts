@@ -8,7 +8,8 @@ import { translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
-import { showErrorToast, showFailure, showSuccessToast, showWarningToast } from '@/ui/overlay'
+import { unsentTexts } from '@/ui/dialogs/unsent-texts'
+import { showErrorToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { boxes } from './boxes'
 import { pickTargetDirectory } from './directories'
@@ -61,13 +62,10 @@ class FileLibraryService {
     const title = translateKey('file.directory_name')
     const name = (await showTextInputSheet(title, { maximumLength: 255 }))?.trim()
     if (!name) return undefined
-    try {
-      const added = await this.add({ ...values, name })
-      return { ...added, can_add: true, can_update: true, can_delete: true }
-    } catch (error) {
-      showFailure(error)
-      return undefined
-    }
+    let added: LibraryFile | undefined
+    const waiting = translateKey('mail.processing')
+    await runOperation(async () => (added = await this.add({ ...values, name })), { waiting })
+    return added && { ...added, can_add: true, can_update: true, can_delete: true }
   }
 
   async deleteLibraryFile(file: LibraryFile) {
@@ -101,24 +99,30 @@ class FileLibraryService {
     const distribute_to = users
       .map(({ key }) => key)
       .filter((c) => !equalsIgnoringCase(c, userName))
-    const isDone = await this.request('file/distribute', { id, guid, distribute_to })
+    const data = { id, guid, distribute_to }
+    const unanswered = translateKey('common.may_have_arrived')
+    const isDone = await this.request('file/distribute', data, { unanswered })
     if (isDone) showSuccessToast(translateKey('public.operation_success'))
     return isDone
   }
 
   async editLibraryFileNote(file: LibraryFile) {
+    const unsent = unsentTexts()
+    const purpose = `file ${file.id}`
     const note = await showTextInputSheet(translateKey('file.file_description'), {
-      initialText: file.note ?? '',
+      initialText: unsent.get(purpose) ?? file.note ?? '',
       minimumLines: 3,
       maximumLines: 99,
       maximumLength: 1024,
       allowEmpty: true,
     })
     if (note === undefined) return undefined
+    unsent.set(purpose, note)
     const edit = editOf(this.session)
     const changed = { ...file, edited_by: edit.edited_by, note }
     const isDone = await this.request('file/update-note', { file: libraryFileToMap(changed) })
     if (!isDone) return undefined
+    unsent.delete(purpose)
     showSuccessToast(translateKey('file.update_completed'))
     return { ...changed, ...edit }
   }
@@ -237,12 +241,14 @@ class FileLibraryService {
 
   /** For what answers the changed entry. */
   private change(path: string, data: object) {
+    const waiting = translateKey('mail.processing')
     const done = `${translateKey('public.operation_success')}！`
-    return runOperation(() => this.session.getPostData(path, { data }), { done })
+    return runOperation(() => this.session.getPostData(path, { data }), { waiting, done })
   }
 
-  private request(path: string, data: object) {
-    return runOperation(() => this.session.postForResult(path, data))
+  private request(path: string, data: object, texts?: { unanswered: string }) {
+    const waiting = translateKey('mail.processing')
+    return runOperation(() => this.session.postForResult(path, data), { waiting, ...texts })
   }
 }
 

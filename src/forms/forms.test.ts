@@ -134,6 +134,17 @@ describe('the layouts', () => {
     expect(formLayoutService().findFormLayout(10002)?.fields.length).toBeGreaterThan(10)
   })
 
+  it('are fetched anew where the server has not told their fields', async () => {
+    await backgroundWrites()
+    await deleteLocalDatabaseFile(currentSession().databaseName)
+    const untold = { err_code: 0, result: [{ form_id: 10002, data: null }] }
+    server.disturb('ui/form-set-default', { body: JSON.stringify(untold) })
+    await signIn()
+    server.disturb('ui/form-set-default')
+    await signIn()
+    expect(layoutOf(10002)).toContain('website')
+  })
+
   it('of another kind of device are others', async () => {
     screenSize.deviceKind = 'tablet'
     await signIn()
@@ -388,6 +399,15 @@ it('offers the warehouses that the user may use', async () => {
   await loadStorageFilter(storage)
   const offered = storage.dictionary?.items.filter((item) => storage.itemFilter?.(item))
   expect(offered?.map(({ key }) => key)).toEqual(['1', '2'])
+
+  // He may use them all.
+  const result = { data: null }
+  server.disturb('dictionary/storage', { body: JSON.stringify({ err_code: 0, result }) })
+  await signIn()
+  storage.itemFilter = undefined
+  await loadStorageFilter(storage)
+  server.disturb('dictionary/storage')
+  expect(storage.itemFilter).toBeUndefined()
 })
 
 it('converts by the rate of the record, and only when quantity or unit change', async () => {
@@ -495,7 +515,11 @@ describe('the display of values', () => {
 it('forgets everything with the sign-out', async () => {
   await signIn()
   await openForm(100, 'customer')
+  const known = () => [
+    formLayoutService().findFormLayout(10002),
+    formDefinitions().findFormDefinition(10002),
+  ]
+  expect(known()).toEqual([expect.anything(), expect.anything()])
   await signOut(currentSession())
-  expect(formLayoutService().findFormLayout(10002)).toBeUndefined()
-  expect(formDefinitions().findFormDefinition(10002)).toBeUndefined()
+  expect(known()).toEqual([undefined, undefined])
 })

@@ -9,7 +9,7 @@ export function loadCached<Value>(
   const known = cache.getCachedValue<Promise<Value>>(key)
   if (known) return known
   const loading = load()
-  const forget = () => cache.putCachedValueFor(key, undefined, 0)
+  const forget = () => cache.forgetCachedValue(key)
   loading.then((value) => value ?? forget(), forget)
   cache.putCachedValue(key, loading)
   return loading

@@ -9,7 +9,8 @@ export async function loadStorageFilter(field: FormField | undefined) {
   const answer = await loadCached('storage_filter', () =>
     currentSession().getPostData('dictionary/storage'),
   )
-  if (!isJsonMap(answer) || answer.data === undefined) return
-  const allowed = textOf(answer.data).split(',')
+  const { data = null } = isJsonMap(answer) ? answer : {}
+  if (data === null) return
+  const allowed = textOf(data).split(',')
   field.itemFilter = ({ key }) => allowed.includes(key)
 }

@@ -11,7 +11,7 @@ import {
 import { parseMailControlSet } from './accounts/control-set'
 
 /** The mail accounts of the signed-in user, and the company's rules for mails. */
-export class MailService extends Model {
+class MailService extends Model {
   receiveAccounts: readonly MailReceiveAccount[] = []
   /** Whose accounts they are. */
   private receiveAccountsOf = ''

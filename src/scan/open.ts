@@ -4,7 +4,7 @@ import { showCenteredToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 
 /** `scan` reads a code, `card` takes a photo. */
-export type ScanKind = 'scan' | 'card'
+type ScanKind = 'scan' | 'card'
 
 export interface DetectedCode {
   text: string

@@ -9,7 +9,8 @@ import { isBooked } from './standing'
 
 /** The server answers 0 when it has done it. */
 const abandon = (path: string, data: JsonMap) =>
-  runOperation(async () => (await currentSession().loadData(path, { data }))?.data === 0, {
+  runOperation(async () => (await currentSession().getPostData(path, { data }))?.data === 0, {
+    waiting: translateKey('mail.processing'),
     done: translateKey('public.operation_success'),
   })
 

@@ -19,6 +19,9 @@ import {
 } from './slow-browser.ts'
 import { measureCounting, measureMovement } from './warehouse.ts'
 
+/** Only in the page of `tests/bench/page`. */
+declare const measurements: Measurements
+
 const folder = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
 
 const erp = await startSampleServer()
@@ -198,10 +201,11 @@ async function measureEditing() {
   return { opened, goods, changed, saved }
 }
 
-async function measure<Result>(work: (page: Page) => Promise<Result>) {
+/** What `work` answers in the page that measures. */
+async function measure<Result>(work: () => Result | Promise<Result>) {
   const { context, page } = await openSlowPage()
   await page.goto(`http://127.0.0.1:${bench.port}`, { waitUntil: 'networkidle' })
-  const result = await work(page)
+  const result = await page.evaluate(work)
   await context.close()
   return result
 }
@@ -215,44 +219,24 @@ report('  compressed scripts', kb(middle('loginSize')), 'aim: less than 200 kB')
 report('Login to a usable home page', ms(middle('toHome')), 'aim: 1500 ms')
 report('  compressed scripts', kb(middle('homeSize')))
 
-const dictionary = await measure((page) =>
-  page.evaluate(() =>
-    (window as unknown as { measurements: Measurements }).measurements.storeDictionary(20_000),
-  ),
-)
+const dictionary = await measure(() => measurements.storeDictionary(20_000))
 report('20,000 dictionary rows written', ms(dictionary.written))
 report('20,000 dictionary rows read', ms(dictionary.read))
 
-const form = await measure((page) =>
-  page.evaluate(() =>
-    (window as unknown as { measurements: Measurements }).measurements.fillForm(120),
-  ),
-)
+const form = await measure(() => measurements.fillForm(120))
 report('Form of 120 fields: its first screen', ms(form.opened))
 report('  all fields', ms(form.complete))
 report('  from a key to the screen', ms(form.typed))
 
-const table = await measure((page) =>
-  page.evaluate(() =>
-    (window as unknown as { measurements: Measurements }).measurements.openTable(500, 60),
-  ),
-)
+const table = await measure(() => measurements.openTable(500, 60))
 report('500 rows of 60 fields taken up', ms(table.built), 'aim: 400 ms, 100 ms on a desktop')
 report('  every field read', ms(table.read))
 
-const entry = await measure((page) =>
-  page.evaluate(() =>
-    (window as unknown as { measurements: Measurements }).measurements.pickEntry(20_000),
-  ),
-)
+const entry = await measure(() => measurements.pickEntry(20_000))
 report('Dictionary of 20,000 entries opened', ms(entry.opened))
 report('  searched', ms(entry.searched))
 
-const frames = await measure((page) =>
-  page.evaluate(() =>
-    (window as unknown as { measurements: Measurements }).measurements.scrollList(5000),
-  ),
-)
+const frames = await measure(() => measurements.scrollList(5000))
 report('5,000 rows scrolled through: longest frame', ms(Math.max(...frames)))
 report('  frames that came late', `${frames.filter((time) => time > 20).length} / ${frames.length}`)
 

@@ -29,7 +29,7 @@ export function defineFormulas(formulas: Record<string, string>): JsonMap[] {
 }
 
 /** Field definitions by name, as the server sends them or read; or only SQL types and decimals: "decimal 4". */
-export type TestFields = Record<string, string | JsonMap | FieldDefinition>
+type TestFields = Record<string, string | JsonMap | FieldDefinition>
 
 export function fieldsOfType(type: string, names: readonly string[]): TestFields {
   return Object.fromEntries(names.map((name) => [name, type]))

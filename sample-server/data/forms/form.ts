@@ -122,13 +122,13 @@ export interface Form {
   presets?: PresetGroup[]
 }
 
-export interface PresetGroup {
+interface PresetGroup {
   kind: number
   fields: Field[]
 }
 
 /** The fields that a list shows, by their names: the lines of a card, and the columns of a table. */
-export interface ListLayout {
+interface ListLayout {
   card: string[][]
   columns: string[]
 }

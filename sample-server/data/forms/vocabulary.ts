@@ -4,7 +4,7 @@ import { field, hidden, record, type Field, type FieldKind, type FieldOptions } 
  * What a field is called, and its kind: how it is kept, or the dictionary that it is chosen from. Of a "Fast" dictionary
  * a record is chosen, and the field with the underscore takes its key.
  */
-export type Word = readonly [
+type Word = readonly [
   zh: string,
   en: string,
   kind: FieldKind | `Dict${string}`,

@@ -1,5 +1,5 @@
 import { choice, field, formGroup, hidden, type Row } from '../forms/form.ts'
-import { users } from '../users.ts'
+import { nameOfUser } from '../users.ts'
 import { defineModule } from './module.ts'
 import { attachmentGroup } from './parts.ts'
 import { billedCustomers, dateAfter } from './sample-bills.ts'
@@ -18,6 +18,7 @@ export const contactRecordFields = [
   field('dateTime', 'remindtime', '提醒时间', 'Remind me on'),
   field('int', 'isfinished', '已完成', 'Done', { is_visible: false }),
   field('text', 'opname', '业务员', 'Salesperson', { is_readonly: true }),
+  field('text', 'occasion', '场合', 'Occasion', { is_custom: true }),
 ]
 
 export const commentFields = [
@@ -44,7 +45,7 @@ const records = (): Row[] =>
       reminded: '0',
       isfinished: index,
       opcode: customer.owner,
-      opname: users.find(({ code }) => code === customer.owner)?.name ?? '',
+      opname: nameOfUser(customer.owner),
       status: '0',
     })),
   )

@@ -1,7 +1,7 @@
 import { currencyId } from '../currencies.ts'
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { Random } from '../random.ts'
-import { users } from '../users.ts'
+import { nameOfUser } from '../users.ts'
 import { fields } from '../forms/vocabulary.ts'
 import { commentFields, contactRecordFields } from './contact-info.ts'
 import { defineModule, type Row } from './module.ts'
@@ -163,7 +163,7 @@ export const customer = defineModule(100, {
         accountno: `${random.between(10_000_000, 99_999_999)}`,
         mainproduct: random.pick(['1', '2', '1;2']),
         opcode: source.owner,
-        opname: users.find(({ code }) => code === source.owner)?.name ?? '',
+        opname: nameOfUser(source.owner),
         createdate: dateAfter(Date.now(), (index - all.length) * 9, '09:15:00'),
         approvestatus: '0',
         execstatus: '0',

@@ -101,7 +101,7 @@ interface PathRequest<Asked extends Fields> {
 }
 
 /** A path that only one module has. */
-export interface ModulePath {
+interface ModulePath {
   asks: Fields
   answer: (request: PathRequest<Fields>) => unknown
 }

@@ -2,7 +2,7 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
-import { dismissLoading, showFailure, showLoading, showSuccessToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 
 const required = (key: string) => (text: string) => (text ? undefined : translateKey(key))
 
@@ -35,18 +35,14 @@ export class PasswordForm extends Model {
   async changePassword() {
     if (this.saving || !checkFormItems([this.old, this.new, this.confirmation])) return false
     this.saving = true
-    showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
-    try {
-      const data = { old_password: this.old.text, new_password: this.new.text }
-      const isDone = await currentSession().postForResult('system/change-password', data)
-      if (isDone) showSuccessToast(translateKey('common.modify_success'))
-      return isDone
-    } catch (error) {
-      showFailure(error)
-      return false
-    } finally {
-      this.saving = false
-      dismissLoading({ kind: 'custom' })
-    }
+    const data = { old_password: this.old.text, new_password: this.new.text }
+    const change = () => currentSession().postForResult('system/change-password', data)
+    const isDone = await runOperation(change, {
+      waiting: translateKey('public.saving'),
+      done: translateKey('common.modify_success'),
+      unanswered: translateKey('common.password_may_be_changed'),
+    })
+    this.saving = false
+    return isDone
   }
 }

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { workspaceModuleTable } from '@/bills/registry/catalogue'
+import { findModuleEntry, workspaceModuleTable } from '@/bills/registry/catalogue'
 import { hasModuleRight } from '@/bills/registry/module-handlers'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
@@ -39,7 +39,7 @@ async function readLastModules(session: UserSession) {
 const keyOf = (session: UserSession) => session.preferenceKey('last_modules')
 
 /** One after the other, and only while the user waits for nothing. What fails comes when it is needed. */
-export async function getLastModulesReady(session: UserSession) {
+async function getLastModulesReady(session: UserSession) {
   for (const moduleId of await readLastModules(session)) {
     do await pause(REST)
     while (session.isBusy)
@@ -49,7 +49,7 @@ export async function getLastModulesReady(session: UserSession) {
 }
 
 async function getReady(moduleId: number, session: UserSession) {
-  const entry = workspaceModuleTable.find(({ module_id }) => module_id === moduleId)
+  const entry = findModuleEntry(moduleId)
   if (!entry || !Object.hasOwn(pages.routes, entry.route)) return
   await pages.loadPage(entry.route, undefined)
   const module = await loadBillModule(moduleId)

@@ -2,7 +2,6 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
-import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
@@ -43,12 +42,12 @@ export async function runSentOperation(
         return await send(signal)
       } catch (error) {
         isUnanswered = error instanceof RequestError && error.mayHaveArrived
-        const reason = isUnanswered && reasonOf(error)
-        throw reason ? new Error(`${reason}\n${translateKey('common.may_be_done')}`) : error
+        throw error
       }
     })
-  const isDone = await runOperation(work, { done: translateKey('common.success') })
-  if (isCancelled) showWarningToast(translateKey('common.may_be_done'))
+  const unanswered = translateKey('common.may_be_done')
+  const isDone = await runOperation(work, { done: translateKey('common.success'), unanswered })
+  if (isCancelled) showWarningToast(unanswered)
   if (isCancelled || isUnanswered) void lookLater(look)
   return isDone
 }

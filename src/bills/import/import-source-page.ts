@@ -119,8 +119,10 @@ export class ImportSourcePage extends Page {
     const rows = new PagedRows<JsonMap>({
       rowKey: this.rowKey,
       pageSize: Infinity,
-      query: async () => {
+      query: async ({ signal }) => {
         const found = await this.loadImportQueryDetailData(id)
+        // Asked for once more meanwhile, they would be chosen and at once given back.
+        if (signal.aborted) return found
         // Most users want all of them, or nearly so.
         for (const key of this.chosen.get(id) ?? found.map(this.rowKey))
           rows.selection.toggleRow(key)

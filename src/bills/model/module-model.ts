@@ -130,7 +130,7 @@ export function getOrCreateModuleModel(module: BillModule, session = currentSess
   const key = ['ModuleModel', module_id, track_id, module_name, title].join('|')
   const load = async () => {
     const model = await new ModuleModel(module, session).load()
-    if (!model.isWhole) session.cache.putCachedValueFor(key, undefined, 0)
+    if (!model.isWhole) session.cache.forgetCachedValue(key)
     return model
   }
   return loadCached(key, load, session)

@@ -135,7 +135,7 @@ export interface ModuleAction {
   run: (target: ActionTarget) => unknown
 }
 
-export interface ActionTarget {
+interface ActionTarget {
   id: number
   record: JsonMap
   module: BillModule

@@ -21,7 +21,7 @@ export interface FieldLock {
   hidden?: boolean
 }
 
-export interface ImportFeed {
+interface ImportFeed {
   importKind: number
   ids?: readonly string[]
 }

@@ -32,8 +32,12 @@ export class ExpiringCache {
     const entry = this.entries.get(key)
     if (!entry) return undefined
     if (entry.expiry > now()) return entry.value as T
-    this.entries.delete(key)
+    this.forgetCachedValue(key)
     return undefined
+  }
+
+  forgetCachedValue(key: string) {
+    this.entries.delete(key)
   }
 
   clearExpiringCache() {

@@ -19,7 +19,7 @@ export interface ServerConnection extends ServerAddress {
 }
 
 /** A change of the server list that is refused, with the message for the user. */
-export class ServerConnectionError extends Error {
+class ServerConnectionError extends Error {
   override name = 'ServerConnectionError'
 }
 

@@ -1,4 +1,4 @@
-import { isTrue } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
@@ -64,10 +64,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
       mayEdit: (record) =>
         source === 'elsewhere'
           ? !isTrue(record[config.finish_field])
-          : mayEdit(
-              config,
-              standingOf({ fields }, { _approvestatus: '0', _execstatus: '0', ...record }),
-            ),
+          : mayEdit(config, standingOf({ fields }, withStatuses(record))),
       add_right: source === 'app' && rights.new ? 0 : undefined,
       hasCopies: false,
       approval: config.is_audit ? approvalOf(config) : [],
@@ -142,6 +139,13 @@ function approvalOf({ rights }: TrackingConfig): ApprovalRow[] {
     ...(rights.audit_no_pass ? [['aotNoPass'] satisfies ApprovalRow] : []),
   ]
 }
+
+/** What nobody approves may have none. */
+const withStatuses = ({ _approvestatus, _execstatus, ...record }: JsonMap): JsonMap => ({
+  ...record,
+  _approvestatus: textOf(_approvestatus) || '0',
+  _execstatus: textOf(_execstatus) || '0',
+})
 
 /** Whether people may change what they have made, as it stands now. */
 function mayEdit({ source, rights }: TrackingConfig, standing: Standing | undefined) {

@@ -88,6 +88,7 @@ test('the steps of an order are saved with it; one that is finished in its form 
   const [step] = steps?.table.rows.values() ?? []
   if (!steps || !step) throw new Error('no steps')
   expect([steps.mayAddRecords, steps.mayDeleteRecords]).toEqual([false, false])
+  expect(steps.childBlocks).toEqual([])
   await edit.edited.prepareRow(steps, step)
   step.findFormField('donedate')?.enterValue('2026-05-04')
   edit.head.findFormField('remark')?.enterText('In production')
@@ -119,6 +120,8 @@ test('the steps of an order are saved with it; one that is finished in its form 
 test('samples are followed from the app: made, approved, deleted and found', async () => {
   const { module, page, list } = await openList(2)
   expect(page.canAdd).toBe(true)
+  // Where nobody approves them, they have no status.
+  expect(module.mayEdit?.({ _approvestatus: null, _execstatus: null })).toBe(true)
   const edit = new BillEditPage(module, new BillEditRouteArgs(-1, page.rows), vi.fn())
   await edit.start()
   expect(edit.head.findFormField('opcode')).toMatchObject({ value: 'demo', is_readonly: true })

@@ -27,10 +27,11 @@ export interface TrackingConfig {
    * only read.
    */
   source: TrackingSource
-  /** Fields of its records, in lower case: their key, what says that they are finished, whose they are, their date. */
+  /** Fields of its records, in lower case: their key, what says that they are finished, whose they are. */
   source_key: string
   finish_field: string
   opcode_field: string
+  /** The date that lists go by, as the server calls it. */
   create_time_field: string
   /** Products belong to its records, with their pictures. */
   product_image: boolean
@@ -60,21 +61,25 @@ export function parseTrackingConfig(map: JsonMap): TrackingConfig {
     source_key: nameIn('source_key'),
     finish_field: nameIn('finish_field'),
     opcode_field: nameIn('opCode_field'),
-    create_time_field: nameIn('create_time_field'),
+    create_time_field: textOf(map.create_time_field),
     product_image: isTrue(map.product_image),
     is_audit: isTrue(map.is_audit),
     popup_edit: map.popup_edit === '1',
     rights: Object.fromEntries(
       rightNames.map((name) => [name, isTrue(purview[name])]),
     ) as TrackingRights,
-    sub_track: listMaps(map.sub_track).map(parseTrackingConfig),
+    sub_track: listMaps(map.sub_track).map(parseSteps),
     customize_form: listMaps(map.customize_form).filter(({ customize_form }) =>
       ['attachment', 'image'].includes(textOf(customize_form)),
     ),
     customize_table: listMaps(map.customize_table),
-    edit_visible: map.edit_visible === undefined ? '1' : textOf(map.edit_visible),
+    edit_visible: textOf(map.edit_visible),
   }
 }
+
+/** The server names these for steps, too, but keeps them for the record alone. */
+const parseSteps = (map: JsonMap) =>
+  parseTrackingConfig({ ...map, sub_track: [], customize_form: [], customize_table: [] })
 
 /** By which the workspace and the saved choices of users know a kind. */
 export const kindNumber = (trackId: number) => 390_000 + trackId

@@ -3,6 +3,7 @@ import { translateKey } from '@/core/translations'
 import { buildBlockSavePayload, buildCustomTablePayload } from '@/bills/edit/save/save-body'
 import { toFilledField } from '@/bills/edit/save/saved-value'
 import type { Bill } from '@/bills/model/bill'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { TrackingConfig } from './tracking-config'
 
@@ -35,11 +36,15 @@ export function buildTrackingPayload({ head, blocks }: Bill, config: TrackingCon
   }
 }
 
-function toEntry(row: RecordRowModel, { track_name }: TrackingConfig, separator: string) {
-  // What a new record begins with nobody has changed, and the server lacks it all the same.
-  const sent = row.fields.filter(
-    ({ assigned, value }) => assigned || (row.isNew && value !== undefined),
-  )
+function toEntry(
+  row: RecordRowModel,
+  { track_name, source_key }: TrackingConfig,
+  separator: string,
+) {
+  // What a new record begins with nobody has changed, and the server lacks it all the same. Its key it gets there.
+  const isBegun = ({ definition, value }: FormField) =>
+    row.isNew && value !== undefined && definition.dataKey !== source_key
+  const sent = row.fields.filter((field) => field.assigned || isBegun(field))
   const lines = sent
     .filter(({ fieldType }) => fieldType !== 'ftImage')
     .map(

@@ -131,7 +131,7 @@ export class CustomerSharePage extends Page {
     if (this.saving) return
     this.saving = true
     const texts = {
-      waiting: translateKey('common.saving'),
+      waiting: translateKey('public.saving'),
       done: translateKey('common.save_success'),
       failed: translateKey('common.save_failed'),
     }

@@ -132,7 +132,8 @@ export class LayoutScheme {
       const fields = listMaps(item.data)
       if (!version) continue
       this.addLayout(version, fields)
-      loaded.push({ version, fields })
+      // What the server has not told is asked for again after the next sign-in.
+      if (Array.isArray(item.data)) loaded.push({ version, fields })
     }
     writeInBackground(() => this.store.storeFormLayoutFields(loaded))
   }

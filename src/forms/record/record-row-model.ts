@@ -17,8 +17,8 @@ export interface FieldChange extends NewValue {
 }
 
 /** `loaded`: the fields are new; `defaults`: a new record got its defaults; `beforeSave`: false stops the save. */
-export type RowHookKind = 'loaded' | 'defaults' | 'beforeSave'
-export type RowHook = (row: RecordRowModel) => boolean | Promise<boolean>
+type RowHookKind = 'loaded' | 'defaults' | 'beforeSave'
+type RowHook = (row: RecordRowModel) => boolean | Promise<boolean>
 
 export interface FormContent {
   definitions: readonly FieldDefinition[]

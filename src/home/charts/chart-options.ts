@@ -33,6 +33,10 @@ function roughly({ value }: { value: unknown }) {
   return value.toLocaleString(locale.languageCode, { notation: 'compact' })
 }
 
+/** As people write it, with all of its decimals. */
+export const exactly = (value: number | undefined) =>
+  value?.toLocaleString(locale.languageCode, { maximumFractionDigits: 20 }) ?? '-'
+
 type SeriesKey = 'value' | 'value2'
 
 /** One series for each of the keys, with a value for each of the names. */
@@ -89,7 +93,7 @@ const parts =
     const shapes = shapeParts(chart)
     const tell = ({ dataIndex }: { dataIndex: number }) => {
       const { name = '', value } = data[dataIndex] ?? {}
-      return `${name}: ${value ?? '-'}`
+      return `${name}: ${exactly(value)}`
     }
     return {
       series: {

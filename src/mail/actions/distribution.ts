@@ -65,7 +65,10 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
   if (!users?.length) return
   const dest_opcodes = users.map(({ key }) => key)
   const data = { mail_id: id, origin_opcode: op_code, dest_opcodes }
-  await runOperation(() => currentSession().postForResult('mail/transit', data), operationTexts())
+  await runOperation(() => currentSession().postForResult('mail/transit', data), {
+    ...operationTexts(),
+    unanswered: translateKey('common.may_have_arrived'),
+  })
 }
 
 /** Files a mail under the customer that it belongs to. */

@@ -24,9 +24,8 @@ export interface MailComposeArgs {
   /** Whose data templates are filled with. */
   customer_id?: number | null | undefined
   contact_id?: number | null | undefined
-  /** The product that the mail is about, and how it is described; what isn't said, the user chooses. */
+  /** The product that the mail is about; how it is described, the user chooses. */
   spec_id?: number | undefined
-  template_id?: number | undefined
   /** The stored mail that is edited. */
   existing?: MailRecord | undefined
   /** The body with which it has been handed to the server without an answer. */

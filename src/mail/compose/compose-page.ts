@@ -156,7 +156,7 @@ export class MailComposePage extends Page {
   private async begin() {
     const { args, editor, rules } = this
     const { existing, spec_id } = args
-    const template = args.template_id ?? (spec_id && (await editor.pickProductMailTemplate()))
+    const template = spec_id && (await editor.pickProductMailTemplate())
     if (spec_id && !template) return this.leave(false)
     const source = existing
       ? existing.attached === '1' && attachmentSourceOf(existing)

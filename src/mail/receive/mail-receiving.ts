@@ -14,7 +14,7 @@ export interface ProgressLine {
 }
 
 /** Receives the mails of the user's accounts, one account after the other, and tells how far it is. */
-export class MailReceiving extends Model implements ReceiveListener {
+class MailReceiving extends Model implements ReceiveListener {
   /** The account of the last run. */
   account: MailReceiveAccount | undefined
   isReceiving = false

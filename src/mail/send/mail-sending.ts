@@ -33,7 +33,7 @@ interface SendOptions {
 }
 
 /** Saves what the user has written, and sends it. Whatever fails is an error with a message for the user. */
-export class MailSending {
+class MailSending {
   private readonly sentMails: SentMails
 
   constructor(private readonly session: UserSession) {

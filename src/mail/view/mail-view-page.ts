@@ -31,6 +31,8 @@ export class MailViewPage extends Page {
   private readonly isApproverView: boolean
   private readonly isOwnUnsent: boolean
   private isSending = false
+  /** Why the user returns it: he needn't write that again if it didn't arrive. */
+  private comment = ''
 
   constructor(
     readonly mail: MailRecord,
@@ -147,8 +149,11 @@ export class MailViewPage extends Page {
 
   private async returnMail() {
     const title = translateKey('mail.approval_comments')
-    const comment = await showTextInputSheet(title, { maximumLength: 1024 })
-    if (comment) await this.reviewMail(approval.returned, { comment })
+    const initialText = this.comment
+    const comment = await showTextInputSheet(title, { initialText, maximumLength: 1024 })
+    if (!comment) return
+    this.comment = comment
+    await this.reviewMail(approval.returned, { comment })
   }
 
   /** A mail that can't be sent now stays approved, and its writer can do it. */

@@ -21,10 +21,9 @@ function contactValue(field: FormField) {
   }
 }
 
+export const contactValues = (fields: readonly FormField[]): JsonMap =>
+  Object.fromEntries(fields.map((field) => [field.field_name, contactValue(field)]))
+
 /** Without those that the company has added. */
-export const normalizeContactFields = ({ fields }: RecordRowModel): JsonMap =>
-  Object.fromEntries(
-    fields
-      .filter(({ definition }) => !definition.is_custom)
-      .map((field) => [field.field_name, contactValue(field)]),
-  )
+export const normalizeContactFields = ({ fields }: RecordRowModel) =>
+  contactValues(fields.filter(({ definition }) => !definition.is_custom))

@@ -66,6 +66,7 @@ test('a contact with a customer reminds who wrote it down, once and until it is 
   expect(page.head.findFormField('custname')?.is_readonly).toBe(true)
   expect(page.head.data.linker).toBeTruthy()
   enter('content', 'Wants samples')
+  enter('occasion', 'Canton Fair')
   enter('remindtime', minutes(0))
   await page.save()
   expect(overlay.snackBar).toBe('message.remind_time_error')
@@ -79,7 +80,8 @@ test('a contact with a customer reminds who wrote it down, once and until it is 
   const rows = await openList()
   const record = rows.list.rows.find(({ content }) => content === 'Wants samples')
   if (!record) throw new Error('the contact is not listed')
-  expect(record).toMatchObject({ custid: 7, reminded: '1', isfinished: 0, opcode: 'xuhan' })
+  const written = { custid: 7, occasion: 'Canton Fair', opcode: 'xuhan' }
+  expect(record).toMatchObject({ ...written, reminded: '1', isfinished: 0 })
   expect(await remindersOf('xuhan')).toEqual([])
   vi.useFakeTimers({ now: Date.now() + 20 * 60_000, toFake: ['Date'] })
   expect(await remindersOf('xuhan')).toHaveLength(1)

@@ -17,7 +17,7 @@ const MODULE = 900
 const EDIT_RIGHT = 90011
 const LEAST_NOTICE = 60_000
 
-class ContactRecordForms extends ModuleForms {
+export class ContactRecordForms extends ModuleForms {
   override getStructurePath() {
     return 'message/structure-contact-info'
   }

@@ -27,7 +27,7 @@ async function run(customer: JsonMap, title: string, place?: CustomerPlace) {
   const before = overlay.count
   entries.find((entry) => entry.title === title)?.action?.()
   expect(showConfirmDialog).toHaveBeenCalled()
-  await vi.waitFor(() => expect(overlay.count).toBeGreaterThan(before))
+  await vi.waitFor(() => expect([overlay.count > before, overlay.blocks]).toEqual([true, false]))
 }
 
 const customer = { id: 3, custno: 'C3', status: '0', opcode: 'demo' }
@@ -45,12 +45,16 @@ it('marks a customer, gives him away and claims him back', async () => {
 
   await run(lost, 'customer.set_as_own_client')
   expect(told.pop()).toEqual([[3], {}])
+  // Once more, since the answer got lost.
+  await run(lost, 'customer.set_as_own_client')
+  expect([overlay.content?.look, told.pop()]).toEqual(['success', [[3], {}]])
   // Somebody was faster.
+  const customers = server.store.recordsOf(customersOfServer)
+  customers.put({ ...customers.find(3), opcode: 'xuhan' })
   await run(lost, 'customer.set_as_own_client')
   expect(overlay.content?.text).toContain('已被其他人领取')
   expect(told.pop()).toEqual([[3], { removed: true }])
   // Whoever has too many customers already leaves him where he is.
-  const customers = server.store.recordsOf(customersOfServer)
   customers.put({ ...customers.find(3), status: '2' })
   const refused = { failed: [{ log_info: '已达上限' }], succeed: [] }
   server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: refused }) })
@@ -73,6 +77,12 @@ it('decides on claims where they wait for it', async () => {
   customers.put({ ...customers.find(5), ...claim })
   expect(await titlesOf(claim)).not.toContain('customer.examination_passed')
   expect(await titlesOf(claim, 'pool')).not.toContain('customer.transfer_clerk')
+  for (const result of [{ succeed: null }, { succeed: [], failed: [{ log_info: '已审批' }] }]) {
+    server.disturb('customer/review-claim', { body: JSON.stringify({ err_code: 0, result }) })
+    await run(claim, 'customer.examination_passed', 'claims')
+    expect([overlay.content?.look, told.length]).toEqual(['error', 0])
+  }
+  server.disturb('customer/review-claim')
   await run(claim, 'customer.examination_passed', 'claims')
   expect(told.pop()).toEqual([[5], {}])
   expect(customers.find(5)).toMatchObject({ opcode: 'xuhan', status: '0' })

@@ -2,6 +2,7 @@ import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
@@ -200,12 +201,15 @@ export class CustomerActions {
     return this.run(async () => {
       const answer = await this.session.getPostData('customer/claim', { data: { data: [claim] } })
       const [failed] = listMaps(answer?.failed)
-      if (failed) {
-        if (!(await this.isStillFree())) this.listener.onRowsChanged([this.id], { removed: true })
+      const owner = failed && (await this.findOwner())
+      // The answer to an earlier claim may have got lost.
+      const isOwn = !!owner && equalsIgnoringCase(owner, this.session.userName)
+      if (failed && !isOwn) {
+        if (owner !== undefined) this.listener.onRowsChanged([this.id], { removed: true })
         showInfoToast(textOf(failed.log_info))
         return false
       }
-      if (!listMaps(answer?.succeed).length) {
+      if (!isOwn && !listMaps(answer?.succeed).length) {
         showErrorToast(translateKey('common.failed'))
         return false
       }
@@ -215,13 +219,14 @@ export class CustomerActions {
     })
   }
 
-  private async isStillFree() {
+  /** Whose he is by now, which may be hidden; undefined: nobody's, as far as can be told. */
+  private async findOwner() {
     try {
       const customer = await this.session.loadData('customer/get', { data: { bill_id: this.id } })
-      return textOf(customer?.status) === IN_PUBLIC_POOL
+      return textOf(customer?.status) === IN_PUBLIC_POOL ? undefined : textOf(customer?.opcode)
     } catch (error) {
       // Once a colleague has claimed him, the server may refuse to show him. No answer tells nothing.
-      return !(error instanceof RequestError) || error.mayHaveArrived
+      return error instanceof RequestError && !error.mayHaveArrived ? '' : undefined
     }
   }
 
@@ -230,8 +235,9 @@ export class CustomerActions {
     return this.run(async () => {
       const data = { review_type: type, data: [claim] }
       const answer = await this.session.getPostData('customer/review-claim', { data })
-      if (answer?.succeed === undefined) {
-        showErrorToast(textOfKey(failed))
+      const [refused] = listMaps(answer?.failed)
+      if (refused || !answer?.succeed) {
+        showErrorToast(textOf(refused?.log_info) || textOfKey(failed))
         return false
       }
       this.listener.onRowsChanged([this.id], {})
@@ -241,7 +247,10 @@ export class CustomerActions {
 
   /** Work that answers false has told why. */
   private run(work: () => Promise<unknown>, done = 'public.operation_success') {
-    return runOperation(async () => (await work()) !== false, { done: translateKey(done) })
+    return runOperation(async () => (await work()) !== false, {
+      waiting: translateKey('mail.processing'),
+      done: translateKey(done),
+    })
   }
 
   private get claimData() {

@@ -57,7 +57,7 @@ async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap>
     session.loadDataList('customer/check-field'),
   )
   const fieldsOf = (place: string) => (known ?? []).filter(({ kind }) => kind === place)
-  const normalizeContactFields = fieldsOf(places.contacts)
+  const contactFields = fieldsOf(places.contacts)
   const customFields = fieldsOf(places.customTables)
   const contacts = blocks.find(({ name }) => name === 'contact')?.table.rows.values() ?? []
   const customTables = blocks.filter(({ origin }) => origin === 'customTable')
@@ -66,9 +66,7 @@ async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap>
     op_code: textOf(head?.data.opcode),
     cust: head ? toCheck(head, fieldsOf(places.customer)) : {},
     // Rows of which nothing is compared are counted all the same.
-    contact: [...contacts].map((row) =>
-      normalizeContactFields.length ? toCheck(row, normalizeContactFields) : {},
-    ),
+    contact: [...contacts].map((row) => (contactFields.length ? toCheck(row, contactFields) : {})),
     customize_table: customTables.map(({ name, entry, table }) => {
       if (!customFields.length) return {}
       const data = [...table.rows].map(([rowId, row]) => {

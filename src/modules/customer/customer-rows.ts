@@ -32,7 +32,9 @@ export class CustomerRows extends BillRows {
   override buildStatusTags(row: JsonMap): BillTag[] {
     // Customers are only approved; nothing is carried out with them.
     const tags = super.buildStatusTags({ ...row, execstatus: '' })
-    return textOf(row.status) === IN_PUBLIC_POOL ? [...tags, publicTag] : tags
+    // The pool's own list need not say it of each.
+    const isElsewhere = textOf(row.status) === IN_PUBLIC_POOL && this.place() !== 'pool'
+    return isElsewhere ? [...tags, publicTag] : tags
   }
 
   override rewriteText(text: string, fieldName: string, row: JsonMap) {

@@ -162,6 +162,18 @@ test('goods that change their warehouse leave their places, and a quick second c
   expect(overlay.snackBar).toContain('common.table_field_value_required')
 })
 
+test('goods that an import brings into a warehouse with a single place go there', async () => {
+  const source = { importKind: 631101, ids: ['1'] }
+  const { rows, places } = await open(produce, -1, { source, values: { storageid: '3' } })
+  expect(rows.length).toBeGreaterThan(0)
+  for (const row of rows) {
+    await row.settle()
+    const { instorageid, num } = row.data
+    expect(instorageid).toBe('3')
+    expect(places.recordsOf(row.data)).toMatchObject([{ locationid: '301', stocknum: num }])
+  }
+})
+
 test('goods whose places nobody could look up do not change their warehouse without them', async () => {
   server.disturb('purchaseInstore/location', { status: 500, body: '{}' })
   const { rows } = await open(purchase, 1)

@@ -4,12 +4,12 @@ import { chooseAgainOnFailure, placesBelow, placesOf, warehouseKey } from '@/war
 
 /**
  * Goods that change their warehouse leave the places that they had in the former one. `fillsOnlyPlace`: where the new one
- * has a single place, they go there.
+ * has a single place, they go there, also those that an import brings without one.
  */
 export const changeWarehouse = ({ fillsOnlyPlace = false } = {}) =>
   chooseAgainOnFailure(async ({ field }, { row, block, signal, isImported }) => {
     const places = placesBelow(block)
-    if (!places || isImported) return
+    if (!places || (isImported && !fillsOnlyPlace)) return
     const warehouse = warehouseKey(field.value)
     const [offered] = await Promise.all([
       warehouse ? findEntriesOf('Dict_Location', warehouse) : [],
@@ -18,7 +18,7 @@ export const changeWarehouse = ({ fillsOnlyPlace = false } = {}) =>
     ])
     if (signal.aborted) return
     const known = placesOf(places, row)
-    for (const place of known) {
+    for (const place of isImported ? [] : known) {
       place.findFormField('instorageid')?.setFormFieldValue(warehouse)
       const location = place.findFormField('locationid')
       if (location) location.filterValue = warehouse

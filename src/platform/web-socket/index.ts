@@ -31,13 +31,15 @@ const PING = 9
 const PONG = 10
 const KINDS = [CONTINUATION, TEXT, BINARY, CLOSE, PING, PONG]
 
+/** Milliseconds until a server must have answered the opening. */
+const OPEN_TIMEOUT = 15_000
+
 /** Opens a web socket, with request headers that a page's own ones can't send. */
 export async function openWebSocket({
   url,
   headers,
   signal,
   pingInterval = 5000,
-  openTimeout = 15_000,
 }: {
   url: string
   headers?: Record<string, string>
@@ -45,8 +47,6 @@ export async function openWebSocket({
   signal?: AbortSignal
   /** Milliseconds; a server that hasn't answered a ping by the next one is gone. */
   pingInterval?: number
-  /** Milliseconds until the server must have answered the opening. */
-  openTimeout?: number
 }): Promise<SocketConnection> {
   const address = readAddress(url)
   const key = toBase64(crypto.getRandomValues(new Uint8Array(16)))
@@ -58,7 +58,7 @@ export async function openWebSocket({
   const head = requestHead('GET', address, fields)
 
   // Whoever waits for a socket has better tried again by then: the network may be another one.
-  const timeouts = { connectTimeout: openTimeout, receiveTimeout: openTimeout }
+  const timeouts = { connectTimeout: OPEN_TIMEOUT, receiveTimeout: OPEN_TIMEOUT }
   const connection = await HttpConnection.open(address, { signal, ...timeouts })
   try {
     await connection.write(head)

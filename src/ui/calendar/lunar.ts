@@ -1,5 +1,5 @@
 /** A day of the Chinese calendar. */
-export interface LunarDate {
+interface LunarDate {
   year: number
   /** From 1 to 12; a leap month has the number of the month before it. */
   month: number

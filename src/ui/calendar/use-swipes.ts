@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 
-export type SwipeDirection = 'left' | 'right' | 'up' | 'down'
+type SwipeDirection = 'left' | 'right' | 'up' | 'down'
 
 interface SwipeOptions {
   /** Whether a swipe means something here. The browser scrolls by the others. */

@@ -1,3 +1,4 @@
+import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { dismissLoading, overlay, showFailure, showLoading, showSuccessToast } from './index'
 import { runJob, type Job } from './job'
@@ -9,6 +10,8 @@ interface OperationTexts {
   done?: string
   /** Comes before the reason of a failure. */
   failed?: string
+  /** Comes after the reason if no answer came: then the server may have done it, and would do it twice. */
+  unanswered?: string
 }
 
 /** Told how far work is that can't be cancelled, from 0 to 1. */
@@ -20,7 +23,7 @@ export type ShowProgress = (fraction: number) => void
  */
 export async function runOperation(
   work: (showProgress: ShowProgress) => Promise<unknown>,
-  { waiting, done, failed }: OperationTexts = {},
+  { waiting, done, failed, unanswered }: OperationTexts = {},
 ) {
   const showProgress = (fraction: number) =>
     overlay.show('custom', { look: 'progress', text: `${waiting}...`, fraction })
@@ -30,7 +33,9 @@ export async function runOperation(
     if (isDone) showSuccessToast(done)
     return isDone
   } catch (error) {
-    showFailure(error, failed)
+    const mayBeDone = error instanceof RequestError && error.mayHaveArrived && !error.cancelled
+    const isUnsure = unanswered && mayBeDone
+    showFailure(isUnsure ? new Error(`${error.message}\n${unanswered}`) : error, failed)
     return false
   } finally {
     if (waiting) dismissLoading({ kind: 'custom' })
@@ -40,7 +45,7 @@ export async function runOperation(
 /** Gets what an operation must know before it can ask the user. Without it he has been told why, or has given up. */
 export async function prepareOperation<Result>(
   load: (job: Job) => Promise<Result>,
-  { waiting, failed }: Omit<OperationTexts, 'done'> = {},
+  { waiting, failed }: Pick<OperationTexts, 'waiting' | 'failed'> = {},
 ) {
   try {
     return await runJob(waiting ? `${waiting}...` : translateKey('common.loading'), load)

@@ -16,10 +16,16 @@ export function usePage() {
     close: (result?: unknown) => page && pages.close(page, result),
     /** Closes the page as the back key does: its guard may refuse. */
     leave: () => page && pages.leave(page),
-    beforeLeave(guard: LeaveGuard) {
+    /** Before it closes or reloads the app a browser asks by itself, if there is something to lose. */
+    beforeLeave(guard: LeaveGuard, isModified?: () => boolean) {
       if (!page) return
+      const askToStay = (event: Event) => isModified?.() && event.preventDefault()
       page.guard = guard
-      onUnmounted(() => (page.guard = undefined))
+      window.addEventListener('beforeunload', askToStay)
+      onUnmounted(() => {
+        page.guard = undefined
+        window.removeEventListener('beforeunload', askToStay)
+      })
     },
   }
 }

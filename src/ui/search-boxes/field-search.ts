@@ -15,7 +15,7 @@ export interface SearchChip {
   text: string
 }
 
-export interface FieldSearchOptions {
+interface FieldSearchOptions {
   search: (chips: SearchChip[]) => void
   /** A new condition takes the place of the one before, and removing it waits for the next search. */
   single?: boolean

@@ -2,6 +2,7 @@ import { watchEffect } from 'vue'
 import { Model } from '@/core/model'
 import { settings } from '@/core/session'
 import { setNavigationBarIcons, setStatusBarIcons } from '@/platform/status-bar'
+import { showButtonNames } from './button-names'
 import { followKeyboard } from './keyboard'
 import { followScreenSize } from './screen-size'
 import { followTextSize } from './text-size'
@@ -45,6 +46,7 @@ export function startTheme() {
   })
   followScreenSize()
   followKeyboard()
+  showButtonNames()
   // iOS shows what ":active" styles only on a page that listens to touches.
   document.addEventListener('touchstart', () => {}, { passive: true })
   followTextSize()

@@ -6,7 +6,6 @@ type DeviceKind = 'desktop' | 'tablet' | 'mobile' | 'watch'
 interface ScreenMeasures {
   width: number
   height: number
-  /** Fingers are the main way to point. */
   touch: boolean
 }
 
@@ -18,11 +17,14 @@ export class ScreenSize extends Model {
   deviceKind: DeviceKind = 'mobile'
   width = designWidth
   height = 812
+  /** Fingers are the main way to point. */
+  touch = true
 
   /** Runs once, at start: turning or resizing changes only the orientation. */
   detectDeviceKind({ width, height, touch }: ScreenMeasures) {
     this.width = width
     this.height = height
+    this.touch = touch
     this.deviceKind = deviceKindOf(Math.min(width, height), touch)
   }
 

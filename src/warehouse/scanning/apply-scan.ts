@@ -9,14 +9,14 @@ import { placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../p
 import type { ScanLookupResult } from './look-up'
 
 /** How many of the scanned goods go to a place, or come from there. */
-export interface TakenPlace {
+interface TakenPlace {
   readonly place: number
   readonly quantity: number
   readonly stock?: number
   readonly unit?: string
 }
 
-export interface ScannedQuantity {
+interface ScannedQuantity {
   readonly warehouse: string
   readonly quantity: number
   /** Together they have the quantity; none: the warehouse has no places. */

@@ -3,6 +3,7 @@ import type { JsonMap } from '@/core/json'
 import { fireAppEvent } from '@/core/events'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import { runSentOperation } from '../later-look'
@@ -46,22 +47,30 @@ export async function showApprovalSheet(
   const flows = isSubmission ? await prepareOperation(() => review.loadReviewFlows(ids)) : []
   if (!flows) return undefined
   const needsFlow = isSubmission && review.hasFlows
+  const unsent = unsentTexts()
+  const purpose = `${review.audit_type} ${operation} ${ids}`
   const answer = await showBottomSheetPanel<Pick<Review, 'opinion' | 'flow'>>(ApprovalSheet, {
     title,
     flows,
     needsFlow,
+    unsent: unsent.get(purpose),
   })
   if (!answer) return undefined
+  unsent.set(purpose, answer.opinion)
 
   let rows: readonly JsonMap[] | undefined
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   const execute = async (signal: AbortSignal) =>
     (rows = await review.executeReview({ operation, ids, ...answer }, signal))
-  await runSentOperation(title, execute, async () => {
+  const isDone = await runSentOperation(title, execute, async () => {
     const isKnown = await look()
-    if (isKnown) tell()
+    if (isKnown) {
+      unsent.delete(purpose)
+      tell()
+    }
     return isKnown
   })
+  if (isDone) unsent.delete(purpose)
   // Also after a failure: its answer may have been lost.
   tell()
   return rows ?? []

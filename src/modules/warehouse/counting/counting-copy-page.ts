@@ -54,9 +54,12 @@ export class CountingCopyPage extends Page {
     }
     this.isCopying = true
     const data = { type: again ? 1 : 0, ...this.buildQuery() }
-    const answer = await prepareOperation(() => currentSession().loadData('check/copy', { data }), {
-      waiting: translateKey('mail.processing'),
-    })
+    const answer = await prepareOperation(
+      () => currentSession().getPostData('check/copy', { data }),
+      {
+        waiting: translateKey('mail.processing'),
+      },
+    )
     this.isCopying = false
     const type = answer && Number(answer.type)
     if (type === answers.copied) {

@@ -71,7 +71,7 @@ const lists = ['storage_id', 'location_id']
 const flags = 'product_active is_virtual view_storage HideStopStorage is_show_zero'.split(' ')
 
 /** In the order of their tabs. */
-export type StockSearch = 'advanced' | 'scanned'
+type StockSearch = 'advanced' | 'scanned'
 
 /** By what the stock is searched. It keeps what was entered, for the next time. */
 export class StockConditions extends Model {
