@@ -19,6 +19,9 @@ import { rowsBelow, showPage, showRecord, visibleRows } from './bills.ts'
 
 const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as const
 
+const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
+  ofSuppliers || mayOpen(user, module)
+
 export default (store: Store): Area => {
   /** The rows that an import takes, each with what the record above it holds. */
   const sourceRows = (
@@ -70,13 +73,15 @@ export default (store: Store): Area => {
           .filter(({ kind, detail }) =>
             body.import_kind ? kind === body.import_kind : detail.target === body.catalog_id,
           )
-          .filter(({ detail }) => detail.ofSuppliers || mayOpen(user, detail.module))
+          .filter(({ detail }) => mayTake(user, detail))
           .map(toWireScheme),
     ),
 
-    'import/interface': call({ import_kind: 'integer' }, ({ body }) => {
+    'import/interface': call({ import_kind: 'integer' }, ({ body, account: { user } }) => {
       const scheme = importSchemes.find(({ kind }) => kind === body.import_kind)
-      return scheme ? toWireDetail(scheme.detail, scheme.kind) : null
+      return scheme && mayTake(user, scheme.detail)
+        ? toWireDetail(scheme.detail, scheme.kind)
+        : null
     }),
 
     'import/select-data': call({ select_kind: 'integer' }, ({ body }) => {

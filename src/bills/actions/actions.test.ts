@@ -161,13 +161,17 @@ describe('an operation of the approval', () => {
     expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
   })
 
-  test('a refusal leaves the record alone', async () => {
+  test('a refusal leaves the record alone, and what was written for the next try', async () => {
     await signIn('buyer')
     const { choose, listener } = await open(makeContract(pending))
-    answers.push(() => ({ opinion: '' }))
+    answers.push(() => ({ opinion: 'A fair price' }))
     await choose(pass)
     expect(overlay.content?.text).toContain('没有审批通过的权限')
     expect(listener.onRowsChanged).not.toHaveBeenCalled()
+    const ask = vi.fn()
+    answers.push(ask)
+    await choose(pass)
+    expect(ask).toHaveBeenCalledWith(expect.objectContaining({ unsent: 'A fair price' }))
   })
 })
 

@@ -243,7 +243,12 @@ describe('products', () => {
       ]),
     )
     expect(goodsOf(page)[0]?.cdhsno).toBeTruthy()
-    expect(openPage).toHaveBeenLastCalledWith('/row/edit', expect.objectContaining({ rowId: -1 }))
+    await vi.waitFor(() =>
+      expect(openPage).toHaveBeenLastCalledWith(
+        '/row/edit',
+        expect.objectContaining({ rowId: -1 }),
+      ),
+    )
   })
 
   test('are taken by their codes', async () => {

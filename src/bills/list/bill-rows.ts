@@ -254,7 +254,11 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   /** Tells how it ended; answers whether the server did it. */
-  runDelete(send: () => Promise<boolean>, onDone?: () => unknown, waiting?: string) {
+  runDelete(
+    send: () => Promise<boolean>,
+    onDone?: () => unknown,
+    waiting = translateKey('mail.processing'),
+  ) {
     const texts = {
       waiting,
       done: translateKey('common.delete_success'),

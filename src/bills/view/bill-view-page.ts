@@ -100,7 +100,7 @@ export class BillViewPage extends Page implements RecordListener {
 
   onRowsChanged(ids: readonly number[], change: RowsChange) {
     this.args.opener?.onRowsChanged(ids, change)
-    if (!ids.includes(this.args.billId)) return
+    if (this.closed || !ids.includes(this.args.billId)) return
     const isDeleted = change.removed || change.rows?.some(({ status }) => textOf(status) === '1')
     if (isDeleted && this.leave()) return
     const { id } = this.module.fields

@@ -64,16 +64,17 @@ class RecentConversations {
   /** After the user has written or read: the conversation has nothing unread any more. */
   touchConversation(contact: ChatContact, { content, sentAt }: { content: string; sentAt?: Date }) {
     const key = contactKey(contact)
+    const { rows } = this.list
+    const known = rows.find((row) => contactKey(row.contact) === key)
     const touched: ChatConversation = {
       contact,
       preview: chatPreviewText(content),
-      time: sentAt,
+      time: sentAt ?? known?.time,
       latest_unread: false,
       unread_count: 0,
     }
     this.marks.delete(markKey(touched))
-    const { rows } = this.list
-    const others = rows.filter((row) => contactKey(row.contact) !== key)
+    const others = rows.filter((row) => row !== known)
     const timeOf = ({ time }: ChatConversation) => time?.getTime() ?? 0
     const sorted = [touched, ...others].toSorted((a, b) => timeOf(b) - timeOf(a))
     rows.splice(0, rows.length, ...sorted)

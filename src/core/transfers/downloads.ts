@@ -54,8 +54,9 @@ export async function downloadServerFile(
   const file = new Blob(pieces)
   // Some servers tell the size that an attachment had on its way, encoded.
   const isPage = /text\/html/i.test(response.headers.get('content-type') ?? '')
-  if (isPage && size && file.size !== size) {
-    debugLog(`download: ${file.size} bytes instead of ${size}`)
+  const isAskedFor = size ? file.size === size : /\.html?$/i.test(path)
+  if (isPage && !isAskedFor) {
+    debugLog(`download: a page of ${file.size} bytes in place of ${path}`)
     return false
   }
   signal?.throwIfAborted()

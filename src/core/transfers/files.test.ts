@@ -62,6 +62,7 @@ it("takes no network's login page for a file", async () => {
   )
   const page = `http://127.0.0.1:${await listenForTest(network)}/a`
   expect(await downloadServerFile(page, path, { size })).toBe(false)
+  expect(await downloadServerFile(page, path)).toBe(false)
   expect(await files.exists('storage', path)).toBe(false)
   expect(await downloadServerFile(page, path, { size: 14 })).toBe(true)
   expect(await downloadServerFile(address, path, { size: size + 1 })).toBe(true)

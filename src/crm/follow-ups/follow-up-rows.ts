@@ -56,6 +56,7 @@ export class FollowUpRows extends BillRows {
     const data = { track_id: this.config.track_id, bill_id: ids, status }
     const done = `${translateKey('message.operation_complete')}!`
     const isDone = await runOperation(() => this.session.postForResult('tracking/finish', data), {
+      waiting: translateKey('mail.processing'),
       done,
     })
     if (!isDone) return

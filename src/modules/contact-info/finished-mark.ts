@@ -19,7 +19,11 @@ const markContactFinished = (isFinished: boolean): ModuleAction => ({
         listener.onRowsChanged([id], { rows: [{ id, isfinished, reminded }] })
         return true
       },
-      { done: translateKey('common.success'), failed: translateKey('common.failed') },
+      {
+        waiting: translateKey('mail.processing'),
+        done: translateKey('common.success'),
+        failed: translateKey('common.failed'),
+      },
     ),
 })
 

@@ -159,7 +159,11 @@ export class ProductActions {
   }
 
   private run(path: string, data: JsonMap, follow: () => void) {
-    const texts = { done: translateKey('common.success'), failed: translateKey('common.failed') }
+    const texts = {
+      waiting: translateKey('mail.processing'),
+      done: translateKey('common.success'),
+      failed: translateKey('common.failed'),
+    }
     return runOperation(async () => {
       const isDone = await this.session.postForResult(path, data)
       if (isDone) follow()
