@@ -247,9 +247,11 @@ it('lists the conversations with what is unread in them', async () => {
   await open('linyue')
   expect(recent.list.rows[0]).toMatchObject({ unread_count: 0, latest_unread: false })
   // A message whose time the server doesn't tell leaves its conversation where it was.
-  for (const { contact } of recent.list.rows.slice(2, 3))
-    recent.touchConversation(contact, { content: 'some time' })
-  expect(recent.list.rows[2]).toMatchObject({ preview: 'some time' })
+  const [, , other] = recent.list.rows
+  if (!other) throw new Error('too few conversations')
+  recent.touchConversation(other.contact, { content: 'some time' })
+  const { preview, time } = recent.list.rows.find(({ contact }) => contact === other.contact) ?? {}
+  expect([preview, time]).toEqual(['some time', other.time])
 
   // The list comes before the server knows what was read.
   server.disturb('message/read-status', { delay: 300 })
