@@ -2,6 +2,7 @@ import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
+import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
@@ -31,8 +32,6 @@ export class MailViewPage extends Page {
   private readonly isApproverView: boolean
   private readonly isOwnUnsent: boolean
   private isSending = false
-  /** Why the user returns it: he needn't write that again if it didn't arrive. */
-  private comment = ''
 
   constructor(
     readonly mail: MailRecord,
@@ -149,11 +148,15 @@ export class MailViewPage extends Page {
 
   private async returnMail() {
     const title = translateKey('mail.approval_comments')
-    const initialText = this.comment
-    const comment = await showTextInputSheet(title, { initialText, maximumLength: 1024 })
+    const unsent = unsentTexts()
+    const purpose = `mail ${this.mail.id}`
+    const comment = await showTextInputSheet(title, {
+      initialText: unsent.get(purpose) ?? '',
+      maximumLength: 1024,
+    })
     if (!comment) return
-    this.comment = comment
-    await this.reviewMail(approval.returned, { comment })
+    unsent.set(purpose, comment)
+    if (await this.reviewMail(approval.returned, { comment })) unsent.delete(purpose)
   }
 
   /** A mail that can't be sent now stays approved, and its writer can do it. */
