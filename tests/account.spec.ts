@@ -1,9 +1,10 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app.ts'
+import { dialogs } from './dialogs.ts'
 
 test.use({ viewport: { width: 375, height: 740 }, isMobile: true, hasTouch: true })
 
-const sheet = (page: Page) => page.getByRole('dialog', { name: '服务器' })
+const sheet = (page: Page) => dialogs(page, { name: '服务器' })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
 const save = (page: Page) => page.getByRole('button', { name: '保存' }).last().tap()
 

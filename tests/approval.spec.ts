@@ -3,13 +3,13 @@ import { billModules } from '../sample-server/data/modules/index.ts'
 import { formatDateTime } from '../sample-server/texts.ts'
 import type { SampleServer } from '../sample-server/server.ts'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const tab = (page: Page, name: string) => top(page).getByRole('tab', { name })
 const rows = (page: Page) => top(page).getByRole('listitem').filter({ visible: true })
 const toolbar = (page: Page, name: string) =>
   top(page).getByRole('toolbar').getByRole('button', { name, exact: true })
-const sheet = (page: Page) => page.getByRole('dialog')
 const todo = (page: Page) =>
   page.getByRole('button', { name: 'Contracts to approve' }).locator('.count-badge')
 const countOn = async (page: Page, name: string) =>
@@ -34,8 +34,8 @@ async function goBack(page: Page) {
 }
 
 async function confirm(page: Page, comment: string) {
-  await sheet(page).getByRole('textbox').fill(comment)
-  await sheet(page).getByRole('button', { name: 'OK' }).click()
+  await dialogs(page).getByRole('textbox').fill(comment)
+  await dialogs(page).getByRole('button', { name: 'OK' }).click()
 }
 
 /** Chooses the first bill of a module, and answers its number. */
@@ -87,22 +87,22 @@ test('bills of three modules are passed in one go, but for one that was taken ba
   const quotation = await chooseFirst(page, 'Quotation')
   const contract = await chooseFirst(page, 'Sales contract')
   await toolbar(page, 'Approve').click()
-  await expect(sheet(page)).toContainText('Approve (3)')
-  await expect(sheet(page)).toContainText('Parcel: 1, Quotation: 1, Sales contract: 1')
+  await expect(dialogs(page)).toContainText('Approve (3)')
+  await expect(dialogs(page)).toContainText('Parcel: 1, Quotation: 1, Sales contract: 1')
   takeBack(erp, contract)
   await confirm(page, 'Well done')
 
-  await expect(sheet(page).getByRole('heading', { level: 3 })).toHaveText([
+  await expect(dialogs(page).getByRole('heading', { level: 3 })).toHaveText([
     'Refused (1)',
     'Done (2)',
   ])
-  await expect(sheet(page).getByRole('listitem')).toContainText([
+  await expect(dialogs(page).getByRole('listitem')).toContainText([
     `${contract} Sales contract`,
     parcel,
     quotation,
   ])
-  await expect(sheet(page)).toContainText('Hannah -- Taken back')
-  await sheet(page).getByRole('button', { name: 'Close' }).click()
+  await expect(dialogs(page)).toContainText('Hannah -- Taken back')
+  await dialogs(page).getByRole('button', { name: 'Close' }).click()
   await expectCount(page, 'Quotation', quotations - 1)
   await expectCount(page, 'Sales contract', contracts - 1)
 
@@ -110,7 +110,7 @@ test('bills of three modules are passed in one go, but for one that was taken ba
   const next = await rows(page).first().locator('strong').innerText()
   await rows(page).first().click()
   await top(page).getByRole('toolbar').getByRole('button', { name: 'Actions' }).click()
-  await sheet(page).getByRole('button', { name: 'Approve', exact: true }).click()
+  await dialogs(page).getByRole('button', { name: 'Approve', exact: true }).click()
   await confirm(page, '')
   await expect(top(page).locator('.head-card')).toContainText('Approved')
   await goBack(page)
@@ -142,7 +142,7 @@ test('on a tablet bills are turned down in a table, and found among the decided 
   await expect(table).not.toContainText(number)
 
   await top(page).getByRole('button', { name: 'More' }).click()
-  await sheet(page).getByRole('button', { name: 'Approved' }).click()
+  await dialogs(page).getByRole('button', { name: 'Approved' }).click()
   await expect(top(page).getByRole('heading', { level: 1 })).toHaveText('Approvals (Approved)')
   await expect(row).toContainText(number)
   await expect(row).toContainText('Draft')

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { startSampleServer, type SampleServer } from '../sample-server/server.ts'
+import { dialogs } from './dialogs.ts'
 import { expect, test as base } from './gallery.ts'
 
 const test = base.extend<{ erp: SampleServer }>({
@@ -32,7 +33,7 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   await expect(page.getByText('Uploaded')).toBeVisible()
 
   const tile = button(page, 'Notes.txt')
-  const sheet = page.getByRole('dialog', { name: 'Notes.txt' })
+  const sheet = dialogs(page, { name: 'Notes.txt' })
   await tile.tap()
   await expect(sheet).toContainText('195.3 KB')
   const opening = page.waitForEvent('download')
@@ -48,7 +49,7 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   expect(erp.requests.filter(({ path }) => path.startsWith('/file/download/'))).toHaveLength(1)
 
   await button(page, 'Contract.pdf').first().tap()
-  const missing = page.getByRole('dialog', { name: 'Contract.pdf' })
+  const missing = dialogs(page, { name: 'Contract.pdf' })
   await missing.getByRole('button', { name: 'Contract.pdf' }).tap()
   await page.getByText('Could not download the file').tap()
   await missing.getByRole('button', { name: 'Close' }).tap()
@@ -117,9 +118,7 @@ test('an upload and a download can be left, and leave nothing behind', async ({
   await tile.tap()
 
   const address = `/file/download/1/${[...erp.store.files.keys()].at(-1)}`
-  const picture = page
-    .getByRole('dialog', { name: 'Notes.txt' })
-    .getByRole('button', { name: 'Notes.txt' })
+  const picture = dialogs(page, { name: 'Notes.txt' }).getByRole('button', { name: 'Notes.txt' })
   erp.disturb(address, { hang: true })
   await picture.tap()
   await expect(button(page, 'Cancel')).toBeVisible()

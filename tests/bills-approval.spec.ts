@@ -1,11 +1,11 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const actions = (page: Page) =>
   top(page).getByRole('toolbar').getByRole('button', { name: 'Actions' })
-const sheet = (page: Page) => page.getByRole('dialog')
 
 async function openContracts(page: Page, address: string, user: string) {
   await openApp(page, address, { locale: 'en_US' })
@@ -17,13 +17,13 @@ async function openContracts(page: Page, address: string, user: string) {
 /** Chooses what is done with the record that is open. */
 async function operate(page: Page, operation: string) {
   await actions(page).click()
-  await sheet(page).getByRole('button', { name: operation, exact: true }).click()
+  await dialogs(page).getByRole('button', { name: operation, exact: true }).click()
 }
 
 async function confirm(page: Page, comment: string) {
-  await sheet(page).getByRole('textbox').fill(comment)
-  await sheet(page).getByRole('button', { name: 'OK' }).click()
-  await expect(sheet(page)).toHaveCount(0)
+  await dialogs(page).getByRole('textbox').fill(comment)
+  await dialogs(page).getByRole('button', { name: 'OK' }).click()
+  await expect(dialogs(page)).toHaveCount(0)
 }
 
 test('a contract is sent for approval, turned down, sent again and approved', async ({
@@ -44,8 +44,8 @@ test('a contract is sent for approval, turned down, sent again and approved', as
 
   // She doesn't approve her own contracts.
   await actions(page).click()
-  await expect(sheet(page).getByRole('button', { name: 'Reject' })).toBeVisible()
-  await expect(sheet(page).getByRole('button', { name: 'Approve' })).toHaveCount(0)
+  await expect(dialogs(page).getByRole('button', { name: 'Reject' })).toBeVisible()
+  await expect(dialogs(page).getByRole('button', { name: 'Approve' })).toHaveCount(0)
   await page.keyboard.press('Escape')
 
   const manager = await (await browser.newContext()).newPage()
@@ -58,7 +58,7 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   const row = results.getByRole('row').filter({ hasText: number })
   const operateRow = async (operation: string) => {
     await row.getByRole('button', { name: 'Actions' }).click()
-    await sheet(manager).getByRole('button', { name: operation, exact: true }).click()
+    await dialogs(manager).getByRole('button', { name: operation, exact: true }).click()
   }
   await operateRow('Reject')
   await confirm(manager, 'The price is too low')
@@ -71,7 +71,7 @@ test('a contract is sent for approval, turned down, sent again and approved', as
   await expect(head).toContainText('Draft')
   await top(page).getByRole('tab', { name: 'Approval log' }).click()
   await top(page).getByText('The price is too low').click()
-  await sheet(page).getByRole('button', { name: 'Close' }).click()
+  await dialogs(page).getByRole('button', { name: 'Close' }).click()
   await operate(page, 'Submit for approval')
   await confirm(page, '')
   await button(page, 'Back').click()
@@ -94,14 +94,14 @@ test('a contract is printed into a file', async ({ page, address, erp }) => {
   const number = await card.locator('strong').innerText()
   await card.click()
   await operate(page, 'Print report')
-  await sheet(page).getByRole('button', { name: 'English version' }).click()
-  await sheet(page).getByRole('textbox', { name: 'File name' }).fill('My contract')
+  await dialogs(page).getByRole('button', { name: 'English version' }).click()
+  await dialogs(page).getByRole('textbox', { name: 'File name' }).fill('My contract')
   const prepare = erp.hold('/file/report-check/1')
-  await sheet(page).getByRole('button', { name: 'OK' }).click()
+  await dialogs(page).getByRole('button', { name: 'OK' }).click()
   await expect(page.getByText('Preparing the report')).toBeVisible()
   prepare()
   const download = page.waitForEvent('download')
-  await sheet(page).getByRole('button', { name: 'Open' }).click()
+  await dialogs(page).getByRole('button', { name: 'Open' }).click()
   const file = await download
   expect(file.suggestedFilename()).toBe('My contract.xls')
   const content = await file.createReadStream()

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
 test.use(phone)
@@ -21,7 +22,7 @@ async function openContracts(page: Page, address: string, user: string) {
 
 async function choose(page: Page, name: string, text: string) {
   await field(page, name).getByRole('combobox').tap()
-  const sheet = page.getByRole('dialog')
+  const sheet = dialogs(page)
   await sheet.getByRole('searchbox').fill(text)
   await sheet.getByText(text, { exact: true }).tap()
   await expect(sheet).toHaveCount(0)
@@ -55,7 +56,7 @@ test('a contract is made with three products, found by a colleague and changed',
   await page.getByRole('menuitem', { name: 'Import products' }).tap()
   await expect(page.getByRole('heading', { name: 'Choose products' })).toBeVisible()
   await button(page, 'Search').tap()
-  const sheet = page.getByRole('dialog', { name: 'Choose products' })
+  const sheet = dialogs(page, { name: 'Choose products' })
   for (const code of ['K1001-1', 'K1002-1', 'K1003-1']) await sheet.getByText(code).tap()
   await sheet.getByRole('button', { name: 'OK' }).tap()
   await button(page, 'OK (3)').tap()
@@ -96,7 +97,7 @@ test('a contract is made with three products, found by a colleague and changed',
 
   // Leaving asks, and saving from there is as good.
   await button(colleague, 'Back').tap()
-  const question = colleague.getByRole('dialog')
+  const question = dialogs(colleague)
   await question.getByRole('button', { name: 'Save', exact: true }).tap()
   await expect(top(colleague).locator('.head-card')).toContainText('385.05')
   await colleague.context().close()

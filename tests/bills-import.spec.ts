@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { longQuotationId, quotation } from '../sample-server/data/modules/quotation.ts'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
 test.use(phone)
@@ -39,15 +40,15 @@ test('a contract is made from 30 rows of a quotation and found by a colleague', 
 
   // The quotation with 40 rows, found by its customer.
   await button(page, 'Search').tap()
-  const search = page.getByRole('dialog')
+  const search = dialogs(page)
   await search.locator('.field-row', { hasText: 'Customer' }).getByRole('combobox').tap()
-  const customers = page.getByRole('dialog').last()
+  const customers = dialogs(page).last()
   await customers.getByRole('searchbox').fill('Aloville')
   await customers.getByText('Aloville Housewares Lda.').tap()
   await search.getByRole('button', { name: 'Search', exact: true }).tap()
   await top(page).getByText('Customer: Aloville').first().tap()
 
-  const sheet = page.getByRole('dialog', { name: 'From a quotation' })
+  const sheet = dialogs(page, { name: 'From a quotation' })
   await expect(sheet.getByRole('button', { name: 'OK (40)' })).toBeVisible()
   for (let place = 1; place <= 10; place += 1) {
     await sheet.locator(`[aria-posinset="${place}"]`).getByRole('checkbox').uncheck()

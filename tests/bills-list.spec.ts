@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const titleBar = (page: Page) => page.locator('.page-holder').last().locator('.title-bar')
 const cards = (page: Page) => page.locator('.bill-row-card')
@@ -20,8 +21,8 @@ async function choose(page: Page, tab: string, option: string) {
 
 async function sortBy(page: Page, field: string) {
   await titleBar(page).getByRole('button', { name: 'More' }).click()
-  await page.getByRole('dialog').getByRole('button', { name: field }).last().click()
-  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await dialogs(page).getByRole('button', { name: field }).last().click()
+  await expect(dialogs(page)).toHaveCount(0)
 }
 
 const scrollToEnd = (page: Page) =>
@@ -101,13 +102,13 @@ test('a salesperson finds, deletes and opens contracts in their list', async ({
   expect(draftNumber).toContain(marked)
   await page.locator('.row-list').getByRole('button', { name: 'Actions' }).first().click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).click()
+  await dialogs(page).getByRole('button', { name: 'Yes' }).click()
   await expect(card(page, draftNumber)).toHaveCount(0)
   await choose(page, 'Drafts', 'Trash')
   await expect(card(page, draftNumber)).toBeVisible()
 
   await titleBar(page).getByRole('button', { name: 'Add' }).click()
   await page.getByRole('menuitem', { name: 'Empty trash' }).click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).click()
+  await dialogs(page).getByRole('button', { name: 'Yes' }).click()
   await expect(cards(page)).toHaveCount(0)
 })

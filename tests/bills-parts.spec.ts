@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { sale } from '../sample-server/data/modules/sale.ts'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
 test.use(phone)
@@ -40,7 +41,7 @@ async function openPart(page: Page, name: string) {
 
 async function addFile(page: Page, source: string, name: string, buffer: Buffer) {
   // Reaching for what still slides in would turn the tabs around it.
-  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await expect(dialogs(page)).toHaveCount(0)
   await expect(addButton(page)).toBeInViewport({ ratio: 1 })
   const choosing = page.waitForEvent('filechooser')
   await addButton(page).tap()
@@ -69,7 +70,7 @@ test('a colleague finds the file in its folder, the picture and the inspection',
   await openPart(page, 'Attachments')
   await button(page, 'New folder').tap()
   await page.getByRole('menuitem', { name: 'New folder' }).tap()
-  const sheet = page.getByRole('dialog', { name: 'Folder name' })
+  const sheet = dialogs(page, { name: 'Folder name' })
   await sheet.getByRole('textbox').fill('Drawings')
   await sheet.getByRole('button', { name: 'OK' }).tap()
   await expect(tab(page, 'Drawings')).toHaveAttribute('aria-selected', 'true')

@@ -1,5 +1,6 @@
 import { sale } from '../sample-server/data/modules/sale.ts'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } })
 
@@ -39,10 +40,10 @@ test('contracts are found by a text, by a field and by conditions', async ({
   expect(await row.boundingBox()).toEqual(place)
 
   await page.getByRole('button', { name: 'Advanced' }).tap()
-  const form = page.getByRole('dialog', { name: 'Sales contract search' })
+  const form = dialogs(page, { name: 'Sales contract search' })
   await form.getByRole('combobox', { name: 'Customer', exact: true }).tap()
-  await page.getByRole('dialog', { name: 'Customer' }).getByRole('searchbox').fill(customer)
-  await page.getByRole('dialog', { name: 'Customer' }).getByText(customer, { exact: true }).tap()
+  await dialogs(page, { name: 'Customer' }).getByRole('searchbox').fill(customer)
+  await dialogs(page, { name: 'Customer' }).getByText(customer, { exact: true }).tap()
   await form.getByRole('combobox', { name: 'Contract date from' }).tap()
   await page.getByRole('button', { name: 'Past month' }).tap()
   await form.getByRole('textbox', { name: 'Amount' }).fill(`${contract.contractmoney}`)

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const tab = (page: Page, name: string) => top(page).getByRole('tab', { name, exact: true })
@@ -48,8 +49,8 @@ test('from the list into a contract, its parts and back', async ({ page, address
 
   await tab(page, 'Approval log').click()
   await part(page).getByText('批准').click()
-  await expect(page.getByRole('dialog')).toContainText('Comment')
-  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+  await expect(dialogs(page)).toContainText('Comment')
+  await dialogs(page).getByRole('button', { name: 'Close' }).click()
   await button(page, 'Back').click()
   await expect(page.locator('.bill-row-card').first()).toBeVisible()
 })
@@ -62,8 +63,7 @@ test('a draft that is deleted leaves its page and shows so in the list', async (
   await openFirst(page, 'Draft')
   const number = await top(page).locator('.head-card h2').innerText()
   await button(page, 'Delete').click()
-  await page
-    .getByRole('dialog')
+  await dialogs(page)
     .getByRole('button', { name: /Yes|OK/ })
     .click()
   const row = page.locator('.bill-row-card').filter({ hasText: number })

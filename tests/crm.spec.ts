@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { contactInfo } from '../sample-server/data/modules/contact-info.ts'
 import { formatDateTime } from '../sample-server/texts.ts'
 import { expect, openApp, signIn, test } from './app.ts'
+import { dialogs } from './dialogs.ts'
 
 const phone = { viewport: { width: 375, height: 740 }, isMobile: true, hasTouch: true }
 test.use(phone)
@@ -11,7 +12,6 @@ const button = (page: Page, name: string) => top(page).getByRole('button', { nam
 const field = (page: Page, name: string) =>
   top(page).locator('.field-row', { has: page.getByText(name, { exact: true }) })
 const firstRow = (page: Page) => top(page).getByRole('listitem').first()
-const sheet = (page: Page) => page.getByRole('dialog')
 
 async function openTile(page: Page, name: string) {
   await page.getByRole('tab', { name: '模块' }).tap()
@@ -20,7 +20,7 @@ async function openTile(page: Page, name: string) {
 
 async function operate(page: Page, name: string) {
   await button(page, '操作').tap()
-  await sheet(page).getByRole('button', { name, exact: true }).tap()
+  await dialogs(page).getByRole('button', { name, exact: true }).tap()
 }
 
 /** Taps what opens a page, or closes the one it is on; the page that it leaves may have the same buttons. */
@@ -33,9 +33,9 @@ async function follow(target: Locator, pages: 1 | -1 = 1) {
 }
 
 async function write(page: Page, text: string) {
-  await sheet(page).getByRole('textbox').fill(text)
-  await sheet(page).getByRole('button', { name: '确定' }).tap()
-  await expect(sheet(page)).toHaveCount(0)
+  await dialogs(page).getByRole('textbox').fill(text)
+  await dialogs(page).getByRole('button', { name: '确定' }).tap()
+  await expect(dialogs(page)).toHaveCount(0)
 }
 
 test('a contact is noted, commented on by a colleague, and settled from the home page', async ({
@@ -54,8 +54,8 @@ test('a contact is noted, commented on by a colleague, and settled from the home
   await field(page, '联系内容').tap()
   await write(page, '下周寄出新样品')
   await field(page, '提醒时间').tap()
-  await sheet(page).getByRole('spinbutton').first().press('ArrowDown')
-  await sheet(page).getByRole('button', { name: '确定' }).tap()
+  await dialogs(page).getByRole('spinbutton').first().press('ArrowDown')
+  await dialogs(page).getByRole('button', { name: '确定' }).tap()
   await follow(button(page, '保存'), -1)
   await top(page).getByRole('tab', { name: '联系记录' }).tap()
   await expect(top(page).getByText('下周寄出新样品')).toBeVisible()
@@ -111,7 +111,7 @@ test('an order is followed step by step until it is finished', async ({ page, ad
   await top(page).getByRole('tab', { name: '跟单节点' }).tap()
   await firstRow(page).tap()
   await field(page, '完成日期').tap()
-  await sheet(page).getByRole('button', { name: '确定' }).tap()
+  await dialogs(page).getByRole('button', { name: '确定' }).tap()
   await page.goBack()
   await expect(firstRow(page)).toContainText(/完成日期: \d{4}/)
   await button(page, '保存').tap()

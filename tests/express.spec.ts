@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } })
 
@@ -10,7 +11,7 @@ const field = (page: Page, name: string) =>
 
 async function choose(page: Page, name: string, text: string) {
   await field(page, name).getByRole('combobox').tap()
-  const sheet = page.getByRole('dialog')
+  const sheet = dialogs(page)
   await sheet.getByRole('searchbox').fill(text)
   await sheet.getByText(text, { exact: true }).last().tap()
   await expect(sheet).toHaveCount(0)
@@ -41,7 +42,7 @@ test('a parcel is made, found, changed and deleted', async ({ page, address }) =
   await expect(top(page).getByText('2.500')).toBeVisible()
 
   await button(page, 'Delete').tap()
-  const question = page.getByRole('dialog')
+  const question = dialogs(page)
   await question.getByRole('button', { name: /Yes|OK/ }).tap()
   await expect(top(page).locator('.bill-row-card')).toContainText('Void')
 })

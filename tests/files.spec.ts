@@ -1,5 +1,6 @@
 import type { Browser, Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app.ts'
+import { dialogs } from './dialogs.ts'
 
 const phone = { viewport: { width: 375, height: 740 }, isMobile: true, hasTouch: true }
 test.use(phone)
@@ -64,14 +65,14 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
 
   await onTop(page, '搜索').tap()
   await page.getByRole('textbox', { name: '文件名称' }).fill('秋季')
-  await page.getByRole('dialog').getByRole('button', { name: '搜索' }).tap()
+  await dialogs(page).getByRole('button', { name: '搜索' }).tap()
   await expect(row(page, name)).toContainText(`工作记录/${name}`)
   await page.goBack()
 
   await expect(onTop(page, '搜索')).toBeFocused()
   await row(page, name).getByRole('button', { name: '操作' }).press('Enter')
   await button(page, '转移目录').tap()
-  const sheet = page.getByRole('dialog', { name: '选择文件目录' })
+  const sheet = dialogs(page, { name: '选择文件目录' })
   await button(page, '确定').tap()
   await expect(page.getByText('不能在此处添加文件')).toBeVisible()
   await page.getByText('不能在此处添加文件').tap()
@@ -87,7 +88,7 @@ test('a file is uploaded, found, moved and handed to a colleague', async ({
   await onTop(page, '更多').tap()
   await page.getByRole('menuitem', { name: '分发' }).tap()
   await page.getByRole('searchbox').fill('林悦')
-  await page.getByRole('dialog').getByText('林悦').last().tap()
+  await dialogs(page).getByText('林悦').last().tap()
   await button(page, '确定').tap()
   await expect(page.getByText('操作成功').last()).toBeVisible()
   await expect(row(page, name)).toBeHidden()

@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { everyEditor } from '../sample-server/data/forms/every-editor.ts'
 import type { Field } from '../sample-server/data/forms/form.ts'
 import type { Language } from '../sample-server/texts.ts'
+import { dialogs } from './dialogs.ts'
 import { expect, testWithServer as test } from './gallery.ts'
 
 test.use({ hasTouch: true, contextOptions: { reducedMotion: 'reduce' } })
@@ -41,7 +42,7 @@ const picture = Buffer.from(
 
 async function choosePicture(page: Page) {
   const choosing = page.waitForEvent('filechooser')
-  await page.getByRole('dialog').getByRole('button').nth(2).tap()
+  await dialogs(page).getByRole('button').nth(2).tap()
   await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: picture })
   // Nothing else can be filled in while it goes up.
   await expect(page.locator('.overlay.blocks')).toHaveCount(0)
@@ -52,7 +53,7 @@ const searches: Record<string, string> = { control4: '德国', freechoice: '青�
 
 /** Does what the opened sheet asks for: writes a text, chooses an entry or a user, or takes the day that it offers. */
 async function answerSheet(page: Page, search = '') {
-  const sheet = page.getByRole('dialog')
+  const sheet = dialogs(page)
   const text = sheet.locator('textarea')
   const entry = sheet.getByRole('option').or(sheet.locator('.member-tree .name')).first()
   const wheels = sheet.getByRole('spinbutton').or(sheet.locator('.wheels')).first()
@@ -204,7 +205,7 @@ test.describe('on a phone', () => {
     gallery,
   }) => {
     const form = await openForm(page, gallery, 'sale')
-    const sheet = page.getByRole('dialog')
+    const sheet = dialogs(page)
     const customer = form.getByRole('combobox', { name: 'Customer', exact: true })
     const contact = form.getByRole('combobox', { name: 'Contact' })
     await contact.tap()

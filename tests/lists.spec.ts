@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { dialogs } from './dialogs.ts'
 import { expect, test } from './gallery.ts'
 
 // Long lists and tables as fingers and keys use them.
@@ -91,7 +92,7 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await row(4).tap()
   await choice('SC-1 Customer 1').tap()
   await page.getByRole('button', { name: 'Delete chosen' }).tap()
-  await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).tap()
+  await dialogs(page).getByRole('button', { name: 'Yes' }).tap()
   await expect(row(4)).toHaveCount(0)
   await expect(row(3)).toBeInViewport()
   await expect(page.getByText('4997 contracts')).toBeVisible()
@@ -263,7 +264,7 @@ test.describe('on a tablet', () => {
     await touch(page, { x: x + 20, y: y + 20 }, { x: x + 20, y: y + 20 }, { rest: 700 })
     await seen.tap()
     await page.getByRole('button', { name: 'Delete chosen' }).tap()
-    await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).tap()
+    await dialogs(page).getByRole('button', { name: 'Yes' }).tap()
     await expect(seen).toHaveCount(0)
   })
 })

@@ -5,6 +5,7 @@ import { users, type User } from '../sample-server/data/users.ts'
 import { startMailServer } from '../sample-server/mail/mail-server.ts'
 import { readMail } from '../sample-server/mail/read-mail.ts'
 import { expect, openApp, signIn, test } from './app.ts'
+import { dialogs } from './dialogs.ts'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
 /** A tap would miss what stands in a frame that still slides in. */
@@ -55,8 +56,7 @@ const tap = (page: Page, name: string | RegExp) =>
     .last()
     .tap()
 const choose = (page: Page, name: string | RegExp) =>
-  page
-    .getByRole('dialog')
+  dialogs(page)
     .getByRole('button', { name, exact: typeof name === 'string' })
     .tap()
 
@@ -128,7 +128,7 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   expect(await page.title()).not.toBe('run')
   expect(foreign).toEqual([])
   await body(page).getByText('www.bank.example.com').tap()
-  await expect(page.getByRole('dialog')).toContainText('trap.example.net')
+  await expect(dialogs(page)).toContainText('trap.example.net')
   await choose(page, 'No')
   // The text can be read all the same when no translation comes.
   erp.disturb('/translate', { status: 500 })
@@ -197,8 +197,8 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await expect(mails(manager, 'Blue mugs')).toHaveCount(0)
   await openBox(manager, /^Customer mail/)
   await operate(manager, 'Blue mugs', 'Distribute to')
-  await manager.getByRole('dialog').getByRole('searchbox').fill('xuhan')
-  await manager.getByRole('dialog').getByText('Hannah Xu').tap()
+  await dialogs(manager).getByRole('searchbox').fill('xuhan')
+  await dialogs(manager).getByText('Hannah Xu').tap()
   await expect(mails(manager, 'Blue mugs')).toHaveCount(0)
 })
 
@@ -275,7 +275,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   Object.assign(draft, { group_id: -2, sent: '1' })
   await page.getByLabel('Subject').fill('Price list')
   await tap(page, 'Save')
-  await expect(page.getByRole('dialog')).toContainText('Save yours as a new email?')
+  await expect(dialogs(page)).toContainText('Save yours as a new email?')
   await choose(page, 'Yes')
   await expect
     .poll(async () => (await stored()).map(({ sent }) => sent).toSorted())
@@ -335,13 +335,13 @@ test('a mail that is being written outlives the app', async ({ page, address }) 
   await other.getByRole('button', { name: 'Mail', exact: true }).tap()
   await expect(top(other).locator('.mail-row').first()).toBeVisible()
   await other.waitForTimeout(500)
-  await expect(other.getByRole('dialog')).toHaveCount(0)
+  await expect(dialogs(other)).toHaveCount(0)
   await other.close()
 
   await page.reload()
   await page.getByRole('tab', { name: 'Modules' }).tap()
   await page.getByRole('button', { name: 'Mail', exact: true }).tap()
-  await expect(page.getByRole('dialog')).toContainText('Half a thought')
+  await expect(dialogs(page)).toContainText('Half a thought')
   await choose(page, 'Continue')
   await expect(page.getByLabel('Subject')).toHaveValue('Half a thought')
   await expect(text).toContainText('It was going to be')
@@ -352,5 +352,5 @@ test('a mail that is being written outlives the app', async ({ page, address }) 
   await page.getByRole('tab', { name: 'Modules' }).tap()
   await page.getByRole('button', { name: 'Mail', exact: true }).tap()
   await expect(top(page).locator('.mail-row').first()).toBeVisible()
-  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await expect(dialogs(page)).toHaveCount(0)
 })

@@ -1,5 +1,6 @@
 import { startMailServer } from '../sample-server/mail/mail-server.ts'
 import { readMail } from '../sample-server/mail/read-mail.ts'
+import { dialogs } from './dialogs.ts'
 import { expect, testWithServer as test } from './gallery.ts'
 
 test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 740 } })
@@ -20,7 +21,7 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   goOn()
   await expect(status).toContainText('20 received', { timeout: 30_000 })
   await status.tap()
-  await expect(page.getByRole('dialog').locator('p').first()).toContainText('received')
+  await expect(dialogs(page).locator('p').first()).toContainText('received')
   await page.getByRole('button', { name: 'Close' }).tap()
   await expect(status).toBeHidden()
 

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { dialogs } from './dialogs.ts'
 import { expect, test } from './gallery.ts'
 
 // What one chooses from: menus, sheets, filters and searches, as fingers and keys use them.
@@ -66,15 +67,15 @@ test('popup menus and action grids', async ({ page, gallery }) => {
   await expect(done).toHaveText('Purchase receipts')
 
   await section.getByRole('button', { name: 'Action grid', exact: true }).tap()
-  await page.getByRole('dialog', { name: 'Actions' }).getByRole('button', { name: 'Share' }).tap()
+  await dialogs(page, { name: 'Actions' }).getByRole('button', { name: 'Share' }).tap()
   await expect(done).toHaveText('Share')
-  await expect(page.getByRole('dialog')).toBeHidden()
+  await expect(dialogs(page)).toBeHidden()
 })
 
 test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
   const section = await open(page, gallery, 'sheets')
   const opener = section.getByRole('button', { name: 'several of 20,000' })
-  const sheet = page.getByRole('dialog', { name: 'Customers' })
+  const sheet = dialogs(page, { name: 'Customers' })
   const options = sheet.getByRole('option')
   const ok = sheet.getByRole('button', { name: 'OK' })
   const chosen = section.locator('.setting-row', { hasText: 'Chosen' })
@@ -199,7 +200,7 @@ test('a form of the app itself', async ({ page, gallery }) => {
   await expect(told).toHaveText('true')
 
   await section.getByRole('button', { name: /^Date/ }).press('Enter')
-  const wheels = page.getByRole('dialog').getByRole('spinbutton')
+  const wheels = dialogs(page).getByRole('spinbutton')
   await expect(wheels).toHaveCount(3)
   const [, month, day] = await wheels.all()
   for (const _ of [10, 20, 30]) await day?.press('PageDown')

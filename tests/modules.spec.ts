@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const tile = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -23,8 +24,7 @@ async function edit(page: Page) {
 
 async function save(page: Page) {
   await page.getByRole('button', { name: 'Save', exact: true }).click()
-  await page
-    .getByRole('dialog')
+  await dialogs(page)
     .getByRole('button', { name: /Yes|OK/ })
     .click()
   // It is saved once the editing is over.

@@ -2,12 +2,12 @@ import type { Page } from '@playwright/test'
 import { payIn } from '../sample-server/data/modules/pay-in.ts'
 import { sale } from '../sample-server/data/modules/sale.ts'
 import { expect, openApp, signIn, test } from './app'
+import { dialogs } from './dialogs'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
-const sheet = (page: Page) => page.getByRole('dialog')
 const head = (page: Page) => top(page).locator('.head-card')
 const field = (page: Page, name: string) =>
   top(page).locator('.field-row', { has: page.getByText(name, { exact: true }) })
@@ -28,20 +28,20 @@ async function findRecord(page: Page, number: string) {
 
 async function choose(page: Page, name: string, text: string) {
   await field(page, name).getByRole('combobox').tap()
-  await sheet(page).getByRole('searchbox').fill(text)
-  await sheet(page).getByRole('option').filter({ hasText: text }).first().tap()
-  await expect(sheet(page)).toHaveCount(0)
+  await dialogs(page).getByRole('searchbox').fill(text)
+  await dialogs(page).getByRole('option').filter({ hasText: text }).first().tap()
+  await expect(dialogs(page)).toHaveCount(0)
 }
 
 /** Chooses what is done with the record that is open. */
 async function operate(page: Page, operation: string) {
   await top(page).getByRole('toolbar').getByRole('button', { name: 'Actions' }).tap()
-  await sheet(page).getByRole('button', { name: operation, exact: true }).tap()
+  await dialogs(page).getByRole('button', { name: operation, exact: true }).tap()
 }
 
 async function confirm(page: Page) {
-  await sheet(page).getByRole('button', { name: /^OK/ }).tap()
-  await expect(sheet(page)).toHaveCount(0)
+  await dialogs(page).getByRole('button', { name: /^OK/ }).tap()
+  await expect(dialogs(page)).toHaveCount(0)
 }
 
 /** Begins a new record with what another one holds. */
@@ -100,7 +100,7 @@ test('an order goes from the quotation to the payment, each step by another coll
   await button(buyer, 'Add').tap()
   await buyer.getByRole('menuitem', { name: 'Contracts to buy for' }).tap()
   await top(buyer).getByText(contract).tap()
-  await sheet(buyer).getByRole('button', { name: 'Select all' }).tap()
+  await dialogs(buyer).getByRole('button', { name: 'Select all' }).tap()
   await confirm(buyer)
   await button(buyer, 'Purchase finished goods').tap()
   await choose(buyer, 'Supplier', '有限公司')

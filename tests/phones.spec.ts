@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { mergeTests, type Page } from '@playwright/test'
 import { expect as baseExpect, signIn, test as app } from './app.ts'
+import { dialogs } from './dialogs.ts'
 import { test as gallery } from './gallery.ts'
 import { Phone, type PhoneSystem } from './phone.ts'
 
@@ -96,7 +97,7 @@ for (const system of ['ios', 'android'] as const) {
       const buffer = Buffer.alloc(1_500_000, 'a')
       await (await choosing).setFiles([{ name: '装箱单.pdf', mimeType: '', buffer }])
 
-      const sheet = page.getByRole('dialog', { name: '装箱单.pdf' })
+      const sheet = dialogs(page, { name: '装箱单.pdf' })
       await button(page, '装箱单.pdf').tap()
       await sheet.getByRole('button', { name: '装箱单.pdf' }).tap()
       await expect(sheet).toBeHidden()

@@ -1,3 +1,4 @@
+import { dialogs } from './dialogs.ts'
 import { expect, testWithServer as test } from './gallery.ts'
 
 test.use({
@@ -10,7 +11,7 @@ test('choices can be typed, corrected, kept and made the default', async ({ page
   await page.goto(gallery)
   await page.getByRole('button', { name: 'English' }).tap()
   await page.getByRole('button', { name: 'pickers' }).tap()
-  const sheet = page.getByRole('dialog')
+  const sheet = dialogs(page)
   const chosen = page.locator('output').last()
   const open = (name: string) => page.getByRole('button', { name, exact: true }).tap()
 

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { Browser, Page } from '@playwright/test'
 import { prepareZXingModule, writeBarcode, type BarcodeSymbol } from 'zxing-wasm/writer'
+import { dialogs } from './dialogs.ts'
 import { expect as baseExpect, test as base } from './gallery.ts'
 
 // Reading takes long on a busy machine.
@@ -172,7 +173,7 @@ test('tabs, a photo, and the app in the background', async ({ openGallery }) => 
   }).toPass()
 
   await button(page, 'Take photo').click()
-  await expect(page.getByRole('dialog', { name: 'The photo' })).toBeVisible()
+  await expect(dialogs(page, { name: 'The photo' })).toBeVisible()
   await page.goBack()
   await button(page, 'Take photo').waitFor()
 

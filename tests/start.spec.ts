@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, signIn, test } from './app.ts'
+import { dialogs } from './dialogs.ts'
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
 
@@ -12,7 +13,7 @@ test.describe('on a phone', () => {
     erp,
   }) => {
     await page.goto(address)
-    const terms = page.getByRole('dialog')
+    const terms = dialogs(page)
     await expect(terms).toBeVisible()
     await page.keyboard.press('Escape')
     await page.goBack()
@@ -153,7 +154,7 @@ test.describe('on a tablet', () => {
     await page.goBack()
     await page.getByRole('button', { name: 'Language' }).click()
     await page.getByText('简体中文').or(page.getByText('中文')).first().click()
-    await page.getByRole('dialog').getByRole('button').last().click()
+    await dialogs(page).getByRole('button').last().click()
     await expect(page.getByText('主题').first()).toBeAttached()
     await page.reload()
     await expect(tab(page, '工作台')).toBeVisible()

@@ -1,4 +1,5 @@
 import { expect, signIn, test as base } from './app.ts'
+import { dialogs } from './dialogs.ts'
 import { Phone } from './phone.ts'
 
 // Only Android lets an app install packages.
@@ -23,7 +24,7 @@ test('a newer version is offered once, downloaded, and put off', async ({
   const packagePath = `/file/download/0/${appPackage?.guid}`
   const installed = () => phone.handedOver.filter(([call]) => call === 'FileOpener.open')
   const button = (name: string) => page.getByRole('button', { name, exact: true })
-  const offer = page.getByRole('dialog', { name: /V2\.0\.0/ })
+  const offer = dialogs(page, { name: /V2\.0\.0/ })
 
   await page.goto(address)
   await button('同意并开始使用').tap()

@@ -6,12 +6,13 @@ import { outboundNotice } from '../sample-server/data/modules/outbound.ts'
 import type { SampleServer } from '../sample-server/server.ts'
 import { expect, openApp, signIn, test } from './app'
 import { installCamera } from './camera'
+import { dialogs } from './dialogs'
 
 test.use({ hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } })
 
 const top = (page: Page) => page.locator('.page-holder').last()
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
-const sheet = (page: Page) => page.getByRole('dialog').last()
+const sheet = (page: Page) => dialogs(page).last()
 const field = (page: Page, name: string) =>
   page.locator('.field-row', { has: page.getByText(name, { exact: true }) }).last()
 
