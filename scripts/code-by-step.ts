@@ -23,6 +23,9 @@ const steps = {
   ],
 }
 
+/** What the login page shows; any other component in the first step comes from an import that should wait. */
+const shownFirst = /\/src\/(?:ui|account|app)\//
+
 /**
  * Makes one file of the code of each step: loading a hundred small ones takes a phone longer than running them. A
  * module belongs to the first step that reaches it, so that no step loads what only a later one needs.
@@ -49,6 +52,7 @@ export function codeByStep(): Plugin {
     }),
     buildEnd(error) {
       if (error) return
+      const importedBy = new Map<string, string>()
       for (const [step, pages] of Object.entries(steps)) {
         const found = pages.map((page) => fileURLToPath(new URL(`../src/${page}`, import.meta.url)))
         for (const id of found) {
@@ -56,9 +60,22 @@ export function codeByStep(): Plugin {
           if (!info) this.error(`the step "${step}" names ${id}, which the app does not have`)
           if (stepOf.has(id)) continue
           stepOf.set(id, step)
+          if (step === 'start' && id.endsWith('.vue') && !shownFirst.test(id)) {
+            this.error(
+              `the login page waits for ${chainOf(id, importedBy).join('\n  imported by ')}`,
+            )
+          }
           found.push(...info.importedIds)
+          for (const imported of info.importedIds) {
+            if (!importedBy.has(imported)) importedBy.set(imported, id)
+          }
         }
       }
     },
   }
+}
+
+function chainOf(id: string, importedBy: Map<string, string>): string[] {
+  const importer = importedBy.get(id)
+  return importer ? [id, ...chainOf(importer, importedBy)] : [id]
 }

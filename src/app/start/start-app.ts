@@ -1,4 +1,5 @@
 import { createApp } from 'vue'
+import { startupHolder } from '@/account/sign-in'
 import { deployment } from '@/core/deployment'
 import { initAppStore, settings } from '@/core/session'
 import { loadLocalization } from '@/core/translations'
@@ -24,7 +25,10 @@ export async function startApp() {
   await initAppStore()
   const agreed = (await preferences.get('agreePrivacy')) === 'true'
   if (agreed && deployment.crashReportDsn) await startCrashReports(deployment.crashReportDsn)
-  await loadLocalization(resolveLocale(settings.locale, navigator.language))
+  await Promise.all([
+    loadLocalization(resolveLocale(settings.locale, navigator.language)),
+    startupHolder.checkOnboarding(),
+  ])
   startTheme()
   pages.routes = routes
   pages.errorPage = errorPage

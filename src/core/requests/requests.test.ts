@@ -3,6 +3,12 @@ import { loadLocalization } from '@/core/translations'
 import { startSampleServer, type SampleServer } from '../../../sample-server/server.ts'
 import { onServerMessage, RequestError, ServerRequests } from '.'
 
+// The one text that holds more than itself.
+vi.mock('../../../public/locale/zh.json', () => ({
+  default: { common: { request_server_error: '%d: %s' } },
+}))
+vi.mock('../../../public/packages/zarn_common/locale/zh.json', () => ({ default: {} }))
+
 const HOUR = 3_600_000
 
 let server: SampleServer
@@ -12,9 +18,7 @@ let log: string[]
 
 beforeAll(async () => {
   server = await startSampleServer()
-  // The one text that holds more than itself.
   vi.stubGlobal('document', { documentElement: {} })
-  vi.stubGlobal('fetch', () => Response.json({ common: { request_server_error: '%d: %s' } }))
   await loadLocalization({ languageCode: 'zh', countryCode: 'CN' })
   vi.unstubAllGlobals()
 })

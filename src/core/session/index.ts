@@ -1,6 +1,7 @@
 export { initAppStore, saveAppSettings, settings } from './app-settings'
 export { currentUserDisplayName } from './login-profile'
 export {
+  isNobodyKept,
   login,
   LoginError,
   restoreSession,

@@ -84,12 +84,19 @@ async function enter(session: UserSession) {
   void session.saveSessionToUserInfo().catch(debugLog)
 }
 
+/**
+ * Whether the last user has signed out, or there was none: the settings alone tell it, whatever a database says that
+ * could not be written at the sign-out.
+ */
+export function isNobodyKept() {
+  return !serverList.defaultServer?.guid || (!!settings.userName && !settings.storedUser)
+}
+
 /** The session that the device keeps of the last user at the default server, if it can go on. */
 export async function restoreSession() {
   const server = serverList.defaultServer
   const { storedUser, userName } = settings
-  // Nobody was signed in, whatever a database says that could not be written at the sign-out.
-  if (!server?.guid || (userName && !storedUser)) return undefined
+  if (!server || isNobodyKept()) return undefined
   const session = sessionAt(server)
   session.guid = server.guid
   const belongsHere = !!settings.server && isSameAddress(settings.server, server)

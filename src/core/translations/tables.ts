@@ -1,6 +1,8 @@
 import { reactive, readonly, shallowReactive } from 'vue'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import chineseTexts from '../../../public/locale/zh.json'
+import sharedChineseTexts from '../../../public/packages/zarn_common/locale/zh.json'
 import { formatText } from './format-text'
 
 export interface Locale {
@@ -9,6 +11,8 @@ export interface Locale {
 }
 
 const defaultLanguage = 'zh'
+/** Every language falls back to it, so that no start waits for it. */
+const chinese: JsonMap = { ...sharedChineseTexts, ...chineseTexts }
 const usualCountries: Record<string, string> = { zh: 'CN', en: 'US' }
 
 const current = reactive<Locale>({ languageCode: defaultLanguage, countryCode: 'CN' })
@@ -44,10 +48,10 @@ export function translateKey(key: string, ...values: unknown[]): string {
 export async function loadLocalization(chosen: Locale): Promise<void> {
   const { languageCode } = chosen
   const load = ++latestLoad
-  tables.fallback ??= await readTables(defaultLanguage)
+  tables.fallback = chinese
   if (tables.current && languageCode === locale.languageCode) return speak(chosen, tables.current)
 
-  let [next, table] = [chosen, tables.fallback]
+  let [next, table] = [chosen, chinese]
   try {
     if (languageCode !== defaultLanguage) table = await readTables(languageCode)
   } catch (error) {

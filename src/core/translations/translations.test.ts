@@ -6,18 +6,21 @@ type Translations = typeof import('./index')
 const chinese = { languageCode: 'zh', countryCode: 'CN' }
 const english = { languageCode: 'en', countryCode: 'US' }
 
+vi.mock('../../../public/packages/zarn_common/locale/zh.json', () => ({
+  default: {
+    common: { save: '保存', open: '打开', list: ['一'], deep: { inner: { text: '深处' } } },
+    mail: { subject: '主题', draft: '草稿' },
+    module: { sale: '销售合同', mail: '邮件' },
+  },
+}))
+vi.mock('../../../public/locale/zh.json', () => ({ default: { mail: { subject: '邮件主题' } } }))
+
 let packagedFiles: Record<string, unknown>
 let translations: Translations
 
 beforeEach(async () => {
   packagedFiles = {
-    'packages/zarn_common/locale/zh.json': {
-      common: { save: '保存', open: '打开', list: ['一'], deep: { inner: { text: '深处' } } },
-      mail: { subject: '主题', draft: '草稿' },
-      module: { sale: '销售合同', mail: '邮件' },
-    },
     'packages/zarn_common/locale/en.json': { common: { save: 'Save', open: '' } },
-    'locale/zh.json': { mail: { subject: '邮件主题' } },
     'locale/en.json': { mail: { subject: 'Subject' } },
   }
   vi.stubGlobal('document', { documentElement: { lang: '' } })

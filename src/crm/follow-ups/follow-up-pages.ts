@@ -20,23 +20,19 @@ class FollowUpPage extends Page {
   }
 }
 
-/** One of the framework's pages, for the kind of follow-up that it is opened with. */
-export const followUpPage = (loadPage: () => Promise<{ default: Component }>) => async () => {
-  const { default: view } = await loadPage()
-  return {
-    default: defineComponent({
-      props: { args: { type: Array, required: true } },
-      setup(props) {
-        const [trackId, title = '', args] = props.args as unknown as FollowUpRouteArgs
-        const page = usePageModel(new FollowUpPage(trackId))
-        return () =>
-          page.module
-            ? h(view, { module: page.module, args: toEditArgs(args) })
-            : h(ListPageStart, { page, title: localizeServerText(title) })
-      },
-    }),
-  }
-}
+/** `view`: one of the framework's pages, here for the kind of follow-up that it is opened with. */
+export const followUpPage = (view: Component) =>
+  defineComponent({
+    props: { args: { type: Array, required: true } },
+    setup(props) {
+      const [trackId, title = '', args] = props.args as unknown as FollowUpRouteArgs
+      const page = usePageModel(new FollowUpPage(trackId))
+      return () =>
+        page.module
+          ? h(view, { module: page.module, args: toEditArgs(args) })
+          : h(ListPageStart, { page, title: localizeServerText(title) })
+    },
+  })
 
 /** A follow-up has one page, which also shows what nobody may change. */
 const toEditArgs = (args: unknown) =>

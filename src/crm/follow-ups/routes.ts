@@ -1,6 +1,14 @@
+import type { Component } from 'vue'
 import type { PageRoutes } from '@/ui/page-stack/pages'
-import { followUpPage } from './follow-up-pages'
 import './module-handler'
+
+const followUpPage = (loadView: () => Promise<{ default: Component }>) => async () => {
+  const [{ followUpPage: make }, view] = await Promise.all([
+    import('./follow-up-pages'),
+    loadView(),
+  ])
+  return { default: make(view.default) }
+}
 
 const search = { page: followUpPage(() => import('@/bills/search/BillSearchPage.vue')) }
 
