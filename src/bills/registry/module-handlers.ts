@@ -62,7 +62,10 @@ export abstract class ModuleEntryHandler {
   }
 
   async openTodoItem(_item?: TodoItemSetting) {}
-  async openWarningItem(_item: WarningItemSetting) {}
+  async openWarningItem(_item: WarningItemSetting) {
+    showNotYetOpen()
+  }
+
   async openNotification(_payload: PushPayload) {}
   async openSearch() {}
   async openQuickSearch() {}
@@ -99,9 +102,8 @@ export class BillModuleHandler extends ModuleEntryHandler {
 
   /** Only the lists of some modules can show what a warning counts. */
   override async openWarningItem({ id, label }: WarningItemSetting) {
-    if (this.entry.hasWarnings) {
-      await openModulePage(this.entry.route, new BillListRouteArgs({ warning: { id, label } }))
-    }
+    if (!this.entry.hasWarnings) return showNotYetOpen()
+    await openModulePage(this.entry.route, new BillListRouteArgs({ warning: { id, label } }))
   }
 
   override async openSearch() {

@@ -27,10 +27,11 @@ const values = ({ text, lines }: ChartLook) => ({
   splitLine: { lineStyle: { color: lines } },
 })
 
-/** Short enough for a column; the text below the chart has every digit. */
+/** Short enough for a column, in the unit of the axis; the text below the chart has every digit. */
 function roughly({ value }: { value: unknown }) {
   if (typeof value !== 'number') return ''
-  return value.toLocaleString(locale.languageCode, { notation: 'compact' })
+  const maximumFractionDigits = Math.abs(value) < 100 ? 2 : 0
+  return value.toLocaleString(locale.languageCode, { maximumFractionDigits })
 }
 
 /** As people write it, with all of its decimals. */

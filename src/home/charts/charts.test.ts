@@ -85,4 +85,12 @@ it('ranks people by the decisive measure, each value in its place', async () => 
     { userCode: 'ann', name: 'Ann', values: [9, 2] },
   ])
   expect(ranking.measures.map(({ maximum }) => maximum)).toEqual([9, 4.5])
+
+  // Without an answer a refresh keeps the figures, but those of other dates would be wrong.
+  server.disturb(path, answer([]))
+  await ranking.reload()
+  expect(ranking.people).toHaveLength(3)
+  await ranking.changeRange(new Date(1990, 0, 1), new Date(1990, 1, 1))
+  server.disturb(path)
+  expect(ranking.people).toEqual([])
 })

@@ -51,10 +51,10 @@ export class Ranking extends HomeCard {
       ...(items && { items }),
     }
     const rows = await this.session.loadDataList('workspace/get-chart-item', { data })
-    if (!rows.length) return
+    if (!rows.length && this.isFilled) return
     const charts = permittedRows(rows).map(parseChartDefinition)
     const decisive = Math.max(
-      charts.findIndex(({ type }) => type === sortType),
+      charts.findLastIndex(({ type }) => type === sortType),
       0,
     )
     this.measures = charts.map(({ title, data }) => ({
@@ -66,6 +66,8 @@ export class Ranking extends HomeCard {
 
   async changeRange(begin: Date, end: Date) {
     this.chosen = { begin, end }
+    // The figures of other dates would be read as those of the new ones.
+    this.isFilled = false
     await this.reload()
   }
 }

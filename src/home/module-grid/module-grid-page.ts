@@ -37,7 +37,7 @@ const EXPRESS = 400
 export class ModuleGridPage extends Page {
   groups: WorkspaceModuleGroup[] = []
   editing = false
-  private followUps: readonly ModuleMenuEntry[] = []
+  private followUps: readonly ModuleMenuEntry[] | undefined
   private savedText = ''
   private readonly session = currentSession()
 
@@ -53,9 +53,9 @@ export class ModuleGridPage extends Page {
     void this.loadFollowUps()
   }
 
-  /** The other modules are there without waiting for them. */
-  private async loadFollowUps() {
-    if (!hasModuleRight(this.session, moduleIds.followUp)) return
+  /** The other modules are there without waiting for them. What did not come is asked for the next time. */
+  async loadFollowUps() {
+    if (this.followUps || !hasModuleRight(this.session, moduleIds.followUp)) return
     try {
       const data = { module_id: moduleIds.followUp }
       const kinds = await this.session.loadDataList('tracking/configs', { data })
@@ -72,10 +72,8 @@ export class ModuleGridPage extends Page {
   }
 
   private showFollowUps(groups = this.groups) {
-    placeFollowUps(
-      groups,
-      this.followUps.map(({ module_id }) => module_id),
-    )
+    const ids = (this.followUps ?? []).map(({ module_id }) => module_id)
+    placeFollowUps(groups, ids)
     return groups
   }
 
@@ -108,7 +106,7 @@ export class ModuleGridPage extends Page {
   /** The modules of a group that the user may use. */
   modulesOf(group: WorkspaceModuleGroup): ModuleMenuEntry[] {
     return group.modules.flatMap((id) => {
-      const followUp = this.followUps.find(({ module_id }) => module_id === id)
+      const followUp = this.followUps?.find(({ module_id }) => module_id === id)
       if (followUp) return followUp
       const isShown = hasModuleRight(this.session, id) || (this.editing && id === EXPRESS)
       return (isShown && findModuleEntry(id)) || []
@@ -200,15 +198,15 @@ export class ModuleGridPage extends Page {
   }
 
   cancelEditing() {
-    if (this.moduleGroupsChanged) this.restoreGroups()
+    this.restoreGroups()
     this.editing = false
   }
 
   async saveEditing() {
     if (this.moduleGroupsChanged) {
       const answer = await showConfirmDialog(translateKey('home.whether_save_changes'))
-      if (answer !== 'yes') this.restoreGroups()
-      else if (!(await this.saveGroups())) return
+      if (answer === 'no') this.restoreGroups()
+      else if (!answer || !(await this.saveGroups())) return
     }
     this.editing = false
   }

@@ -1,5 +1,6 @@
 import { inTurn } from '@/core/in-turn'
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { openInModule } from '@/bills/registry/module-handlers'
 import { HomeCard } from '../cards/home-card'
@@ -60,9 +61,9 @@ export class TodoCard extends HomeCard {
 
   protected async load() {
     const order = await loadTodoItemSettings(this.session)
-    if (!this.isFilled && order.length) this.show(order)
+    if (order.length) this.show(this.isFilled ? putInOrder(this.items, order) : order)
     const items = putInOrder(await loadTodoItemNames(this.session), order)
-    if (!order.length) await saveTodoItemSetting(this.session, items)
+    if (!order.length) saveTodoItemSetting(this.session, items).catch(debugLog)
     const before = new Map(this.items.map(({ id, count }) => [id, count]))
     this.show(items.map((item) => ({ ...item, count: before.get(item.id) })))
     await this.recount()
