@@ -147,6 +147,11 @@ export class Store {
     for (const session of this.sessions.values()) session.expiresAt = Date.now() - 1
   }
 
+  /** As a restart does. */
+  forgetTokens() {
+    this.sessions.clear()
+  }
+
   /** The user of a token that is still good for requests. */
   findCaller(token: string): Account {
     return this.findSession(token, Date.now())

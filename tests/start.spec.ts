@@ -109,6 +109,30 @@ test.describe('on a phone', () => {
     await expect(tab(page, '我的')).toBeVisible()
   })
 
+  test('a server that has forgotten the sign-in costs the user a password, not his work', async ({
+    page,
+    address,
+    erp,
+  }) => {
+    await openApp(page, address)
+    await signIn(page)
+    await tab(page, '我的').tap()
+    await page.getByRole('button', { name: '意见反馈' }).tap()
+    await page.getByRole('textbox').fill('没有丢')
+    erp.store.forgetTokens()
+    await page.getByRole('button', { name: '提交' }).tap()
+    const sheet = dialogs(page)
+    await sheet.getByRole('textbox').fill('wrong')
+    await sheet.getByRole('button', { name: '登录' }).tap()
+    await expect(page.getByRole('alert').filter({ hasText: '密码' })).toBeVisible()
+    await sheet.getByRole('textbox').fill('demo123')
+    await sheet.getByRole('button', { name: '登录' }).tap()
+    await expect(dialogs(page)).toHaveCount(0)
+    await expect(page.getByRole('textbox')).toHaveCount(0)
+    const sent = erp.requests.filter(({ path }) => path === 'system/feedback')
+    expect(sent.at(-1)?.body).toMatchObject({ content: '没有丢' })
+  })
+
   test('a start that goes wrong leads to the login page, and the session outlives it', async ({
     page,
     address,
@@ -124,7 +148,7 @@ test.describe('on a phone', () => {
     await expect(toast).toBeVisible()
     await expect(page.getByRole('textbox', { name: '用户名' })).toHaveValue('')
     erp.disturb('login-check')
-    await page.reload()
+    await page.getByRole('button', { name: '点击重试' }).tap()
     await expect(tab(page, '我的')).toBeVisible()
 
     // The database, which serves where the settings are lost, is written behind the first page.

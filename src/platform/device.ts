@@ -1,4 +1,5 @@
 import { registerPlugin } from '@capacitor/core'
+import { preferences } from './preferences'
 import { isNative, platformName } from './runtime'
 
 export interface DeviceInfo {
@@ -38,6 +39,8 @@ export async function clearShownPictures() {
 /** The operating system: "android", "ios" or, in a browser, "web". */
 export const deviceType = platformName
 
+const BROWSER_ID = 'browserId'
+
 let deviceInfo: Promise<DeviceInfo> | undefined
 
 export function getDeviceInfo(): Promise<DeviceInfo> {
@@ -45,7 +48,7 @@ export function getDeviceInfo(): Promise<DeviceInfo> {
 }
 
 async function readDeviceInfo(): Promise<DeviceInfo> {
-  if (!isNative) return sameText('Unknown')
+  if (!isNative) return { ...sameText('Unknown'), deviceId: await browserId() }
   try {
     const info = await nativeDevice.getInfo()
     const version = androidVersions[(info.sdkLevel ?? 0) - 21] ?? '未知版本'
@@ -54,6 +57,15 @@ async function readDeviceInfo(): Promise<DeviceInfo> {
     console.warn('Failed to get platform version', error)
     return sameText('')
   }
+}
+
+/** A browser doesn't tell on which device it runs, so each stands for a device of its own. */
+async function browserId() {
+  const kept = await preferences.get(BROWSER_ID)
+  if (kept) return kept
+  const id = crypto.randomUUID()
+  await preferences.set(BROWSER_ID, id)
+  return id
 }
 
 function sameText(text: string): DeviceInfo {

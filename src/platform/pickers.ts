@@ -19,6 +19,10 @@ export function pickFiles({
     }
     input.addEventListener('change', finish)
     input.addEventListener('cancel', finish)
+    // Older web views don't tell of a cancel, only that the user is back; a choice follows at once.
+    if (/Chrome\/11[12]\./.test(navigator.userAgent)) {
+      window.addEventListener('focus', () => setTimeout(finish, 1000), { once: true })
+    }
     input.click()
   })
 }

@@ -11,10 +11,21 @@ export async function shareFile(folder: Folder, path: string, text: string): Pro
       return
     }
     const shared = { text, files: [await readNamedFile(folder, path)] }
-    if (navigator.canShare?.(shared)) await navigator.share(shared)
-    else shared.files.forEach(downloadFile)
+    if (!(await shareInBrowser(shared))) shared.files.forEach(downloadFile)
   } catch (error) {
     const { name, message } = Object(error) as { name?: unknown; message?: unknown }
     if (name !== 'AbortError' && message !== 'Share canceled') throw error
   }
+}
+
+/** Answers false where the browser can't, or won't any more: it only shares shortly after a tap. */
+async function shareInBrowser(shared: ShareData) {
+  if (!navigator.canShare?.(shared)) return false
+  try {
+    await navigator.share(shared)
+  } catch (error) {
+    if (!(error instanceof DOMException && error.name === 'NotAllowedError')) throw error
+    return false
+  }
+  return true
 }

@@ -45,11 +45,13 @@ export class BindRequest extends Model {
     }
     try {
       const server = new ServerRequests(serverList.defaultServer)
-      const answer = await runJob(translateKey('common.loading'), async ({ signal }) => ({
-        refusal: textOf((await server.getPostData('bind/request', { data, signal }))?.err_msg),
-      }))
-      if (!answer) return false
-      if (answer.refusal) throw new Error(answer.refusal)
+      const isSent = await runJob(translateKey('common.loading'), async ({ signal }) => {
+        const answer = await server.getPostData('bind/request', { data, signal })
+        if (!answer) throw new Error(translateKey('common.request_exception'))
+        if (textOf(answer.err_msg)) throw new Error(textOf(answer.err_msg))
+        return true
+      })
+      if (!isSent) return false
       showInfoToast(translateKey('common.bind_success'))
       return true
     } catch (error) {

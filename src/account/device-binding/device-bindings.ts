@@ -26,6 +26,7 @@ export class DeviceBindings {
     rowKey: ({ id }) => id ?? 0,
     query: ({ signal }) => this.loadDeviceBindings(signal),
     rowActions: (binding) => this.actionsOf(binding),
+    hasMenus: true,
   })
   private readonly session = currentSession()
 
@@ -72,7 +73,8 @@ export class DeviceBindings {
   /** A refusal may come inside the result. The list then shows what others have done meanwhile. */
   private async post(path: string, data: JsonMap) {
     try {
-      const refusal = textOf((await this.session.getPostData(path, { data }))?.err_msg)
+      const answer = await this.session.getPostData(path, { data })
+      const refusal = answer ? textOf(answer.err_msg) : translateKey('common.request_exception')
       if (!refusal) {
         showInfoToast(translateKey('common.bind_result_success'))
         return true

@@ -24,7 +24,6 @@ export class PasswordForm extends Model {
   readonly confirmation = new TextFormItem({
     label: translateKey('common.new_password_confirm'),
     checks: [
-      required('common.new_password_required'),
       (text) => (text === this.new.text ? undefined : translateKey('common.new_password_check')),
     ],
     secret: true,

@@ -1,5 +1,5 @@
 import { Model } from '@/core/model'
-import { serverList } from '@/core/servers'
+import { isSameAddress, serverList } from '@/core/servers'
 import { translateKey } from '@/core/translations'
 import { validateRequired } from '@/forms/validators'
 import { checkFormItems, NumberFormItem, TextFormItem } from '@/ui/form-items/form-items'
@@ -47,11 +47,13 @@ export class ServerConnectionForm extends Model {
       this.isDefault,
     ]
     if (this.args.index === undefined) serverList.addServerConnection(...values)
-    else this.update(this.args.index, values)
+    else this.update(values)
     return true
   }
 
-  private update(index: number, values: Parameters<typeof serverList.addServerConnection>) {
+  /** Another tab may have changed the list's order since the page was opened. */
+  private update(values: Parameters<typeof serverList.addServerConnection>) {
+    const index = serverList.list.findIndex((server) => isSameAddress(server, this.args.values))
     const server = serverList.list[index]
     const before = server && { ...server }
     serverList.updateServerConnection(index, ...values)

@@ -1,2 +1,3 @@
+export { askToSignInAgain } from './sign-in-again'
 export { signInHolder } from './sign-in-holder'
 export { startupHolder } from './startup-holder'

@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { RequestError } from '@/core/requests'
 import {
   currentSession,
   restoreSession,
@@ -13,20 +14,30 @@ import { dismissLoading, showFailure } from '@/ui/overlay'
 /** Whether somebody is signed in, for the whole run of the app. */
 class SignInHolder extends Model {
   state: 'SignInPending' | 'SignInChecking' | 'SignedIn' | 'SignedOut' = 'SignInPending'
+  /** Why the last user's sign-in could not be looked at: it may still be good. */
+  unreached = ''
 
   /** At start: goes on with the stored session if the server still accepts it. */
   checkStoredSession() {
+    this.unreached = ''
     return this.settle(async () => {
       const session = await restoreSession()
       if (!session) return 'SignedOut'
       await loadPacksForEnglish()
-      await resumeSession(session)
+      try {
+        await resumeSession(session)
+      } catch (error) {
+        if (!(error instanceof RequestError) || !error.mayHaveArrived) throw error
+        this.unreached = error.message
+        return 'SignedOut'
+      }
       return 'SignedIn'
     })
   }
 
   /** After a login. */
   completeSignIn(session: UserSession) {
+    this.unreached = ''
     this.state = 'SignInChecking'
     return this.settle(async () => {
       await loadPacksForEnglish()

@@ -1,6 +1,5 @@
 import { checkForUpgradeOnce } from '@/account/upgrade'
 import { followServerNames } from '@/bills/registry/server-names'
-import { startQuickActions } from '../quick-actions/quick-actions'
 import { startReadyModules } from '../ready-modules/ready-modules'
 import { startSharedContent } from '../shared-content/shared-content'
 
@@ -12,7 +11,6 @@ export function afterSignIn() {
   if (started) return
   started = true
   followServerNames()
-  startQuickActions()
   startReadyModules()
   startSharedContent()
 }

@@ -21,6 +21,6 @@ export function catchErrors(app: App) {
   window.addEventListener('unhandledrejection', (event) => handle(event.reason))
   // A part of the app did not come: the host is off, or has a newer version by now.
   window.addEventListener('vite:preloadError', () =>
-    showErrorToast(translateKey('common.load_failed')),
+    showErrorToast(translateKey('common.load_failed_reload')),
   )
 }

@@ -1,7 +1,7 @@
 import { createApp } from 'vue'
-import { startupHolder } from '@/account/sign-in'
+import { askToSignInAgain, startupHolder } from '@/account/sign-in'
 import { deployment } from '@/core/deployment'
-import { initAppStore, settings } from '@/core/session'
+import { initAppStore, onSignInLost, settings } from '@/core/session'
 import { loadLocalization } from '@/core/translations'
 import { startCrashReports } from '@/platform/crash-reports'
 import { startForms } from '@/forms/start'
@@ -34,6 +34,7 @@ export async function startApp() {
   pages.errorPage = errorPage
   backStack.start()
   startForms()
+  onSignInLost(askToSignInAgain)
   startLifecycle()
   logPageVisits()
   app.mount('#app')

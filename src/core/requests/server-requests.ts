@@ -151,7 +151,7 @@ export class ServerRequests extends Model {
     const answer = await this.postForEnvelope('postForResult', path, { data })
     if (!answer) return false
     if (answer.code > 0 && !answer.data) throw refusal(answer.message)
-    if (answer.code) showMessage(answer.message)
+    if (answer.code) showMessage(refusal(answer.message).message)
     return answer.code === 0
   }
 
@@ -209,14 +209,24 @@ export class ServerRequests extends Model {
     const hoursLeft = Math.trunc(timeLeft / HOUR)
     if (hoursLeft < -360 || hoursLeft >= 2) return
     await this.refreshToken().catch((error: unknown) => {
-      // As long as the old one is good, the next request may try again.
-      if (timeLeft <= 0) throw error
+      // As long as the old one is good, the next request may try again; what was refused, the request itself settles.
+      if (timeLeft <= 0 && mayHaveArrived(error)) throw error
       debugLog('refreshToken: ', error)
     })
   }
 
+  /** Goes on with another token. It works, whether or not it can be stored. */
+  async takeToken({ token, expired_at }: JsonMap) {
+    this.token = textOf(token)
+    this.expiredAt = parseDateTimeValue(expired_at)
+    await this.keepToken().catch(debugLog)
+  }
+
   /** Told of a new token, so that it can be kept. */
   protected async keepToken() {}
+
+  /** Runs when the server no longer accepts the token nor exchanges it: only the user can get another one. */
+  protected async signInAgain() {}
 
   private async postForData(name: string, path: string, options?: EnvelopeOptions) {
     const answer = await this.postForEnvelope(name, path, options)
@@ -270,13 +280,16 @@ export class ServerRequests extends Model {
     return response
   }
 
-  /** Exchanges a token that the server has refused. Answers whether there is a new one. */
+  /** Gets another token in place of one that the server has refused. Answers whether there is one. */
   async renewToken(refused: string) {
     try {
       if (this.token === refused) await this.refreshToken()
     } catch (error) {
       debugLog('renewToken: ', error)
+      // Without an answer nobody knows whether the sign-in is over.
+      if (mayHaveArrived(error)) return false
     }
+    if (this.token === refused) await this.signInAgain()
     return !!this.token && this.token !== refused
   }
 
@@ -292,13 +305,8 @@ export class ServerRequests extends Model {
     const data = { token: this.token }
     const answer = readEnvelope(await this.postRequest(REFRESH_PATH, { data, timeoutMs: 3000 }))
     if (answer.code !== 0) throw refusal(answer.message)
-    const token = textOf(answer.data?.token)
     // An answer without a token leaves the one that works.
-    if (!token) return
-    this.token = token
-    this.expiredAt = parseDateTimeValue(answer.data?.expired_at)
-    // The new token works, whether or not it can be stored.
-    await this.keepToken().catch(debugLog)
+    if (answer.data && textOf(answer.data.token)) await this.takeToken(answer.data)
   }
 
   private sessionHeaders(path: string): Record<string, string> {
@@ -330,6 +338,8 @@ export class ServerRequests extends Model {
     }
   }
 }
+
+const mayHaveArrived = (error: unknown) => !(error instanceof RequestError) || error.mayHaveArrived
 
 export function buildServerBaseUrl({ host, port }: ServerAddress) {
   return `${isWebAddress(host) ? '' : 'http://'}${host}:${port}`

@@ -6,12 +6,14 @@ export {
   LoginError,
   restoreSession,
   resumeSession,
+  signInAgain,
   signOut,
   startSignedInSession,
 } from './sign-in'
 export {
   currentSession,
   databaseNameOf,
+  onSignInLost,
   perSession,
   setCurrentSession,
   UserSession,

@@ -9,10 +9,12 @@ import {
   initAppStore,
   login,
   LoginError,
+  onSignInLost,
   restoreSession,
   resumeSession,
   saveAppSettings,
   settings,
+  signInAgain,
   signOut,
   startSignedInSession,
   UserSession,
@@ -76,6 +78,27 @@ describe('the stored session', () => {
     await session.loadData('system/login-user', { data: { size: 1 } })
     expect(session.token).not.toBe(token)
     expect(await restart()).toMatchObject({ token: session.token, expiredAt: session.expiredAt })
+  })
+
+  it('goes on with the password where the server has forgotten it, and only there', async () => {
+    const asked: UserSession[] = []
+    onSignInLost(async (lost) => {
+      asked.push(lost)
+      await signInAgain(lost, 'demo123')
+    })
+    const { token } = session
+    server.store.forgetTokens()
+    const names = () => session.loadData('system/login-user', { data: { size: 1 } })
+    await Promise.all([names(), names()])
+    expect(session.token).not.toBe(token)
+    expect(asked[0]).toBe(session)
+
+    asked.length = 0
+    server.store.forgetTokens()
+    server.disturb('token/refresh', { status: 502 })
+    await expect(names()).rejects.toThrow()
+    server.disturb('token/refresh')
+    expect(asked).toEqual([])
   })
 
   it('ends with the sign-out, which remembers the user', async () => {

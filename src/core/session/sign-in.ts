@@ -25,11 +25,8 @@ let lastAttempt = -Infinity
 
 /** Signs in at the default server. The session is not complete before `startSignedInSession`. */
 export async function login(password: string, userName: string) {
-  countAttempt()
   const session = sessionAt(serverList.defaultServer)
-  const data = await postSignIn(session, 'login', { user_name: userName, password })
-  if (!textOf(data.token)) throw new LoginError(translateKey('common.authenticate_failed'))
-  lastAttempt = -Infinity
+  const data = await postLogin(session, password, userName)
   session.userName = userName
   session.lastLogin = new Date()
   session.token = textOf(data.token)
@@ -38,6 +35,23 @@ export async function login(password: string, userName: string) {
   session.personal_name = textOf(data.personal_name)
   session.avatar = textOf(data.avatar)
   return session
+}
+
+/** Gets another token for a session that the server no longer accepts, from the same account. */
+export async function signInAgain(session: UserSession, password: string) {
+  const data = await postLogin(session, password, session.userName)
+  if (textOf(data.guid) !== session.guid) {
+    throw new LoginError(translateKey('common.authenticate_failed'))
+  }
+  await session.takeToken(data)
+}
+
+async function postLogin(session: UserSession, password: string, userName: string) {
+  countAttempt()
+  const data = await postSignIn(session, 'login', { user_name: userName, password })
+  if (!textOf(data.token)) throw new LoginError(translateKey('common.authenticate_failed'))
+  lastAttempt = -Infinity
+  return data
 }
 
 /** Asks the server whether it still accepts the session; a refusal is a `LoginError`. */

@@ -28,6 +28,13 @@ const userInfoColumns =
   'appId text, expiredAt datetime, lastLogin datetime, theme integer, token text, userName text, ' +
   'locale text, guid text, personal_name text, avatar text'
 
+let askForPassword: (session: UserSession) => Promise<void> = async () => {}
+
+/** Tells who has the signed-in user sign in again when the server no longer accepts his token. */
+export function onSignInLost(ask: typeof askForPassword) {
+  askForPassword = ask
+}
+
 const REFRESHABLE = 15 * 24 * 60 * 60 * 1000
 
 /**
@@ -163,6 +170,10 @@ export class UserSession extends ServerRequests {
     if (settings.user !== this) return
     await saveAppSettings()
     await this.saveSessionToUserInfo()
+  }
+
+  protected override async signInAgain() {
+    if (this === currentSession()) await askForPassword(this)
   }
 
   private openUserInfo() {

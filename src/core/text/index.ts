@@ -8,6 +8,9 @@ export function reasonOf(error: unknown) {
   return error instanceof Error ? error.message : String(error)
 }
 
+/** How many characters there are as users count them. */
+export const countCharacters = (text: string) => [...new Intl.Segmenter().segment(text)].length
+
 /** The first characters as users count them: an emoji or a letter with its marks is one. */
 export function takeLeadingCharacters(text: string, count: number) {
   let end = 0

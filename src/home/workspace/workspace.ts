@@ -24,6 +24,11 @@ export class Workspace extends Model {
     super()
   }
 
+  get hasFailed() {
+    const cards = [this.todos, this.warnings, ...this.statistics.map(({ card }) => card)]
+    return cards.some(({ error }) => error)
+  }
+
   /** One after the other, from the top. Each tells itself when it fails; what nobody has seen yet loads when shown. */
   async reloadWorkspaceCards() {
     if (this.refreshing) return

@@ -20,10 +20,20 @@ export async function sendFiles<Result>(
   files: readonly File[],
   send: SendFile<Result>,
 ): Promise<Result[]> {
-  const { signal: life } = currentSession()
   const results = new Map<File, Result>()
+  if (files.length) await sendInto(results, files, send)
+  return files.flatMap((file) => results.get(file) ?? [])
+}
+
+async function sendInto<Result>(
+  results: Map<File, Result>,
+  files: readonly File[],
+  send: SendFile<Result>,
+): Promise<void> {
+  const { signal: life } = currentSession()
   const reasons = new Set<string>()
   let isCancelled = false
+  let done = 0
   await runJob(translateKey('common.uploading_wait'), async ({ signal, showProgress }) => {
     const parts = new Map<File, number>()
     const waiting = files.values()
@@ -33,12 +43,14 @@ export async function sendFiles<Result>(
         const onProgress = (sent: number, total: number) => {
           parts.set(file, sent / total)
           const whole = [...parts.values()].reduce((sum, part) => sum + part, 0)
-          const text = translateKey('common.upload_progress', results.size + 1, files.length)
+          const text = translateKey('common.upload_progress', done + 1, files.length)
           showProgress(whole / files.length, text)
         }
         try {
           const result = await send(file, { signal, onProgress })
-          if (result !== undefined) results.set(file, result)
+          if (result === undefined) continue
+          results.set(file, result)
+          done += 1
         } catch (error) {
           debugLog('upload: ', error)
           reasons.add(reasonOf(error))
@@ -50,14 +62,9 @@ export async function sendFiles<Result>(
   })
   const left = files.filter((file) => !results.has(file))
   const isMeant = isCancelled && files.length === 1
-  if (left.length && !isMeant && !life.aborted) {
-    const names = left.map(({ name }) => name).join(', ')
-    const question = translateKey('common.upload_failed_again', names)
-    const text = [...reasons, question].filter(Boolean).join('\n')
-    if ((await showConfirmDialog(text)) === 'yes') {
-      const late = await sendFiles(left, send)
-      return [...files.flatMap((file) => results.get(file) ?? []), ...late]
-    }
-  }
-  return files.flatMap((file) => results.get(file) ?? [])
+  if (!left.length || isMeant || life.aborted) return
+  const names = left.map(({ name }) => name).join(', ')
+  const question = translateKey('common.upload_failed_again', names)
+  const text = [...reasons, question].filter(Boolean).join('\n')
+  if ((await showConfirmDialog(text)) === 'yes') await sendInto(results, left, send)
 }

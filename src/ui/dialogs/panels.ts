@@ -3,7 +3,7 @@ import { useGlobalZIndex } from 'vant/es/composables/use-global-z-index'
 import { Model } from '@/core/model'
 import { rememberFocus } from '@/ui/overlay/focus'
 import { backStack } from '@/ui/page-stack/back-stack'
-import { pages } from '@/ui/page-stack/pages'
+import { leaveGuarded, pages, type Guarded } from '@/ui/page-stack/pages'
 
 export interface PanelOptions {
   /** Also decides whether a sheet can be drawn down. */
@@ -18,7 +18,7 @@ export interface PanelOptions {
 type PanelContent = Pick<Panel, 'kind' | 'component' | 'props' | 'options'>
 
 /** A component that lies above the page it was opened from. */
-export interface Panel {
+export interface Panel extends Guarded {
   id: number
   kind: 'dialog' | 'sheet' | 'side'
   component: Component
@@ -28,8 +28,8 @@ export interface Panel {
   pageId: number | undefined
   zIndex: number
   close: (result?: unknown) => void
-  /** Closes by the back key or Escape, if the panel lets them. */
-  leave: () => void
+  /** Closes by the back key, Escape or a tap outside, if the panel lets them. */
+  leave: () => unknown
 }
 
 class PanelStack extends Model {
@@ -63,9 +63,8 @@ class PanelStack extends Model {
           void returnFocus()
           resolve(result)
         },
-        leave() {
-          if (panel.options.closeOnBack !== false) panel.close()
-        },
+        leave: () =>
+          panel.options.closeOnBack !== false && leaveGuarded(panel, () => panel.close()),
       }
       const release = backStack.open(panel)
       this.open.push(panel)

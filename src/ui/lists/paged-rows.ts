@@ -31,6 +31,8 @@ export interface PagedRowsOptions<Row> {
   open?: (row: Row) => unknown
   /** The buttons behind a row. */
   rowActions?: (row: Row) => readonly SwipeAction[]
+  /** The buttons also stand in a menu on phones, for lists that are seldom used: not everybody knows the swipe. */
+  hasMenus?: boolean
   /** What can be done with several rows at once; if there is anything, a long press on a row begins to choose them. */
   batchActions?: () => readonly ActionMenuEntry[]
   /** In a table rows are chosen by boxes, which are always there; a tap goes on opening a row. */

@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
 
 /** What the overlay was last asked to show. `custom` and `system` let a caller close only what it opened. */
@@ -43,6 +44,8 @@ export class Overlay extends Model {
   count = 0
   snackBar = ''
   snackBarKind: SnackBarKind = 'error'
+  /** A message that a job has covered before anybody passed over it. */
+  private covered: { kind: DialogType; content: OverlayContent } | undefined
   private shownAt = 0
   private snackBarShownAt = 0
   private closing: ReturnType<typeof setTimeout> | undefined
@@ -60,8 +63,10 @@ export class Overlay extends Model {
 
   show(kind: DialogType, content: OverlayContent, duration?: number) {
     clearTimeout(this.closing)
+    const before = this.closable && this.content && { kind: this.kind, content: this.content }
     this.kind = kind
     this.content = content
+    this.covered = this.blocks ? before || this.covered : undefined
     this.count += 1
     this.shownAt = Date.now()
     if (duration) this.closing = setTimeout(() => this.hide(), duration)
@@ -69,7 +74,18 @@ export class Overlay extends Model {
 
   hide() {
     clearTimeout(this.closing)
+    const { covered } = this
+    this.covered = undefined
     this.content = undefined
+    if (covered) this.show(covered.kind, covered.content)
+  }
+
+  /** What a message of that kind told is over, also if a job covers it. */
+  dismiss(kind: DialogType | undefined) {
+    if (kind && kind === this.covered?.kind) this.covered = undefined
+    if (kind && kind !== this.kind) return
+    this.kind = 'dismiss'
+    this.hide()
   }
 
   /** The user goes on, and so has read what waited for it. */
@@ -110,6 +126,12 @@ export function showFailure(error: unknown, title = '') {
   const message = reasonOf(error)
   // Nobody waits any more for what ended with the sign-out, which has no message.
   if (message) showErrorToast(title ? `${title}\n${message}` : message)
+}
+
+/** For what a page can do without. Without an answer the page fails, and can be tried again. */
+export function showRefusal(error: unknown) {
+  if (!(error instanceof RequestError) || error.mayHaveArrived) throw error
+  showFailure(error)
 }
 
 /** Stays until the user goes on. */
@@ -154,9 +176,7 @@ export function showLoading({
 
 /** Closes what is shown; given a kind, only when that was shown last. */
 export function dismissLoading({ kind }: { kind?: DialogType } = {}) {
-  if (kind && kind !== overlay.kind) return
-  overlay.kind = 'dismiss'
-  overlay.hide()
+  overlay.dismiss(kind)
 }
 
 /** A message at the lower edge for 4 seconds, or until the user mends the mistake that it speaks of. */

@@ -42,6 +42,27 @@ test('a message replaces a job, fades by itself, and does not take a later one w
   expect(overlay.kind).toBe('info')
 })
 
+test('a message that nobody could read comes back behind the job that covered it', () => {
+  const text = () => overlay.content?.text
+  showErrorToast('nine at most')
+  showLoading({ text: 'first' })
+  showLoading({ text: 'second' })
+  dismissLoading()
+  expect([overlay.kind, text()]).toEqual(['error', 'nine at most'])
+
+  showLoading()
+  showSuccessToast('saved')
+  vi.advanceTimersByTime(2000)
+  expect(text()).toBeUndefined()
+
+  // Who tries again knows it.
+  showErrorToast('no network')
+  showLoading()
+  dismissLoading({ kind: 'error' })
+  dismissLoading()
+  expect(text()).toBeUndefined()
+})
+
 test('an error stays until the user goes on; an empty text shows nothing and changes nothing', () => {
   showErrorToast('refused')
   // A double tap.

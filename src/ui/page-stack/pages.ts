@@ -17,14 +17,29 @@ export type PageRoutes = Record<string, PageRoute>
 /** Runs before a page closes by the back key or its back button; false keeps it open. */
 export type LeaveGuard = () => boolean | Promise<boolean>
 
-export interface OpenPage {
+/** What asks before it closes. */
+export interface Guarded {
+  guard?: LeaveGuard | undefined
+  /** The guard still thinks. */
+  leaving?: boolean
+}
+
+/** Closes something if its guard agrees, which is asked once at a time. */
+export async function leaveGuarded(layer: Guarded, close: () => void) {
+  if (layer.leaving) return
+  layer.leaving = true
+  try {
+    if (!layer.guard || (await layer.guard())) close()
+  } finally {
+    layer.leaving = false
+  }
+}
+
+export interface OpenPage extends Guarded {
   readonly id: number
   readonly name: string
   readonly component: Component
   readonly args: unknown
-  guard?: LeaveGuard | undefined
-  /** The guard still thinks. */
-  leaving?: boolean
   /** Takes the page off the back stack and answers its opener. */
   finish(result: unknown): void
 }
@@ -71,14 +86,8 @@ class PageStack extends Model {
   }
 
   /** Closes a page if its guard agrees. */
-  async leave(page: OpenPage) {
-    if (page.leaving) return
-    page.leaving = true
-    try {
-      if (!page.guard || (await page.guard())) this.close(page)
-    } finally {
-      page.leaving = false
-    }
+  leave(page: OpenPage) {
+    return leaveGuarded(page, () => this.close(page))
   }
 
   /** Closes a page, and what lies above it, without asking. */

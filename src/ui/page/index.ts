@@ -51,6 +51,7 @@ export abstract class Page extends Model {
     this.refreshFailed = false
     try {
       await this.load()
+      this.loadState = 'ready'
     } catch (error) {
       this.refreshFailed = true
       debugLog(error)

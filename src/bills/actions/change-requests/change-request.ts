@@ -60,6 +60,12 @@ export class ChangeRequest {
     ]
   }
 
+  /** The user has written something. */
+  get isFilled() {
+    const { chgreason, chgterm, chgpterm, chgnterm } = this.data
+    return [chgreason, chgterm, chgpterm, chgnterm].some(Boolean)
+  }
+
   /** Answers whether the server has opened the record. */
   async applyBillChange() {
     if (!checkFormItems(this.items)) return false

@@ -1,0 +1,27 @@
+import { defineAsyncComponent } from 'vue'
+import type { UserSession } from '@/core/session'
+import { showBottomSheetPanel } from '@/ui/dialogs'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
+import { signInHolder } from './sign-in-holder'
+
+const SignInAgainSheet = defineAsyncComponent(() => import('./SignInAgainSheet.vue'))
+
+let question: Promise<void> | undefined
+
+/**
+ * Asks the signed-in user for his password over whatever he does; it then goes on where it was. What is refused together
+ * shares one question, and whoever closes it is asked again only once he does something else.
+ */
+export function askToSignInAgain(session: UserSession) {
+  if (signInHolder.state !== 'SignedIn') return Promise.resolve()
+  return (question ??= ask(session))
+}
+
+async function ask(session: UserSession) {
+  const { token } = session
+  await askMeanwhile(() =>
+    showBottomSheetPanel(SignInAgainSheet, { session }, { closeOnOutsideTap: false }),
+  )
+  if (session.token !== token) question = undefined
+  else window.addEventListener('pointerdown', () => (question = undefined), { once: true })
+}
