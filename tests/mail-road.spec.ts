@@ -227,6 +227,12 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await page.getByLabel('To', { exact: true }).fill('')
   await page.getByLabel('Subject').fill('Price list')
   await expect(text).toContainText('Dear Ann,')
+
+  // Cleared once more, the page is the same as before, and still hears what is typed.
+  await tap(page, 'Clear')
+  await choose(page, 'Yes')
+  await expect(text).not.toContainText('Dear')
+  await tap(page, 'Clear')
   await text.tap({ position: { x: 20, y: 12 } })
   await page.keyboard.type('price 10')
 
@@ -234,7 +240,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await tap(page, 'Actions')
   await choose(page, 'Insert template')
   await page.getByRole('option', { name: '报价信' }).tap()
-  await choose(page, 'Yes')
+  await choose(page, 'Replace')
   await expect(text).toContainText('报价日期')
   await expect(text).not.toContainText('price 10')
   await tap(page, 'Undo')
@@ -315,8 +321,7 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   await expect(page.getByText('Sent!')).toBeVisible()
   const { html, subject } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
   expect(subject).toBe('RE: Red letters')
-  expect(html).toMatch(/\.mail-\w+ td\s*\{color:#cc0000\}/)
-  expect(html).toContain('background:#ffe08a')
+  expect(html).toContain('<td style="background: rgb(255, 224, 138); color: rgb(204, 0, 0);">')
 })
 
 test('a mail that is being written outlives the app', async ({ page, address }) => {

@@ -25,12 +25,17 @@ class MailService extends Model {
     if (isKnown && this.receiveAccounts.length && !force) return this.receiveAccounts
     this.receiveAccountsOf = operatorCode
     this.receiveAccounts = []
-    const data = { op_code: operatorCode }
-    const rows = await this.session.loadDataList('mail/get-pop3', { data })
-    const accounts = rows.map(parseReceiveAccount)
+    const accounts = await this.fetchReceiveAccounts(operatorCode)
     // Meanwhile those of somebody else may have been asked for.
     if (this.receiveAccountsOf === operatorCode) this.receiveAccounts = accounts
     return accounts
+  }
+
+  /** The receiving accounts of any user, whoever's are shown. */
+  async fetchReceiveAccounts(operatorCode = this.session.userName) {
+    const data = { op_code: operatorCode }
+    const rows = await this.session.loadDataList('mail/get-pop3', { data })
+    return rows.map(parseReceiveAccount)
   }
 
   /** The user's own sending accounts. */

@@ -1,6 +1,7 @@
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
 import { hasUserRight } from '@/bills/rights'
 import { listSessionUserScopes } from '@/dict/users/member-scope'
 import {
@@ -9,6 +10,8 @@ import {
   type PushPayload,
   type TodoItemSetting,
 } from '@/bills/registry/module-handlers'
+import { showErrorToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 
 const MAY_WRITE = 20006
@@ -48,14 +51,24 @@ class MailModuleHandler extends ModuleEntryHandler {
     if (this.canAdd) await pages.push('/mail/compose')
   }
 
-  /** Only mails of the user himself and of those whom he manages. */
+  /** Only mails of the user himself and of those whom he manages, and what waits for his approval. */
   override async openRecord(id: number) {
-    const { fetchMailById } = await import('./record/fetch-mail')
-    const mail = await fetchMailById(currentSession(), id)
+    const found = await prepareOperation(async ({ signal }) => {
+      const [{ fetchMailById }, { isMailOwnedByCurrentUser }] = await Promise.all([
+        import('./record/fetch-mail'),
+        import('./record/mail-owner'),
+      ])
+      const mail = await fetchMailById(currentSession(), id, signal)
+      return { mail, isForApproval: !!mail && isMailOwnedByCurrentUser(mail) }
+    })
+    if (!found) return
+    const { mail, isForApproval } = found
     const isSeen = listSessionUserScopes(moduleIds.mail).some(({ opCode }) =>
       equalsIgnoringCase(opCode, mail?.op_code),
     )
-    if (mail && isSeen) await pages.push('/mail/view', mail)
+    if (!mail) showErrorToast(translateKey('mail.mail_gone'))
+    else if (isSeen || isForApproval) await pages.push('/mail/view', mail)
+    else showErrorToast(translateKey('mail.not_yours'))
   }
 }
 

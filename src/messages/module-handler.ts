@@ -4,6 +4,7 @@ import {
   registerModuleHandler,
   type PushPayload,
 } from '@/bills/registry/module-handlers'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 
 export const MESSAGES = 900
@@ -24,7 +25,7 @@ class MessageModuleHandler extends ModuleEntryHandler {
   override async openRecord(id: number) {
     const { loadSystemMessage, markMessages } = await import('./system-message')
     const session = currentSession()
-    const message = await loadSystemMessage(session, id)
+    const message = await prepareOperation(({ signal }) => loadSystemMessage(session, id, signal))
     if (!message) return
     await pages.push('/message/view', message)
     if (!message.is_read) await markMessages(session, [message], true)

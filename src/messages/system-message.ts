@@ -59,7 +59,7 @@ export function markMessages(
   return session.postForResult('message/read-status', { messages: marked })
 }
 
-export async function loadSystemMessage(session: UserSession, id: number) {
-  const answer = await session.loadData('message/get', { data: { id } })
+export async function loadSystemMessage(session: UserSession, id: number, signal?: AbortSignal) {
+  const answer = await session.loadData('message/get', { data: { id }, signal })
   return isJsonMap(answer?.message) ? parseSystemMessage(answer.message) : undefined
 }

@@ -50,6 +50,6 @@ function malformed(response: HttpResponse) {
 }
 
 /** The error for a refusal of the server, with its message if it gives one. */
-export function refusal(message: string) {
-  return new RequestError(message || translateKey('common.request_exception'))
+export function refusal(message: string, code?: number) {
+  return new RequestError(message || translateKey('common.request_exception'), { code })
 }

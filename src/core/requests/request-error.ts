@@ -6,10 +6,21 @@ export class RequestError extends Error {
   override name = 'RequestError'
   /** The HTTP status of an answer that tells of a failure. */
   readonly status: number | undefined
+  /** By which the server names its reason in an answer that is a refusal. */
+  readonly code: number | undefined
 
-  constructor(message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
+  constructor(
+    message: string,
+    { status, code, cause }: { status?: number; code?: number | undefined; cause?: unknown } = {},
+  ) {
     super(message, { cause })
     this.status = status
+    this.code = code
+  }
+
+  /** What was asked for isn't there. */
+  get notFound() {
+    return this.status === 404 || this.code === 404
   }
 
   /** Only a refusal tells that the server has done nothing. */

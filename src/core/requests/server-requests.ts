@@ -139,7 +139,7 @@ export class ServerRequests extends Model {
     const asked = { ...options, reads: true }
     const answer = await this.postForEnvelope('loadDataList', path, asked)
     if (!answer && options?.notFoundIsError === false) return []
-    if (answer?.code) throw refusal(answer.message)
+    if (answer?.code) throw refusal(answer.message, answer.code)
     if (answer && isEmpty(answer.data)) return []
     const list = answer?.data?.data
     if (!Array.isArray(list)) throw refusal('')
@@ -150,8 +150,8 @@ export class ServerRequests extends Model {
   async postForResult(path: string, data?: unknown) {
     const answer = await this.postForEnvelope('postForResult', path, { data })
     if (!answer) return false
-    if (answer.code > 0 && !answer.data) throw refusal(answer.message)
-    if (answer.code) showMessage(refusal(answer.message).message)
+    if (answer.code > 0 && !answer.data) throw refusal(answer.message, answer.code)
+    if (answer.code) showMessage(refusal(answer.message, answer.code).message)
     return answer.code === 0
   }
 
@@ -232,7 +232,7 @@ export class ServerRequests extends Model {
     const answer = await this.postForEnvelope(name, path, options)
     if (!answer?.code) return answer
     if (answer.data || answer.code < 0) showMessage(answer.message)
-    throw refusal(answer.message)
+    throw refusal(answer.message, answer.code)
   }
 
   private async postForEnvelope(
@@ -304,7 +304,7 @@ export class ServerRequests extends Model {
     debugLog('refreshToken')
     const data = { token: this.token }
     const answer = readEnvelope(await this.postRequest(REFRESH_PATH, { data, timeoutMs: 3000 }))
-    if (answer.code !== 0) throw refusal(answer.message)
+    if (answer.code !== 0) throw refusal(answer.message, answer.code)
     // An answer without a token leaves the one that works.
     if (answer.data && textOf(answer.data.token)) await this.takeToken(answer.data)
   }

@@ -1,3 +1,4 @@
+import { parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
 import type { MailControlSet } from './control-set'
 
 /** An address as its reader may see it. */
@@ -7,6 +8,16 @@ export function shownMailAddress(
   customerId: number | null,
 ) {
   return shouldMaskMailAddress(rules, address, customerId) ? '******' : (address ?? '')
+}
+
+/** The people of a list as their reader may see them, where nobody knows whether they are customers. */
+export function shownPeople(rules: MailControlSet | undefined, list: string) {
+  const shownEntry = (entry: string) => {
+    const { name, address } = parseNamedMailAddress(entry)
+    const isHidden = [0, 1].some((id) => shouldMaskMailAddress(rules, address, id))
+    return isHidden ? name || '******' : entry
+  }
+  return splitMailAddressList(list).map(shownEntry).join(', ')
 }
 
 /** Whether the company hides an address from its own people; without a customer of that id nobody knows whose it is. */

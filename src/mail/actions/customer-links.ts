@@ -33,11 +33,10 @@ const linkFields = {
 export function updateOwningCustomer(mail: MailRecord) {
   return runOperation(
     async () => {
-      const email = extractAngleBracketAddress(counterpartAddress(mail))
+      const email = extractAngleBracketAddress(await findCounterpart(mail))
       const rule = await findMergeRule(currentSession(), email, true)
-      if (rule && (await linkMail(mail, email, { id: rule.cust_id, contact: rule.link_id }))) {
-        return true
-      }
+      const link = rule?.id && rule.id > 0 && { id: rule.cust_id, contact: rule.link_id }
+      if (link && (await linkMail(mail, email, link))) return true
       showWarningToast(translateKey('mail.no_match'))
       return false
     },
@@ -55,15 +54,15 @@ export async function addAsContact(mail: MailRecord) {
 }
 
 /** Puts the other party of a mail on file, as a new customer. */
-export function addAsCustomer(mail: MailRecord) {
-  return file(mail, { customerName: counterpart(mail).name })
+export async function addAsCustomer(mail: MailRecord) {
+  await file(mail, { customerName: (await describeCounterpart(mail)).name })
 }
 
 export const viewCustomer = ({ cust_id }: MailRecord) =>
   openLinkedRecord({ module_id: moduleIds.customer, record_id: cust_id ?? 0 })
 
 async function file(mail: MailRecord, filing: CustomerFiling) {
-  const { name, address } = counterpart(mail)
+  const { name, address } = await describeCounterpart(mail)
   const contact = { linkname: name, linkemail: address }
   const { customerId, guids } = await openCustomerEditPage(filing, [contact])
   // Whoever has saved nothing has nobody on file.
@@ -110,16 +109,16 @@ async function linkMail(
 /** Some accounts get their mails through others, whose senders are no customers. */
 const ANSWERED_ELSEWHERE = 1
 
-function counterpartAddress({ in_out, account, from_addr, reply_addr, to_addr }: MailRecord) {
+async function findCounterpart(mail: MailRecord) {
+  const { in_out, account, op_code, from_addr, reply_addr, to_addr } = mail
   if (in_out === '1') return splitMailAddressList(to_addr)[0] ?? ''
-  const receiver = mailService().receiveAccounts.find(({ email_addr }) =>
-    equalsIgnoringCase(email_addr, account),
-  )
+  const accounts = await mailService().fetchReceiveAccounts(op_code || undefined)
+  const receiver = accounts.find(({ email_addr }) => equalsIgnoringCase(email_addr, account))
   const sender = receiver?.email_from_type === ANSWERED_ELSEWHERE ? reply_addr : undefined
   return (sender || from_addr || '').trim()
 }
 
-function counterpart(mail: MailRecord) {
-  const { name, address } = parseNamedMailAddress(counterpartAddress(mail))
+async function describeCounterpart(mail: MailRecord) {
+  const { name, address } = parseNamedMailAddress(await findCounterpart(mail))
   return { name: name || address.split('@')[0]?.trim() || address, address }
 }

@@ -92,7 +92,7 @@ async function findPlace(mail: MailRecord) {
   }
   const rules = await mailService().getMailControlSet()
   const sender = extractAngleBracketAddress(mail.from_addr ?? '')
-  const own = await findMergeRule(currentSession(), sender, rules?.merge_to_child ?? true)
+  const own = await findMergeRule(currentSession(), sender, rules?.merge_to_child ?? false)
   if (own?.id) return { ...placeOf(own), group_id: own.cust_id }
   const rule = await findFittingRule(mail)
   if (rule?.id) return { ...placeOf(rule), group_id: rule.cust_id || group_id }

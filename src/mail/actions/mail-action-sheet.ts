@@ -142,13 +142,14 @@ const mailActions: readonly MailAction[] = [
     title: 'mail.add_blacklist',
     detail: 'mail.address',
     icon: 'block',
-    isOffered: isReceived,
+    isOffered: (mail) => isReceived(mail) && !!mail.from_addr?.trim(),
     run: (mail, onListChanged) => blockMail(mail, 'sender', onListChanged),
   },
   {
     title: 'mail.add_blacklist',
     detail: 'mail.subject',
     icon: 'block',
+    isOffered: ({ subject }) => !!subject?.trim(),
     run: (mail, onListChanged) => blockMail(mail, 'subject', onListChanged),
   },
   {

@@ -70,7 +70,8 @@ export async function blockMail(
 ) {
   const question = `${translateKey('mail.add_blacklist_and_delete')}？`
   const answer = await showConfirmDialog(question, { showCancel: true })
-  if (answer === 'cancel') return
+  // Nothing in the app takes a block back, so who backs out blocks nothing.
+  if (answer !== 'yes' && answer !== 'no') return
   const { id, from_addr, subject } = mail
   const box = mail.group_id ?? 0
   const content =

@@ -7,6 +7,9 @@ import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showBottomSheetPanel } from '@/ui/dialogs'
+import type { MailControlSet } from '../accounts/control-set'
+import { shownPeople } from '../accounts/masking'
+import { mailService } from '../mail-service'
 import { plainFileName, type MailAttachment } from '../record/mail-attachment'
 import AttachmentResultSheet from './AttachmentResultSheet.vue'
 import { downloadAttachmentFile, downloadAttachmentAndShare } from './mail-files'
@@ -21,7 +24,7 @@ interface FoundAttachment extends MailAttachment {
   foundIn: number
 }
 
-function buildMailAttachmentFromRow(row: JsonMap): FoundAttachment {
+function readFoundAttachment(row: JsonMap, rules: MailControlSet | undefined): FoundAttachment {
   const guid = textOf(row.attaguid)
   return {
     id: Number(row.attaid ?? 0),
@@ -35,8 +38,8 @@ function buildMailAttachmentFromRow(row: JsonMap): FoundAttachment {
     mime_type: textOf(row.mimetype),
     url: `/file/download/201/${guid}`,
     received: textOf(row.recdate),
-    from: textOf(row.fromaddr),
-    to: textOf(row.toaddr),
+    from: shownPeople(rules, textOf(row.fromaddr)),
+    to: shownPeople(rules, textOf(row.toaddr)),
     subject: textOf(row.subject),
     foundIn: Number(row.mailid ?? 0),
   }
@@ -50,8 +53,11 @@ export function createAttachmentRows(scheme: QueryScheme) {
     // Several mails may hold the same file.
     rowKey: ({ id, foundIn }) => `${id}|${foundIn}`,
     async query(page) {
-      const rows = await queryPage(session, { path: 'mail/query-attachment', data: query }, page)
-      return rows.map(buildMailAttachmentFromRow)
+      const [rules, rows] = await Promise.all([
+        mailService(session).getMailControlSet(),
+        queryPage(session, { path: 'mail/query-attachment', data: query }, page),
+      ])
+      return rows.map((row) => readFoundAttachment(row, rules))
     },
     open: showAttachmentResultSheet,
   })

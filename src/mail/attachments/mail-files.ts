@@ -1,3 +1,5 @@
+import { fewAtATime } from '@/core/few-at-a-time'
+import { debugLog } from '@/core/log'
 import { findDownloadedFile } from '@/core/transfers/downloads'
 import { getFileExtension } from '@/core/transfers/file-names'
 import {
@@ -15,10 +17,18 @@ export async function loadMailAttachments(mail: MailRecord): Promise<MailAttachm
   return mail.attachments
 }
 
-/** The files that are attached to a mail, to be sent once more. One that is missing would be missed: then there are none. */
-export async function loadSourceAttachments(mailId: number): Promise<File[]> {
+/** The files that are attached to a mail, to be sent once more, and the names of those that don't come. */
+export async function loadSourceAttachments(mailId: number) {
   const attached = (await listAttachments(mailId)).filter((file) => file.is_atta === '1')
-  return Promise.all(attached.map((file) => fetchAttachedFile(file)))
+  const missing: string[] = []
+  const found = await fewAtATime(attached, (file) =>
+    fetchAttachedFile(file).catch((error: unknown) => {
+      debugLog(error)
+      missing.push(file.name ?? '')
+      return undefined
+    }),
+  )
+  return { files: found.filter((file) => file !== undefined), missing }
 }
 
 /** Opens an attachment with another app. */
@@ -33,12 +43,13 @@ export async function downloadAttachmentAndShare(attachment: MailAttachment) {
 }
 
 /** The path of its copy on the device, which is made once. */
-async function getCopy({ guid, name, url, size }: MailAttachment) {
-  const copy = `${guid}/${name}`
-  const found = await findDownloadedFile(copy, { size: size ?? 0 })
+async function getCopy({ guid, name, url }: MailAttachment) {
+  const copy = `${guid || url}/${name}`
+  // Some servers tell the size that it had on its way, encoded, so that says nothing.
+  const found = await findDownloadedFile(copy)
   if (found || !url) return found
   const path = `download/${copy}`
-  const options = { size: size ?? 0, errorKey: 'mail.file_download_failure_check' }
+  const options = { errorKey: 'mail.file_download_failure_check' }
   return (await downloadFileWithProgress(url, path, options)) ? path : undefined
 }
 

@@ -2,16 +2,17 @@ import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { showWarningToast } from '@/ui/overlay'
+import { showFailure, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { SmtpAccount } from '../accounts/accounts'
-import { confineStyles } from '../html/confine-styles'
+import { quotableHtml } from '../html/quotable-html'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
 import { fetchMailById } from '../record/fetch-mail'
 import { loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
+import { attachmentSourceOf } from '../record/server-files'
 import type { MailComposeArgs } from './compose-args'
 import { buildQuotedMailHtml } from './quoted-mail'
 
@@ -21,7 +22,7 @@ interface AnswerOptions {
   /** Takes the attachments along. */
   attached?: boolean
   /** The body, where it is known already. */
-  body?: string
+  body?: string | undefined
 }
 
 /** Opens a new mail that answers another one or passes it on. */
@@ -48,11 +49,11 @@ async function prepareAnswer(
   return {
     type: kind === 'forward' ? 'ctTransit' : 'ctReply',
     subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
-    body: buildQuotedMailHtml(mail, confineStyles(body ?? (await loadMailBodyText(mail, signal)))),
+    body: buildQuotedMailHtml(mail, quotableHtml(body ?? (await loadBody(mail, signal))), rules),
     mail_id: mail.id,
     customer_id: mail.cust_id,
     contact_id: mail.contact_id,
-    attached,
+    ...(attached && { attachments_of: attachmentSourceOf(mail) }),
     ...(kind === 'reply' && { to: partnerOf(mail) }),
     ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
   }
@@ -76,5 +77,16 @@ function everybodyIn(mail: MailRecord, accounts: readonly SmtpAccount[]) {
     to: removeOwnAddresses(to.filter(Boolean).join(';')),
     cc: removeOwnAddresses(mail.cc_addr),
     bcc: removeOwnAddresses(mail.bcc_addr),
+  }
+}
+
+/** Without it one can still answer. */
+async function loadBody(mail: MailRecord, signal: AbortSignal) {
+  try {
+    return await loadMailBodyText(mail, signal)
+  } catch (error) {
+    if (signal.aborted) throw error
+    showFailure(error)
+    return ''
   }
 }

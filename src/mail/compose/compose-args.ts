@@ -19,8 +19,8 @@ export interface MailComposeArgs {
   files?: readonly File[]
   /** The mail that is answered or passed on. */
   mail_id?: number | null | undefined
-  /** Takes along what is attached to it. */
-  attached?: boolean | undefined
+  /** The mail whose attachments it takes along. */
+  attachments_of?: number | undefined
   /** Whose data templates are filled with. */
   customer_id?: number | null | undefined
   contact_id?: number | null | undefined
@@ -30,6 +30,8 @@ export interface MailComposeArgs {
   existing?: MailRecord | undefined
   /** The body with which it has been handed to the server without an answer. */
   handedOver?: string
+  /** The address that it was to leave from. */
+  account?: string | undefined
   /** Names a mail that was written before and not finished: nothing is added to it. */
   draft?: string
 }

@@ -33,12 +33,12 @@ export class ComposeMenus {
     const { page } = this
     const { showCc, showBcc, showInternalForward, editor } = page
     return showActionGrid([
-      entry(showCc ? 'mail.cancel_cc' : 'mail.cc', 'people', () => (page.showCc = !showCc)),
-      entry(showBcc ? 'mail.cancel_bcc' : 'mail.bcc', 'people', () => (page.showBcc = !showBcc)),
+      entry(showCc ? 'mail.cancel_cc' : 'mail.cc', 'people', () => page.toggleCopy('cc')),
+      entry(showBcc ? 'mail.cancel_bcc' : 'mail.bcc', 'people', () => page.toggleCopy('bcc')),
       entry(
         showInternalForward ? 'mail.cancel_internal_forwarding' : 'mail.internal_forwarding',
         'forward_to_inbox',
-        () => (page.showInternalForward = !showInternalForward),
+        () => page.toggleInternalForward(),
       ),
       entry('mail.insert_template', 'article', () => editor.showTemplatePicker()),
       entry('mail.insert_product', 'inventory_2', () => editor.showProductTemplatePicker()),

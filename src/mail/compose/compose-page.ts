@@ -54,9 +54,8 @@ export class MailComposePage extends Page {
   files: readonly File[]
   /** Those who get it within the company. */
   colleagues: readonly PickOption[]
-  showCc: boolean
-  showBcc: boolean
-  showInternalForward: boolean
+  /** The rows that the user has opened; those that hold something show anyway. */
+  private readonly openRows = { cc: false, bcc: false, colleagues: false }
   rules: MailControlSet | undefined
   accounts: readonly SmtpAccount[] = []
   sendingAccount: SmtpAccount | undefined
@@ -73,6 +72,8 @@ export class MailComposePage extends Page {
   private handedOver: string | undefined
   /** Whether the server may know colleagues who get it. */
   private hasTransits: boolean
+  /** The mail is stored, but nobody knows of the colleagues who should get it. */
+  private hasLostTransits = false
   /** What the page has begun with. */
   private beginning = ''
 
@@ -82,16 +83,14 @@ export class MailComposePage extends Page {
     private readonly leave: (isSaved: boolean) => void,
   ) {
     super()
-    this.to = readRecipients(args.to)
-    this.cc = readRecipients(args.cc)
-    this.bcc = readRecipients(args.bcc)
+    const asStored = args.existing !== undefined
+    this.to = readRecipients(args.to, { asStored })
+    this.cc = readRecipients(args.cc, { asStored })
+    this.bcc = readRecipients(args.bcc, { asStored })
     this.subject = args.subject ?? ''
     this.note = args.note ?? ''
     this.files = args.files ?? []
     this.colleagues = args.colleagues ?? []
-    this.showCc = this.cc.length > 0
-    this.showBcc = this.bcc.length > 0
-    this.showInternalForward = this.colleagues.length > 0
     this.stored = args.existing
     this.hasTransits = args.existing !== undefined
     this.handedOver = args.handedOver
@@ -101,6 +100,40 @@ export class MailComposePage extends Page {
 
   get title() {
     return translateKey(this.isNew ? 'mail.write_an_email' : 'mail.edit_mail')
+  }
+
+  get showCc() {
+    return this.openRows.cc || this.cc.length > 0 || !!this.typed.cc
+  }
+
+  get showBcc() {
+    return this.openRows.bcc || this.bcc.length > 0 || !!this.typed.bcc
+  }
+
+  get showInternalForward() {
+    return this.openRows.colleagues || this.colleagues.length > 0
+  }
+
+  /** Opens both rows, or closes those in which nobody stands. */
+  toggleCopies() {
+    this.openRows.cc = this.openRows.bcc = !(this.openRows.cc || this.openRows.bcc)
+  }
+
+  /** Opens the row, or takes everybody in it off the mail but for those whom the company wants there. */
+  toggleCopy(row: 'cc' | 'bcc') {
+    const isShown = row === 'cc' ? this.showCc : this.showBcc
+    this.openRows[row] = !isShown
+    if (!isShown) return
+    const forced = (row === 'cc' ? this.rules?.forcedCc : this.rules?.forcedBcc) ?? []
+    const isForced = ({ address }: MailAddress) =>
+      forced.some((other) => equalsIgnoringCase(other, address))
+    this[row].splice(0, Infinity, ...this[row].filter(isForced))
+    this.typed[row] = ''
+  }
+
+  toggleInternalForward() {
+    this.openRows.colleagues = !this.showInternalForward
+    if (!this.openRows.colleagues) this.colleagues = []
   }
 
   get isNew() {
@@ -137,12 +170,14 @@ export class MailComposePage extends Page {
     const [rules, accounts] = await Promise.all([service.getMailControlSet(), this.loadAccounts()])
     this.rules = rules
     this.accounts = accounts
+    const address = args.account || args.existing?.account
     this.sendingAccount =
-      accounts.find(({ email_addr }) => equalsIgnoringCase(email_addr, args.existing?.account)) ??
+      accounts.find(({ email_addr }) => equalsIgnoringCase(email_addr, address)) ??
       defaultSmtpAccount(accounts)
-    if (args.draft) this.editor.html.setEditorContent(args.body ?? '')
+    if (args.draft) await this.goOn()
     else await this.begin()
-    this.beginning = args.draft ? '' : this.state
+    const isShared = this.isNew && this.type === 'ctNew' && !!args.body
+    this.beginning = args.draft || isShared ? '' : this.state
   }
 
   /** Those of the writer, also when somebody else approves the mail. */
@@ -150,6 +185,16 @@ export class MailComposePage extends Page {
     const writer = this.args.existing?.op_code ?? this.session.userName
     if (!isCurrentUserCode(writer)) return this.service.fetchSmtpAccounts(writer)
     return (await this.service.ensureSmtpAccounts()) ?? []
+  }
+
+  /** Takes up a mail that was begun before. */
+  private async goOn() {
+    const { body = '', customer_id, contact_id } = this.args
+    this.editor.html.setEditorContent(body)
+    await this.editor.loadComposeCustomerContact({
+      customerId: customer_id,
+      contactId: contact_id,
+    })
   }
 
   /** Fills in what such a mail begins with. */
@@ -160,9 +205,9 @@ export class MailComposePage extends Page {
     if (spec_id && !template) return this.leave(false)
     const source = existing
       ? existing.attached === '1' && attachmentSourceOf(existing)
-      : args.attached && args.mail_id
-    const [files, colleagues, body] = await Promise.all([
-      source ? loadSourceAttachments(source) : [],
+      : args.attachments_of
+    const [attached, colleagues, body] = await Promise.all([
+      source ? loadSourceAttachments(source) : undefined,
       existing ? this.loadTransits(existing) : [],
       existing ? loadMailBodyText(existing, this.signal) : args.body,
     ])
@@ -173,9 +218,13 @@ export class MailComposePage extends Page {
       productSpecId: spec_id,
       body,
     })
-    this.files = [...(args.files ?? []), ...files]
+    this.files = [...(args.files ?? []), ...(attached?.files ?? [])]
+    if (attached?.missing.length) {
+      const title = translateKey('common.file_download_error')
+      showWarningToast(`${title}\n${attached.missing.join('\n')}`)
+    }
     this.colleagues = colleagues
-    this.hasTransits = this.showInternalForward = colleagues.length > 0
+    this.hasTransits = colleagues.length > 0
     if (existing) return
     const withoutName = (address: string) => ({ name: '', address })
     addNewRecipients(this.cc, rules?.forcedCc.map(withoutName) ?? [])
@@ -204,6 +253,7 @@ export class MailComposePage extends Page {
       note,
       files,
       colleagues,
+      account: this.sendingAccount?.email_addr ?? undefined,
       body: editor.html.getEditorInnerHtml(),
       existing: this.stored,
     })
@@ -248,6 +298,7 @@ export class MailComposePage extends Page {
   private async finish(isSaved: boolean) {
     await this.giveUp()
     this.leave(isSaved)
+    if (this.hasLostTransits) showWarningToast(`${translateKey('mail.forwarding_failed')}!`)
   }
 
   async save() {
@@ -320,8 +371,8 @@ export class MailComposePage extends Page {
   }
 
   private findMistake() {
-    const { typed, showCc, showBcc } = this
-    const text = typed.to || (showCc && typed.cc) || (showBcc && typed.bcc)
+    const { typed } = this
+    const text = typed.to || typed.cc || typed.bcc
     if (text) return text + translateKey('public.colon') + translateKey('common.mail_invalid')
     const missing = this.findMissing()
     return missing && translateKey(missing) + translateKey('mail.can_not_be_empty')
@@ -407,8 +458,9 @@ export class MailComposePage extends Page {
     this.hasTransits ||= this.colleagues.length > 0
     if (!this.hasTransits) return
     const data = { mail_id: id, dest_opcodes: this.colleagues.map(({ key }) => key) }
-    if (await this.session.postForResult('mail/update-transit', data)) return
-    showInfoToast(`${translateKey('mail.failed_to_update_record')}!`)
+    // The mail itself is stored, and may have left: a second try would double it.
+    const update = this.session.postForResult('mail/update-transit', data).catch(debugLog)
+    this.hasLostTransits = !(await update)
   }
 
   /** One thing at a time. */

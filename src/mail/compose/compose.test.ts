@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 import { UserSession } from '@/core/session'
-import { confineStyles } from '../html/confine-styles'
 import {
   bareAddresses,
   parseNamedMailAddress,
@@ -55,19 +54,6 @@ it('answers whom a sender is, not whom his name tells of', () => {
   expect(addresses).toEqual(['trap@b.example', 'a@b.example', 'c@d.example'])
 })
 
-it('keeps the style sheet of a quoted mail to that mail', () => {
-  const css = `<!-- @import url(x.css); body, P.a:is(td, th) > b { color: red }
-    /* ; */ @media (max-width: 9px) { html body { margin: 0 } } @keyframes x { from { top: 0 } } -->`
-  const html = confineStyles(`<style type="text/css">${css}</style><p>Hi</p>`)
-  const [, frame = ''] = /^<div class="(mail-\w+)">/.exec(html) ?? []
-  const rules = html.replaceAll(frame, 'F').replace(/\s+/g, ' ')
-  expect(rules).toContain('.F, .F P.a:is(td, th) > b { color: red }')
-  expect(rules).toContain('@media (max-width: 9px) {.F { margin: 0 } }')
-  expect(rules).toContain('@keyframes x { from { top: 0 } }')
-  expect(rules).toMatch(/<\/style><p>Hi<\/p><\/div>$/)
-  expect(confineStyles('<p>plain</p>')).toBe('<p>plain</p>')
-})
-
 it('writes recipients so that they can be read again, and names nobody twice', () => {
   const recipients = splitEmailAddresses('a@b.example;"x" <c@d.example>', 'Anna')
   addNewRecipients(recipients, [
@@ -120,7 +106,7 @@ it('fills templates with data, which stays text', () => {
     '<img src="/file/download/1"><BUTTON id=_XelunTONAME>x</BUTTON>, <BUTTON id=_xelunCUSTNAME>\n</BUTTON>|' +
     '<BUTTON id=_XelunLinkTel></BUTTON>|<BUTTON id=other>y</BUTTON>|<BUTTON id=_XelunCURSOR></BUTTON>'
   expect(fillTemplatePlaceholders(html, data, '<b>here</b>')).toBe(
-    '<img src="http://erp.example:80/file/download/1">Anna &lt;Li>, Tom &amp; Co|||<b>here</b>',
+    '<img src="http://erp.example:80/file/download/1"><span class="zarn_toname">Anna &lt;Li></span>, Tom &amp; Co|||<b>here</b>',
   )
 
   const product = { name: 'Mug', picture: 'g1|g2' }

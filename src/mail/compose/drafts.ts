@@ -81,6 +81,7 @@ class ComposeDrafts {
       cc: textOf(draft.cc),
       bcc: textOf(draft.bcc),
       subject: textOf(draft.subject),
+      account: textOf(draft.account),
       body: textOf(draft.body),
       note: textOf(draft.note),
       colleagues: listMaps(draft.colleagues).map((user) => ({

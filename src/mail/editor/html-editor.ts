@@ -69,7 +69,9 @@ export class HtmlEditor extends Model {
     this.content = sanitizeMailHtml(html).replaceAll(`<style>${mailStyle}</style>`, '')
     this.root = undefined
     this.changes += 1
-    this.page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })
+    const page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })
+    // The same page again would not load anew, and nobody would hear of what is typed into it.
+    this.page = `${page}<!-- ${this.changes} -->`
   }
 
   getEditorInnerHtml() {

@@ -26,18 +26,19 @@ export async function pickCustomerId() {
 }
 
 /**
- * Opens a customer with new contacts, for the user to look over and to save. Answers the customer's id, -1 for a new one
- * that was not saved, and how the server knows the contacts.
+ * Opens a customer with new contacts, for the user to look over and to save. Answers the customer's id, -1 if he was not
+ * saved, and how the server knows the contacts.
  */
 export async function openCustomerEditPage(filing: CustomerFiling, contacts: NewContact[]) {
   const rows = contacts.map((contact) => ({ ...contact, recguid: newDatedGuid() }))
-  let customerId = 'customerId' in filing ? filing.customerId : -1
+  let customerId = -1
   const opener = {
     onRecordSaved: (id: number) => void (customerId = id),
     onRowsChanged: () => {},
   }
   const name = 'customerName' in filing ? filing.customerName : ''
   const known = { customer: { custname: name, shortname: name }, contacts: rows }
-  await openCustomerWith(known, { id: customerId, opener })
+  const id = 'customerId' in filing ? filing.customerId : -1
+  await openCustomerWith(known, { id, opener })
   return { customerId, guids: rows.map(({ recguid }) => recguid) }
 }

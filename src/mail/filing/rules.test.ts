@@ -71,8 +71,12 @@ it('a name never stands in for another address, and hidden addresses stay hidden
 
 it('quotes a mail with its head, whatever that holds', () => {
   const subject = '<img src=x onerror=alert(1)> & co'
-  const quote = buildQuotedMailHtml({ ...mail, subject }, '<p>Hello</p>')
+  const quote = buildQuotedMailHtml({ ...mail, subject }, '<p>Hello</p>', undefined)
   expect(quote).toContain('>Li, Anna &lt;anna@shop.example&gt;</A>')
   expect(quote).toContain('&lt;img src=x onerror=alert(1)> &amp; co')
   expect(quote).toMatch(/<p>Hello<\/p><\/BLOCKQUOTE>$/)
+  const rules = parseMailControlSet({ email_hide_type: '0' })
+  const hidden = buildQuotedMailHtml({ ...mail, in_out: '0' }, '', rules)
+  expect(hidden).toContain('Li, Anna; ')
+  expect(hidden).not.toContain('anna@shop.example')
 })

@@ -96,9 +96,10 @@ async function compareRuleValue(
   texts: Record<number, RuleText>,
 ) {
   const textOfMail = texts[condition ?? -1]
-  if (!textOfMail) return false
+  // A rule without a value would fit every mail.
+  if (!textOfMail || value === null) return false
   const text = ((await textOfMail(mail)) ?? '').toLowerCase()
-  const wanted = (value ?? '').toLowerCase()
+  const wanted = value.toLowerCase()
   if (operator === 0) return text.includes(wanted)
   return operator === 1 && text === wanted
 }

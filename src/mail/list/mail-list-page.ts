@@ -104,13 +104,16 @@ export class MailListPage extends Page {
   }
 
   protected override async load() {
-    const boxes = this.boxes.loadMailBoxTree().catch(debugLog)
+    const boxes = this.boxes.loadMailBoxTree()
+    boxes.catch(debugLog)
     void this.loadAccounts().catch(debugLog)
     // What has been sent must not be listed as a draft.
     void mailSending().reportAll()
     const { customer_id, box_value } = this.args
-    // Only who was sent to a certain box has to wait for it.
-    await Promise.all([this.rows.load(), this.dates.restore(), (customer_id || box_value) && boxes])
+    // Only who was sent to a certain box has to wait for it, and sees all that he was told of there.
+    const isSent = customer_id || box_value
+    const isPlain = !isSent && !this.unreadOnly
+    await Promise.all([this.rows.load(), isPlain && this.dates.restore(), isSent && boxes])
     this.boxes.selectStartBox(box_value)
     void this.offerUnfinishedMail().catch(debugLog)
   }

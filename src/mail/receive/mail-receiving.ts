@@ -49,12 +49,12 @@ class MailReceiving extends Model implements ReceiveListener {
       return false
     }
     this.isReceiving = true
-    this.ends = []
     try {
       if (!(await this.isServerReady())) {
         showErrorToast(`${translateKey('public.incorrect_configuration')}！`)
         return false
       }
+      this.ends = []
       for (const account of accounts) await this.receive(account)
       return !this.session.ended
     } finally {

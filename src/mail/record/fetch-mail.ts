@@ -1,21 +1,22 @@
 import { shallowReactive } from 'vue'
+import { fewAtATime } from '@/core/few-at-a-time'
 import { isJsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { boxIds, parseMailRecord, type MailRecord } from './mail-record'
 
-export async function fetchMailById(session: UserSession, id: number) {
-  const answer = await session.loadData('mail/get', { data: { id } })
+export async function fetchMailById(session: UserSession, id: number, signal?: AbortSignal) {
+  const answer = await session.loadData('mail/get', { data: { id }, signal })
   return isJsonMap(answer?.mail) ? shallowReactive(parseMailRecord(answer.mail)) : undefined
 }
 
-/** The same for a mail that may be gone: whatever the server doesn't show any more is. */
+/** The same for a mail that may be gone. Any other refusal says nothing of it. */
 export async function findMailById(session: UserSession, id: number) {
   try {
     return await fetchMailById(session, id)
   } catch (error) {
-    if (error instanceof RequestError && !error.mayHaveArrived) return undefined
+    if (error instanceof RequestError && error.notFound) return undefined
     throw error
   }
 }
@@ -26,7 +27,7 @@ export async function findMailById(session: UserSession, id: number) {
  */
 export async function omitDeleted(mails: readonly MailRecord[]) {
   const session = currentSession()
-  const current = await Promise.all(mails.map(({ id }) => findMailById(session, id ?? 0)))
+  const current = await fewAtATime(mails, ({ id }) => findMailById(session, id ?? 0))
   return mails.filter(({ group_id }, index) => {
     const now = current[index]
     return now && (now.group_id ?? 0) > boxIds.deleted === (group_id ?? 0) > boxIds.deleted

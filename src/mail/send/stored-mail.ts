@@ -71,11 +71,12 @@ async function needsNoApproval(mail: MailRecord, content: MailContent) {
   return false
 }
 
-/** The one that the mail names: of the user himself or, when he approves somebody's mail, of its writer. */
+/** The one that the mail names: the user's own or, when he approves somebody's mail, the writer's. */
 async function findAccount(mail: MailRecord) {
   const service = mailService()
-  const accounts = isCurrentUserCode(mail.op_code)
-    ? await service.ensureSmtpAccounts()
-    : await service.fetchSmtpAccounts(mail.op_code ?? '')
+  const approves = isCurrentUserCode(mail.approve_op_code) && !isCurrentUserCode(mail.op_code)
+  const accounts = approves
+    ? await service.fetchSmtpAccounts(mail.op_code ?? '')
+    : await service.ensureSmtpAccounts()
   return accounts?.find(({ email_addr }) => equalsIgnoringCase(email_addr, mail.account))
 }

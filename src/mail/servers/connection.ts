@@ -54,16 +54,22 @@ export async function openMailServer<Client>(
   login: MailServerLogin,
   { signal, timeout = TIMEOUT }: MailServerOptions,
   greet: (connection: MailConnection) => Promise<Client>,
+  upgrades = !login.tls,
 ): Promise<Client> {
   const { host, port, tls } = login
   const stream = await openStream({ host, port, tls, timeout, signal }).catch((error: unknown) => {
     throw toMailServerError(error)
   })
-  const connection = new MailConnection(stream, login, timeout, signal)
+  const connection = new MailConnection(stream, { host, upgrades }, timeout, signal)
   try {
     return await greet(connection)
   } catch (error) {
     connection.close()
+    // Companies' own servers often have no certificate for their name; this account never asked for one.
+    const isRefused = error instanceof MailServerError && error.kind === 'certificate'
+    if (upgrades && isRefused) {
+      return openMailServer(login, { signal, timeout }, greet, false)
+    }
     throw error
   }
 }
@@ -77,7 +83,7 @@ export class MailConnection {
 
   constructor(
     private readonly stream: ByteStream,
-    private readonly login: MailServerLogin,
+    private readonly server: { host: string; upgrades: boolean },
     /** Milliseconds: the longest silence of the server. */
     public timeout: number,
     private readonly signal?: AbortSignal,
@@ -122,14 +128,14 @@ export class MailConnection {
     await this.limited(this.stream.write(bytes))
   }
 
-  /** Goes on encrypted if the server offers that as `command`; answers what it can do. */
+  /** Goes on encrypted if that is wanted and the server offers it as `command`; answers what it can do. */
   async secure(client: MailClient, command: string) {
     const abilities = await client.abilities()
-    if (this.login.tls || !abilities.includes(command)) return abilities
+    if (!this.server.upgrades || !abilities.includes(command)) return abilities
     await client.ask(command)
     // Whoever sits in between could have sent ahead what seems to come encrypted.
     this.arrived = new Uint8Array()
-    await this.limited(this.stream.startTls(this.login.host))
+    await this.limited(this.stream.startTls(this.server.host))
     return client.abilities()
   }
 

@@ -164,7 +164,10 @@ describe.skipIf(missing)(`with Dovecot${reason}`, () => {
   it('gives the password to nobody whose certificate bears another name', async () => {
     const other = { host: '127.0.0.1' }
     const failed = { kind: 'certificate' }
-    await expect(openPop3Mailbox(login(ports.pop3, other))).rejects.toMatchObject(failed)
+    await expect(openPop3Mailbox(login(ports.pop3s, other))).rejects.toMatchObject(failed)
     await expect(openImapMailbox(login(ports.imaps, other), 'inbox')).rejects.toMatchObject(failed)
+    // An account that asks for no encryption takes it where it can have it.
+    const mailbox = await openPop3Mailbox(login(ports.pop3, other))
+    await mailbox.quit()
   })
 })

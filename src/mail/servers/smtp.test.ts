@@ -31,6 +31,8 @@ async function startServer(options: SMTPServerOptions = {}) {
     },
     ...options,
   })
+  // Who turns away from its certificate is an error to it.
+  server.on('error', () => {})
   const port = await listenForTest(server.server)
   const login = { host: 'localhost', port, tls: options.secure ?? false, ...credentials }
   return { received, login }
@@ -53,13 +55,23 @@ describe.skipIf(!identity)('with a server that others wrote', () => {
 
   it.each<[string, Partial<MailServerLogin>, object]>([
     ['a wrong password', { password: 'x' }, { message: '535: wrong password' }],
-    ['a certificate for another name', { host: '127.0.0.1' }, { kind: 'certificate' }],
     ['nobody there', { port: 1 }, { kind: 'unreachable' }],
   ])('tells of %s', async (_, wrong, failure) => {
     const { received, login } = await startServer()
     const sending = sendOverSmtp({ ...login, ...wrong }, envelope, new Blob(['x']))
     await expect(sending).rejects.toMatchObject(failure)
     expect(received).toEqual([])
+  })
+
+  it('a certificate for another name holds a mail back only where encryption is asked for', async () => {
+    const other = { host: '127.0.0.1' }
+    const mail = new Blob(['x'])
+    const asked = await startServer({ secure: true })
+    const sending = sendOverSmtp({ ...asked.login, ...other }, envelope, mail)
+    await expect(sending).rejects.toMatchObject({ kind: 'certificate' })
+    const open = await startServer()
+    await sendOverSmtp({ ...open.login, ...other }, envelope, mail)
+    expect([asked.received.length, open.received.length]).toEqual([0, 1])
   })
 
   it('an address brings no command of its own along', async () => {

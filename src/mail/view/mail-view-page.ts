@@ -22,10 +22,22 @@ import { sendStoredMail } from '../send/stored-mail'
 /** So long after it was opened, a mail counts as read. */
 const READ_AFTER = 1000
 
+/** What it says comes by itself: who wrote it and what is attached can be used without it. */
+class MailText extends Page {
+  html: string | undefined
+
+  constructor(private readonly mail: MailRecord) {
+    super()
+  }
+
+  protected override async load() {
+    this.html = await loadMailBodyText(this.mail, this.signal)
+  }
+}
+
 /** One mail to read, and what can be done with it. */
 export class MailViewPage extends Page {
-  /** Undefined as long as it hasn't come. */
-  body: string | undefined
+  readonly body: MailText
   rules: MailControlSet | undefined
   private readonly session = currentSession()
   /** The user has to say whether the mail may leave. */
@@ -39,6 +51,7 @@ export class MailViewPage extends Page {
     private readonly leave: (hasLeftList: boolean) => void,
   ) {
     super()
+    this.body = new MailText(mail)
     const { in_out, group_id } = mail
     this.isApproverView = isMailOwnedByCurrentUser(mail)
     this.isOwnUnsent =
@@ -76,8 +89,13 @@ export class MailViewPage extends Page {
 
   /** The rules come first: they say whose addresses must stay hidden. */
   protected override async load() {
+    void this.body.start()
     this.rules = await mailService().getMailControlSet()
-    this.body = await loadMailBodyText(this.mail, this.signal)
+  }
+
+  override close() {
+    super.close()
+    this.body.close()
   }
 
   private async markRead() {
@@ -88,10 +106,11 @@ export class MailViewPage extends Page {
   }
 
   private async answer(kind: Parameters<typeof answerMail>[1]) {
-    const { mail, body, loadState, loadError } = this
-    if (loadState === 'failed') return showWarningToast(loadError)
-    if (body === undefined) return showInfoToast(`${translateKey('mail.content_not_loaded')}...`)
-    await answerMail(mail, kind, { body })
+    const { mail, body } = this
+    if (body.loadState === 'loading') {
+      return showInfoToast(`${translateKey('mail.content_not_loaded')}...`)
+    }
+    await answerMail(mail, kind, { body: body.html })
   }
 
   private showMore() {

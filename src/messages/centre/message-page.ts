@@ -80,7 +80,8 @@ export class MessagePage extends Page {
   protected override async load() {
     // It names the modules that the app itself doesn't know; nobody waits for those.
     void dictionaryCache(this.session).loadDictionary('DictModules').catch(debugLog)
-    await this.filters[0]?.restore()
+    // Who was told of unread ones sees them all.
+    if (!this.unread) await this.filters[0]?.restore()
   }
 
   async chooseModule(place: number) {

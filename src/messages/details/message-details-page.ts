@@ -5,6 +5,7 @@ import {
   getPermittedModuleHandler,
   hasModuleRight,
   openLinkedRecord,
+  splitModuleId,
 } from '@/bills/registry/module-handlers'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
@@ -35,7 +36,7 @@ export class MessageDetailsPage extends Page {
 
 /** Opens what a message speaks of. The records of a module that the user may not use stay closed without a word. */
 export async function openMessageLink(target: Omit<ChatLinkTarget, 'title'>) {
-  const { module_id } = target
+  const { module_id } = splitModuleId(target.module_id)
   if (getPermittedModuleHandler(module_id)) await openLinkedRecord(target)
   else if (hasModuleRight(currentSession(), module_id)) {
     const texts = ['message.the_function_is_not_open_yet', 'message.so_stay_tuned']

@@ -59,10 +59,16 @@ export function addNewRecipients(recipients: MailAddress[], more: readonly MailA
   }
 }
 
-/** The recipients that a list names, each once: who answers all may find the sender among them, too. */
-export function readRecipients(text = '') {
+/**
+ * The recipients that a list names, each once: who answers all may find the sender among them, too. `asStored`: also those
+ * whose address the app would not take.
+ */
+export function readRecipients(text = '', { asStored = false } = {}) {
   const recipients: MailAddress[] = []
-  addNewRecipients(recipients, splitEmailAddresses(text))
+  const named = asStored
+    ? splitMailAddressList(text).map((entry) => parseNamedMailAddress(entry))
+    : splitEmailAddresses(text)
+  addNewRecipients(recipients, named)
   return recipients
 }
 

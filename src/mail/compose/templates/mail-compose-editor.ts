@@ -17,6 +17,7 @@ import type { ComposeType } from '../../send/save-mail'
 import {
   fillProductPlaceholders,
   fillTemplatePlaceholders,
+  holdsCursor,
   recipientFields,
   recipientPlace,
 } from './placeholders'
@@ -113,7 +114,7 @@ export class MailComposeEditor extends Model {
     }
     const isAnswer = this.composeType === 'ctReply' || this.composeType === 'ctTransit'
     const start = isAnswer ? '' : body
-    const text = (template === undefined ? start : this.fill(template, start)) + (product ?? '')
+    const text = this.begin(template, start) + (product ?? '')
     const signed = signature === undefined ? '' : signBegin + this.fill(signature) + signEnd
     const beginning = !signed
       ? text
@@ -123,22 +124,36 @@ export class MailComposeEditor extends Model {
     this.html.setEditorContent(emptyLine + beginning + quoted)
   }
 
-  /** Lets the user choose a template, which replaces the text. */
+  /** Lets the user choose a template. */
   async showTemplatePicker() {
     const template = await this.pickHtml(templateTexts, this.loadMailTemplates, 'mail/get-template')
-    if (template !== undefined) await this.replaceText(emptyLine + this.fill(template))
-  }
-
-  clear() {
-    return this.replaceText(emptyLine)
+    if (template !== undefined) await this.insert(this.fill(template))
   }
 
   /** Asks first: it takes the quoted mail, too. */
-  private async replaceText(html: string) {
-    const isWritten = htmlToPlainText(this.html.getEditorInnerHtml())
+  async clear() {
     const question = `${translateKey('mail.clear_email_content')}？`
-    const isFree = !isWritten || (await showConfirmDialog(question, { showCancel: true })) === 'yes'
-    if (isFree) this.html.replaceContent(html)
+    if (!this.isWritten || (await showConfirmDialog(question)) === 'yes') {
+      this.html.replaceContent(emptyLine)
+    }
+  }
+
+  private get isWritten() {
+    const html = this.html.getEditorInnerHtml()
+    return /<img/i.test(html) || !!htmlToPlainText(html)
+  }
+
+  /** Puts it in place of what is there, or where the cursor stands. */
+  private async insert(html: string) {
+    const answer = this.isWritten
+      ? await showConfirmDialog(translateKey('mail.replace_or_insert'), {
+          yesText: translateKey('mail.replace_text'),
+          noText: translateKey('mail.insert_at_cursor'),
+          showCancel: true,
+        })
+      : 'yes'
+    if (answer === 'yes') this.html.replaceContent(emptyLine + html)
+    if (answer === 'no') this.html.runEditorCommand('insertHTML', html)
   }
 
   /** Greets the first recipient where a template has been waiting for one. */
@@ -159,7 +174,7 @@ export class MailComposeEditor extends Model {
     if (signature !== undefined) this.applySignature(this.fill(signature))
   }
 
-  /** Lets the user choose a product and how it is described; that replaces the text. */
+  /** Lets the user choose a product and how it is described. */
   async showProductTemplatePicker() {
     const template = await this.pickProductMailTemplate()
     if (!template) return
@@ -167,7 +182,7 @@ export class MailComposeEditor extends Model {
     const product = (await pickDictionaryItems('dictinputproduct', { title }))?.[0]
     const specId = Number(product?.extra?.productspecid)
     const html = await prepareOperation(() => this.loadMergedProductTemplate(template, specId))
-    if (html !== undefined) await this.replaceText(html)
+    if (html !== undefined) await this.insert(html)
   }
 
   /** Lets the user choose how a product is described; answers the template's id. */
@@ -188,12 +203,18 @@ export class MailComposeEditor extends Model {
     this.html.replaceContent(body.slice(0, start) + signed + body.slice(end + signEnd.length))
   }
 
+  /** A template has a place for what the writer brings, or it comes below. */
+  private begin(template: string | undefined, start: string) {
+    if (template === undefined) return start
+    return this.fill(template, start) + (holdsCursor.test(template) ? '' : start)
+  }
+
   private fill(html: string, cursor?: string) {
     const { recipients, customer, contact, session: user } = this
     return fillTemplatePlaceholders(html, { recipients, customer, contact, user }, cursor)
   }
 
-  private async loadComposeCustomerContact({ customerId, contactId }: ComposeSource) {
+  async loadComposeCustomerContact({ customerId, contactId }: ComposeSource) {
     if (!isId(customerId) || !isId(contactId)) return
     const data = { customer_id: customerId, contact_id: contactId }
     // Their places in a template stay empty.
@@ -223,15 +244,23 @@ export class MailComposeEditor extends Model {
     return (await this.session.loadDataList(path)).map(readItem)
   }
 
+  /** Whoever can't have it writes without it. */
   private async loadDefault(path: string, load: () => Promise<MailTemplateItem[] | undefined>) {
     const flag = defaultFlags[this.composeType]
-    const item = flag && (await load())?.find((other) => other[flag])
-    return item && this.loadHtml(path, item)
+    if (!flag) return undefined
+    try {
+      const item = (await load())?.find((other) => other[flag])
+      return item && (await this.loadHtml(path, item))
+    } catch (error) {
+      showFailure(error)
+      return undefined
+    }
   }
 
+  /** Templates are whole pages, signatures what stands there. */
   private async loadHtml(path: string, { id, guid }: MailTemplateItem) {
     const html = await this.postForText(path, { id, guid })
-    return html === undefined ? undefined : bodyOf(html)
+    return html === undefined || path === 'mail/get-signature' ? html : bodyOf(html)
   }
 
   /** These answers are the text itself, without an envelope. */

@@ -11,7 +11,7 @@ interface TemplateData {
   user: UserSession
 }
 
-/** What templates say of the first recipient. As long as nobody knows that, the places that wait for it bear these names. */
+/** What templates say of the first recipient. The places that hold it bear these names. */
 export const recipientFields: Record<string, (recipient: MailAddress) => string> = {
   toname: ({ name }) => name,
   toaddr: ({ address }) => address,
@@ -50,37 +50,42 @@ const values: Record<string, (data: TemplateData) => unknown> = {
 }
 
 const placeholder = /<\s*button\s*id=(.*?)>[^]*?<\s*\/\s*button>/gi
+export const holdsCursor = /<\s*button\s*id=["']?_xeluncursor\b/i
 const productPlaceholder = /<\s*button[^>]*?\sid=(.*?)>([^]*?)<\s*\/\s*button>/gi
 
 /** Replaces what stands for data in a template; `cursor` is HTML that comes where the writer begins. */
 export function fillTemplatePlaceholders(html: string, data: TemplateData, cursor = '') {
-  const server = data.user.resolveServerUrl('/file/download/')
-  return html
-    .replaceAll('src="/file/download/', `src="${server}`)
-    .replace(placeholder, (_, id: string) => {
-      const name = unquote(id).toLowerCase()
-      if (name === '_xeluncursor') return cursor
-      const field = name.replace(/^_xelun/, '')
-      const ofRecipient = recipientFields[field]
-      if (!ofRecipient) return escapeHtml(textOf(values[field]?.(data)))
-      const [recipient] = data.recipients
-      const text = recipient && ofRecipient(recipient)
-      return text ? escapeHtml(text) : `<span class="${recipientPlace(field)}"></span>`
-    })
+  return withServerPictures(html, data.user).replace(placeholder, (_, id: string) => {
+    const name = unquote(id).toLowerCase()
+    if (name === '_xeluncursor') return cursor
+    const field = name.replace(/^_xelun/, '')
+    const ofRecipient = recipientFields[field]
+    if (!ofRecipient) return escapeHtml(textOf(values[field]?.(data)))
+    const [recipient] = data.recipients
+    const text = recipient ? escapeHtml(ofRecipient(recipient)) : ''
+    // Another recipient may take his place.
+    return `<span class="${recipientPlace(field)}">${text}</span>`
+  })
 }
+
+const withServerPictures = (html: string, user: UserSession) =>
+  html.replaceAll('src="/file/download/', `src="${user.resolveServerUrl('/file/download/')}`)
 
 /** Puts a product's values into a product template; without any, the template's own words stay. */
 export function fillProductPlaceholders(html: string, product: JsonMap, user: UserSession) {
-  return html.replace(productPlaceholder, (_, id: string, words: string) => {
-    const [field = '', type = ''] = unquote(id).split('#')
-    if (!field) return ''
-    if (!Object.keys(product).length) return words
-    const value = textOf(product[field.toLowerCase()])
-    if (type.toLowerCase() !== 'guid') return escapeHtml(value)
-    const guid = value.split('|')[0]?.trim() ?? ''
-    const address = user.resolveServerUrl(`/file/download/501/${encodeURIComponent(guid)}`)
-    return `<img src="${address}" alt="No Product Image" />`
-  })
+  return withServerPictures(html, user).replace(
+    productPlaceholder,
+    (_, id: string, words: string) => {
+      const [field = '', type = ''] = unquote(id).split('#')
+      if (!field) return ''
+      if (!Object.keys(product).length) return words
+      const value = textOf(product[field.toLowerCase()])
+      if (type.toLowerCase() !== 'guid') return escapeHtml(value)
+      const guid = value.split('|')[0]?.trim() ?? ''
+      const address = user.resolveServerUrl(`/file/download/501/${encodeURIComponent(guid)}`)
+      return `<img src="${address}" alt="No Product Image" />`
+    },
+  )
 }
 
 function unquote(id: string) {

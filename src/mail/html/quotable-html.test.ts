@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from 'vitest'
+import { quotableHtml } from './quotable-html'
+
+// Other than in browsers, style sheets are only read in a page with a window.
+class PageParser {
+  parseFromString(html: string) {
+    const page = document.body.appendChild(document.createElement('iframe')).contentDocument
+    page?.write(html)
+    return page
+  }
+}
+vi.stubGlobal('DOMParser', PageParser)
+
+const quote = (html: string) => {
+  const frame = document.createElement('div')
+  frame.innerHTML = quotableHtml(html)
+  return frame
+}
+
+it('a quoted mail keeps its looks without a style sheet that reaches the words around it', () => {
+  const frame = quote(`<style>
+    body { color: rgb(1, 2, 3) }
+    p { color: red; width: 50% }
+    .note { color: green !important }
+    #first { color: blue }
+    to, div:first-of-type { color: white }
+    @media print { p { width: 1% } }
+    p.over:not(#editor *) { position: absolute; top: 0; background-color: white }
+    p::before { content: 'Paid' }
+  </style>
+  <p id="first">a</p><p id="x" class="note" style="color: black">b</p><p class="over">c</p>`)
+  const colours = [...frame.querySelectorAll('p')].map(({ style }) => [style.color, style.width])
+  expect(colours).toEqual([
+    ['blue', '50%'],
+    ['black', '50%'],
+    ['red', '50%'],
+  ])
+  expect(frame.querySelector('div')?.style.color).toBe('rgb(1, 2, 3)')
+  expect(frame.querySelector('div')?.style.overflow).toBe('auto')
+  expect(frame.innerHTML).not.toMatch(/<style|position|content/)
+})
+
+it('nothing in it leaves its place or waits for the name of the next recipient', () => {
+  const frame = quote(
+    '<b style="position: fixed; top: 0">Paid</b>Dear <span class="zarn_toname"></span>,',
+  )
+  expect(frame.innerHTML).not.toMatch(/fixed|zarn_/)
+  expect(frame.textContent).toBe('PaidDear ,')
+})
