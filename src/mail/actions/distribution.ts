@@ -1,6 +1,6 @@
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asExclamation, translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showWarningToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
@@ -40,12 +40,12 @@ export async function distributeMailByRules(mail: MailRecord, onListChanged: () 
 /** Those of the first rule that fits the mail and names anybody. */
 async function findTargets(mail: MailRecord) {
   const rows = await currentSession().loadDataList('mail/get-distribute-rules')
-  if (!rows.length) return warn(`${translateKey('mail.set_up_distribution_rules')}！`)
+  if (!rows.length) return warn(asExclamation(translateKey('mail.set_up_distribution_rules')))
   for (const rule of rows.map(parseMailDistributeRule)) {
     const targets = (await fitsDistributeRule(rule, mail)) ? await loadDistributeTargets(rule) : []
     if (targets.length) return targets
   }
-  return warn(`${translateKey('mail.ineligible')}！`)
+  return warn(asExclamation(translateKey('mail.ineligible')))
 }
 
 function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {

@@ -1,7 +1,7 @@
 import { formatDateTimeText } from '@/core/dates'
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
@@ -68,7 +68,7 @@ export async function blockMail(
   what: 'sender' | 'subject',
   onListChanged: () => void,
 ) {
-  const question = `${translateKey('mail.add_blacklist_and_delete')}？`
+  const question = asQuestion(translateKey('mail.add_blacklist_and_delete'))
   const answer = await showConfirmDialog(question, { showCancel: true })
   // Nothing in the app takes a block back, so who backs out blocks nothing.
   if (answer !== 'yes' && answer !== 'no') return
@@ -90,7 +90,7 @@ export async function blockMail(
 
 /** Asks first; answers whether the mail is gone. */
 export async function confirmAndDeleteMail(mail: MailRecord) {
-  const question = `${translateKey('mail.confirm_delete_mail')}？`
+  const question = asQuestion(translateKey('mail.confirm_delete_mail'))
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
   return runOperation(async () => {
     const [left] = await omitDeleted([mail])

@@ -1,7 +1,7 @@
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import { translateKey } from '@/core/translations'
+import { asExclamation, translateKey } from '@/core/translations'
 import { showFailure, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
@@ -43,7 +43,7 @@ async function prepareAnswer(
   const service = mailService()
   const rules = await service.getMailControlSet()
   if (kind !== 'forward' && rules?.re_need_sub_note && !mail.note_content) {
-    showWarningToast(`${translateKey('mail.please_set_label')}！`)
+    showWarningToast(asExclamation(translateKey('mail.please_set_label')))
     return undefined
   }
   return {

@@ -3,7 +3,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast, showWarningToast } from '@/ui/overlay'
@@ -271,7 +271,7 @@ export class MailComposePage extends Page {
   }
 
   private async confirmSaveToDrafts() {
-    const answer = await showConfirmDialog(`${translateKey('mail.save_to_drafts')}？`, {
+    const answer = await showConfirmDialog(asQuestion(translateKey('mail.save_to_drafts')), {
       yesText: translateKey('mail.save'),
       noText: translateKey('mail.do_not_save'),
       showCancel: true,

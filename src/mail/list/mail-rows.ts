@@ -2,7 +2,7 @@ import { shallowReactive, toRaw } from 'vue'
 import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asExclamation, asQuestion, translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { queryPage, type ListQuery } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
@@ -90,7 +90,7 @@ export class MailRows extends Model {
 
   private showBatchActionSheet() {
     if (!this.list.selectedRows.length) {
-      return showWarningToast(`${translateKey('mail.select_operation_record')}！`)
+      return showWarningToast(asExclamation(translateKey('mail.select_operation_record')))
     }
     const remove = menuEntry('public.delete', 'delete', () => this.deleteSelectedMails())
     void showActionGrid([
@@ -129,7 +129,7 @@ export class MailRows extends Model {
   }
 
   private async deleteSelectedMails() {
-    const question = `${translateKey('mail.confirm_to_delete')}？`
+    const question = asQuestion(translateKey('mail.confirm_to_delete'))
     if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return
     await this.changeSelected((mails) => this.deleteMails(mails))
   }

@@ -2,7 +2,7 @@ import { perSession, type UserSession } from '@/core/session'
 import { markRaw, shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { translateKey, withCaption } from '@/core/translations'
+import { asExclamation, translateKey, withCaption } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { receiveAccountDisplayName, type MailReceiveAccount } from '../accounts/accounts'
 import { ReceivedMails } from './received-mails'
@@ -51,7 +51,7 @@ class MailReceiving extends Model implements ReceiveListener {
     this.isReceiving = true
     try {
       if (!(await this.isServerReady())) {
-        showErrorToast(`${translateKey('public.incorrect_configuration')}！`)
+        showErrorToast(asExclamation(translateKey('public.incorrect_configuration')))
         return false
       }
       this.ends = []

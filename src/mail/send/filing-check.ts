@@ -1,6 +1,6 @@
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asExclamation, translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
@@ -20,7 +20,7 @@ export async function checkRecipientsFiled(
 ): Promise<boolean> {
   const rules = await mailService().getMailControlSet()
   if (rules?.send_need_sub_note && !subjectNote) {
-    showWarningToast(`${translateKey('mail.please_set_label')}！`)
+    showWarningToast(asExclamation(translateKey('mail.please_set_label')))
     return false
   }
   if (!rules || (rules.send_limit !== 1 && rules.send_exists_cust === '0')) return true

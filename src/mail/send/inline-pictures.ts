@@ -1,5 +1,5 @@
 import { logMessage } from '@/core/log'
-import { translateKey } from '@/core/translations'
+import { withCaption } from '@/core/translations'
 import { fileTypeOf } from '@/platform/file-types'
 import type { OutgoingFile } from '../mime/write-mail'
 import { fetchServerFile, isOnServer } from '../record/server-files'
@@ -54,7 +54,7 @@ async function fetchPicture(address: string, number: number): Promise<InlinePict
   } catch (error) {
     reason = `${error}`
   }
-  await logMessage(`${translateKey('public.image_download_failed')}：${url.slice(0, 200)}`, reason)
+  await logMessage(withCaption('public.image_download_failed', url.slice(0, 200)), reason)
   return undefined
 }
 

@@ -4,7 +4,7 @@ import { Model } from '@/core/model'
 import { once } from '@/core/once'
 import { readFields } from '@/core/record-fields'
 import type { UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showFailure } from '@/ui/overlay'
@@ -132,7 +132,7 @@ export class MailComposeEditor extends Model {
 
   /** Asks first: it takes the quoted mail, too. */
   async clear() {
-    const question = `${translateKey('mail.clear_email_content')}？`
+    const question = asQuestion(translateKey('mail.clear_email_content'))
     if (!this.isWritten || (await showConfirmDialog(question)) === 'yes') {
       this.html.replaceContent(emptyLine)
     }
