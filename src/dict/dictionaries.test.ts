@@ -116,6 +116,17 @@ describe('the dictionaries on the device', () => {
     expect(caption.value).toBe('启用')
   })
 
+  it('are read anew in another language', async () => {
+    const captionOf = () =>
+      dictionaryCache().getCachedDictionary('DictColor')?.getDictionaryValueByKey('1')
+    await dictionaryCache().loadDictionary('DictColor')
+    const chinese = captionOf()
+    answer('dictionary/get', { DictColor: [{ key_field: '1', value_field: 'Red' }] })
+    await dictionaryCache().readAnew()
+    server.disturb('dictionary/get')
+    expect([!!chinese, captionOf()]).toEqual([true, 'Red'])
+  })
+
   it('are asked for once, by however many', async () => {
     const names = ['DictColor', 'DictNowhere']
     await Promise.all(
@@ -205,6 +216,20 @@ describe('the picker of a dictionary', () => {
     expect(keysOf(picker.selection.chosenItems)).toEqual(['NLRTM', 'DEHAM', 'XX', 'DEBRV'])
     picker.selection.selectNone(picker.items)
     expect(keysOf(picker.selection.chosenItems)).toEqual(['NLRTM', 'DEHAM', 'XX'])
+  })
+
+  it('shows what is chosen of many before what the server finds', async () => {
+    const selection = [
+      { key: '150', value: 'Far away', filter: '' },
+      { key: '2', value: 'On the first page', filter: '' },
+    ]
+    const picker = await openDictionary('DictCustFast', { selection, multiple: true })
+    await picker.loadMore()
+    const keys = keysOf(picker.items)
+    expect(keys.slice(0, 3)).toEqual(['150', '2', '1'])
+    expect([keys.length, new Set(keys).size]).toEqual([200, 200])
+    await picker.searchDictionary('C00042')
+    expect(keysOf(picker.items)).toEqual(['42'])
   })
 
   it('puts entries below those that they belong to', async () => {
@@ -309,6 +334,18 @@ describe('the picker of users', () => {
     await picker.selectAll()
     expect(picker.selection.chosenItems.length).toBeGreaterThan(5)
     await loading
+  })
+
+  it('can be left without a choice where that means everybody', async () => {
+    const selection = [{ key: 'linyue', text: '' }]
+    const codesAfterTap = async (options: MemberPickerOptions) => {
+      const picker = await openUsers({ selection, ...options })
+      const member = picker.shownMembers.find(({ code }) => code === 'linyue')
+      if (member) picker.choose(member)
+      return picker.chosenOptions.map(({ key }) => key)
+    }
+    expect(await codesAfterTap({ clearable: true })).toEqual([])
+    expect(await codesAfterTap({})).toEqual(['linyue'])
   })
 
   it.each<[string, MemberPickerOptions, string[]]>([

@@ -77,6 +77,12 @@ class DictionaryCache {
     return true
   })
 
+  /** In another language the server calls the entries otherwise, and their versions don't tell. */
+  async readAnew() {
+    this.stored.clear()
+    if (this.definitions.size) await this.fetchDictionaries([...this.definitions.keys()])
+  }
+
   async loadDictionary(name: string) {
     await this.loadDictionaries([name])
     return this.getCachedDictionary(name)

@@ -114,7 +114,15 @@ const kinds: Record<string, DictionaryKind> = {
   dictbatchmode: narrow,
   dicttransshipment: narrow,
   dictbank: narrow,
-  dictbankacco: narrow,
+  // A company can have several accounts with one bank.
+  dictbankacco: {
+    ...narrow,
+    searchedColumns: ['bankacco'],
+    columns: [
+      column('common.dict_bank_name', 'bankname'),
+      column('common.dict_bank_account', 'bankacco'),
+    ],
+  },
   dictpriceterm: narrow,
   dictstartplace: narrow,
   dictpaymode: narrow,

@@ -4,6 +4,7 @@ import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { backgroundWrites } from '@/core/database/background-writes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { overlay } from '@/ui/overlay'
 import { screenSize } from '@/ui/theme/screen-size'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { AutoNumberField } from './auto-numbers/auto-number-field'
@@ -170,6 +171,39 @@ describe('the layouts', () => {
     expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'signdate', 'contractmoney'])
     expect(layoutOf(170022)).toContain('goodsnum')
   })
+  it('of the user himself move on with those of everybody where they are the same', async () => {
+    const user = server.store.accounts.get('linyue')?.user
+    const form = server.store.forms.find(({ id }) => id === 170022)
+    if (!user || !form) throw new Error('no user or form')
+    const { schemeId } = user
+    const { fields } = form
+    user.schemeId = -1
+    await backgroundWrites()
+    await deleteLocalDatabaseFile(currentSession().databaseName)
+    // Without what the device keeps, both are fetched side by side.
+    await startSignedInSession(await login('demo123', 'linyue'))
+    const forms = [{ form_id: form.id, form_type_ex: 0 }]
+    await formLayoutService().syncFormLayoutChanges(forms)
+    form.version += 1
+    form.fields = form.fields.slice(0, 3)
+    await signIn('linyue')
+    await formLayoutService().syncFormLayoutChanges(forms)
+    user.schemeId = schemeId
+    form.fields = fields
+    expect(layoutOf(form.id)?.length).toBeLessThan(4)
+  })
+})
+
+it('opens a module without the fields of what the company has added, if these are refused', async () => {
+  await signIn()
+  const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
+  server.disturb('customize/field-list', { body: refusal })
+  const forms = new ModuleForms(1700, 'sale')
+  await forms.load()
+  expect(overlay.content?.text).toBe('没有权限')
+  server.disturb('customize/field-list', { status: 500 })
+  await expect(forms.load()).rejects.toThrow()
+  server.disturb('customize/field-list')
 })
 
 it('fetches the layouts that a page has of its own', async () => {
@@ -335,6 +369,33 @@ describe('a form', () => {
       data: { city: 'Centre', region: 'North', country: 'US' },
     })
     expect(row.data).toEqual({ city: 'C2', region: 'P2', country: 'US' })
+    row.applyFormData({ city: 'Centre,Centre', region: 'North', country: 'CN' })
+    expect(row.data.city).toBe('C1;C1')
+    row.applyFormData({ city: 'Centre, old', region: 'North', country: 'CN' })
+    expect(row.data.city).toBe('Centre, old')
+  })
+
+  it.each([
+    ['whose key another field takes', ['custname', 'custid'], ['46', '47']],
+    ['whose key nobody keeps', ['custname'], ['46', '47', '47']],
+  ])('tells records of one name apart %s', async (_, names, announced) => {
+    const kinds: Record<string, JsonMap> = {
+      custname: { sys_type: 'nvarchar', dict_name: 'DictCustFast', parent_field_name: 'custid' },
+      custid: { sys_type: 'int' },
+    }
+    await dictionaryCache().loadDictionary('DictCustFast')
+    const row = new RecordRowModel(1, 1)
+    const definitions = names.map((field_name) => ({ field_name, ...kinds[field_name] }))
+    row.rebuildFormFields({ definitions: parseFieldDefinitions(definitions) })
+    const chosen: unknown[] = []
+    row.onFieldChange(({ item }) => item && chosen.push(item.key))
+    for (const key of ['46', '47', '47']) {
+      field(row, 'custname').applyDictionarySelection([{ key, value: 'Garden', filter: '' }])
+    }
+    expect(chosen).toEqual(announced)
+    field(row, 'custname').clearInput()
+    field(row, 'custname').clearInput()
+    expect(row.data.custname).toBeUndefined()
   })
 
   it('takes 0 for no choice, unless there is such an entry', async () => {
@@ -368,7 +429,7 @@ describe('a form', () => {
   it('gives a new record its defaults, and leaves alone what it has', async () => {
     const row = await openForm(100, 'customer', { data: { credit: 500 } })
     await row.applyDefaultValues()
-    expect([field(row, 'isactive').value, field(row, 'credit').value]).toEqual([true, 500])
+    expect([field(row, 'isactive').value, field(row, 'credit').value]).toEqual(['1', 500])
     expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
   })
 })
@@ -423,6 +484,14 @@ it('converts by the rate of the record, and only when quantity or unit change', 
   expect(values()).toEqual(['PCS', 1200, 12])
   field(row, 'goodsunit').setFormFieldValue('PCS')
   expect(values()).toEqual(['PCS', 100, 1])
+
+  // A save that changes an old record completes it; the others leave it as it is.
+  row.applyFormData({ goodsunit: 'PCS', goodsnum: 12, stdunit: '', stdnum: 0, unitrate: 0 })
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual([undefined, 0, 0])
+  field(row, 'remark').enterText('fragile')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 12, 1])
 })
 
 describe('automatic numbers', () => {
@@ -451,6 +520,14 @@ describe('automatic numbers', () => {
     expect([code.value, field(row, '__custno').value]).toEqual(['C-007', undefined])
   })
 
+  it('leave a number that the record has brought along', async () => {
+    const row = await openForm(100, 'customer', { id: -1, data: { custno: 'OLD-7' } })
+    const code = numberField(row, 'custno', 100)
+    await row.applyDefaultValues()
+    expect(code.value).toBe('OLD-7')
+    expect(field(row, '__custno').value).toBeUndefined()
+  })
+
   it('can hold the unfinished number of the bill above', async () => {
     const bill = await openForm(1700, 'sale')
     field(bill, 'contractno').setFormFieldValue('SC****')
@@ -466,6 +543,25 @@ describe('automatic numbers', () => {
     await field(row, 'lot').autoNumber?.generateAutoNumber()
     expect(field(row, 'lot').value).toBe('YH-SC****-**')
     expect(field(row, '_lot').value).toBe('YH-\u0004SC****\u0004-**\u00050\\12\\13\\2\\0\u000312')
+  })
+
+  it('follow what the user corrects before the record is saved in the end', async () => {
+    const rules = [
+      { id: 1, rule_type: 6, rule_str: 'custname' },
+      { id: 2, rule_type: 4, rule_len: 4, relate_ids: '1' },
+    ]
+    const config = { id: 1, power_id: 1700, child_no: 0, auto_create_mode: 2, rules }
+    await signIn()
+    server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: [config] }) })
+    const row = await openForm(1700, 'sale')
+    const contract = numberField(row, 'contractno', 1700)
+    for (const customer of ['Ferneva', 'Istafield']) {
+      field(row, 'custname').setFormFieldValue(customer)
+      await row.runBeforeSaveHooks()
+      expect(contract.value).toBe(`${customer}****`)
+      expect(field(row, '__contractno').value).toContain(customer)
+    }
+    server.disturb('autonumber/list')
   })
 
   it('leave the field to the user when the rules do not come, and try again as he saves', async () => {

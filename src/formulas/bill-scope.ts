@@ -113,8 +113,7 @@ export class BillScope implements FormulaScope {
         table ? this.collect(table, evaluateRow) : [],
         ...evaluateOptions.map((option) => option()),
       )
-    const isShared =
-      !table?.block.link && cursors.every((cursor) => cursor === table || !cursor.parent)
+    const isShared = !table?.link && cursors.every((cursor) => cursor === table || !cursor.parent)
     return isShared ? () => this.share(evaluate) : evaluate
   }
 

@@ -207,7 +207,8 @@ export class FormulaCalculator implements Calculation {
     const results = new Map<FormulaRow, FormulaValue>()
     this.sharedResults.clear()
     this.visitRows(formula, rows, (row, field) => {
-      if (!entered.has(toRaw(field))) results.set(row, this.evaluate(formula, row))
+      if (entered.has(toRaw(field)) || !knowsItsRows(formula)) return
+      results.set(row, this.evaluate(formula, row))
     })
     if (effort.isExhausted) {
       this.groups = this.groups.map((group) => group.filter((other) => other !== formula))
@@ -298,6 +299,11 @@ export class FormulaCalculator implements Calculation {
     if (!this.loggedFailures.has(failure)) void logMessage(line)
     this.loggedFailures.add(failure)
   }
+}
+
+/** Whether there is one row for each field that the formula reads by itself. */
+function knowsItsRows({ inputs }: Formula) {
+  return inputs.every(({ parameter, counted }) => counted || !parameter.cursor.isUndecided)
 }
 
 function buildFormulaDependencies(formulas: readonly Formula[]) {

@@ -43,7 +43,7 @@ export class Changes {
   /** Rows that have lost their owner are out as well. */
   isShortened(cursor: TableCursor): boolean {
     if (this.shortenedTables.has(cursor)) return true
-    return !!cursor.block.link && !!cursor.parent && this.isShortened(cursor.parent)
+    return !!cursor.link && !!cursor.parent && this.isShortened(cursor.parent)
   }
 
   addRow(cursor: TableCursor, row: FormulaRow) {

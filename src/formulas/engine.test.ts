@@ -65,19 +65,14 @@ describe('what depends on a value', () => {
     expect(value('h.total')).toBe(100)
   })
 
-  it('follows rows that come, go or are changed as a whole', async () => {
-    const { engine, products, type, value } = await openBill(bill)
+  it('follows rows that come or go', async () => {
+    const { products, type, value } = await openBill(bill)
     type('g.qty', '3')
     const row = products.addRow({ qty: 7, price: 10 })
     await row.applyDefaultValues()
     expect(value('h.total')).toBe(100)
     products.table.removeListRow(row.recordId)
     expect(value('h.total')).toBe(30)
-    const [first] = products.table.rows.values()
-    if (!first) throw new Error('no row')
-    first.applyFormData({ qty: 1 })
-    await engine.runRowCalculation(products, first)
-    expect(value('h.total')).toBe(10)
   })
 
   it('stays after the page has closed', async () => {
@@ -152,8 +147,8 @@ it('counts the rows of a table together', async () => {
 it('gives the rows of a linked table to the rows that they belong to', async () => {
   const { products, components, type, value, column } = await openBill({
     head: decimals('all'),
-    goods: { ...decimals('qty', 'cost', 'latest'), guid: 'varchar' },
-    parts: { ...decimals('price', 'total'), owner: 'varchar' },
+    goods: decimals('qty', 'cost', 'latest'),
+    parts: decimals('price', 'total'),
     rows: [
       { guid: 'x', qty: 2 },
       { guid: 'y', qty: 3, cost: 7 },
@@ -177,6 +172,26 @@ it('gives the rows of a linked table to the rows that they belong to', async () 
   const [first] = products.table.rows.keys()
   products.table.removeListRow(first ?? 0)
   expect([value('h.all'), ...column('g.cost')]).toEqual([0, 0])
+})
+
+it('reads a column directly in the row that changed last, or not at all', async () => {
+  const { type, value, products } = await openBill({
+    head: decimals('rate', 'latest'),
+    goods: decimals('price'),
+    data: { latest: 8 },
+    rows: [{ price: 3 }, { price: 4 }],
+    formulas: { 'h.latest': 'g.price * h.rate' },
+  })
+  const latest = () => value('h.latest')
+  type('h.rate', '2')
+  expect(latest()).toBe(8)
+  type('g.price', '5', 1)
+  expect(latest()).toBe(10)
+  type('h.rate', '3')
+  expect(latest()).toBe(15)
+  products.currentRowModel = [...products.table.rows.values()][0]
+  type('h.rate', '4')
+  expect(latest()).toBe(12)
 })
 
 it('takes what a table without rows lacks for nothing', async () => {
@@ -353,5 +368,5 @@ it("understands the server's own ways", async () => {
   type('g.size', '10*20')
   expect([...column('g.volume'), ...column('g.kept')]).toEqual([0, 'k'])
   type('g.ok', '1')
-  expect([...column('g.copy'), ...column('g.flag')]).toEqual([true, 1])
+  expect([...column('g.copy'), ...column('g.flag')]).toEqual(['1', 1])
 })

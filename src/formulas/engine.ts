@@ -25,12 +25,11 @@ export async function fetchFormulas(kind_id: number, module_id: number) {
 
 /**
  * Keeps the values of a bill that depend on others up to date while a page edits it. The page
- * - calls `loadFormulas` once, when the record and the rows of all its blocks are there: a sum would lack what came
- *   later;
+ * - calls `loadFormulas` once, when the record is there. The rows of all blocks that formulas name come then: a sum
+ *   would lack what came later;
  * - has nothing to do when a field changes, whether by the user or by its own rules, when a new row gets its
  *   defaults, and when rows are taken out;
- * - calls `runRowCalculation` for a row that has taken up data without its fields telling, such as a copied one;
- * - runs each import within `calculateAfterImport`;
+ * - runs within `calculateAfterImport` what puts in rows with their values, such as imports and copies;
  * - awaits `finishCalculation` before it saves, and calls `disposeFormulaEngine` when it closes.
  */
 export class FormulaEngine {
@@ -58,6 +57,7 @@ export class FormulaEngine {
   }
 
   async start(definitions: readonly FormulaDefinition[]) {
+    await loadNamedBlocks(this.head.childBlocks, definitions)
     const calculator = new FormulaCalculator(this.head, definitions)
     await preloadFormulaDictionaries(calculator)
     // Without the rates only those formulas fail that need one.
@@ -70,13 +70,6 @@ export class FormulaEngine {
   /** Whether a formula has given the field its value. */
   isCalculated(field: FormulaField) {
     return this.calculator?.isCalculated(toRaw(field)) ?? false
-  }
-
-  /** Takes each value of the row for a new one. */
-  async runRowCalculation(block: FormulaBlock, row: FormulaRow) {
-    const cursor = this.calculator?.findCursor(block)
-    if (cursor) this.changes.addRow(cursor, toRaw(row))
-    await this.calculate()
   }
 
   /**
@@ -103,6 +96,11 @@ export class FormulaEngine {
     while (this.imports.size) await Promise.allSettled(this.imports)
     await this.calculation
     await this.fillFieldsWithoutRate()
+  }
+
+  /** What has changed and still waits to be worked out has been taken back. */
+  forgetChanges() {
+    this.changes = new Changes()
   }
 
   disposeFormulaEngine() {
@@ -199,6 +197,24 @@ async function showThatItCalculates() {
   const text = `${translateKey('public.calculation_running')}...`
   showLoading({ text, kind: 'system', closeOnTap: false })
   await pause(30)
+}
+
+/** Whether or not anybody looks at them: what isn't there would count as nothing. */
+async function loadNamedBlocks(
+  blocks: readonly FormulaBlock[],
+  definitions: readonly FormulaDefinition[],
+): Promise<void> {
+  const isNamed = ({ blockReferenceKey }: FormulaBlock) =>
+    !!blockReferenceKey &&
+    definitions.some(({ text, targetReference }) =>
+      `${targetReference} ${text}`.toLowerCase().includes(blockReferenceKey.toLowerCase()),
+    )
+  await Promise.all(
+    blocks.map(async (block) => {
+      if (isNamed(block)) await block.loadRows?.()
+      await loadNamedBlocks(block.childBlocks, definitions)
+    }),
+  )
 }
 
 /** What formulas look up is here before the first of them runs. */

@@ -38,7 +38,7 @@ class CurrencyRateStore {
   }
 
   lookupExchangeRate(currencyId: string, targetCurrencyId: string): number {
-    if (!Number(currencyId) || currencyId === targetCurrencyId) return 1
+    if (Number(currencyId) === 0 || currencyId === targetCurrencyId) return 1
     const rate = this.rates.findLast(
       (rate) => rate.currencyid === currencyId && rate.changecurrencyid === targetCurrencyId,
     )

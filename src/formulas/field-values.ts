@@ -1,5 +1,5 @@
 import { roundToPrecision } from '@/core/decimals'
-import { isTrue, textOf } from '@/core/json'
+import { textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -15,13 +15,13 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
   switch (field.fieldType) {
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : Number(readNumber(textOf(value)) ?? 0)
-      const rounded = roundToPrecision(number, field.precision)
-      return field.precision ? rounded : BigInt(rounded)
+      if (field.precision) return roundToPrecision(number, field.precision)
+      return Number.isInteger(number) ? BigInt(number) : number
     }
     case 'ftInt':
       return keptKeysOf(field) ? (field.text ?? '') : readInteger(value)
     case 'ftBool':
-      return isTrue(value) ? '1' : '0'
+      return textOf(value)
     case 'ftDateTime':
       // Without a time of the day, a time is no date.
       if (field.editorType === 'etTime') return ''

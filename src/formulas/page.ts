@@ -46,13 +46,15 @@ export interface FormulaBlock {
   readonly childBlocks: readonly FormulaBlock[]
   /** Those of its form, whether or not there is a row. */
   readonly fields: readonly FormulaFieldDefinition[]
+  /** Gets all its rows, where they don't come with the bill. */
+  loadRows?(): Promise<void>
   /** Missing where there are no rows of fields, as in a block of files. */
   readonly table?: FormulaTable
   /** The one that the page shows or edits. */
   readonly currentRowModel?: FormulaRow
   /**
-   * Where each row belongs to a row of the block above: the two fields that hold the same key. A row
-   * whose owner is gone does not count.
+   * Where each row belongs to a row of the block above: the names, in lower case, under which their data hold the same
+   * key. A row whose owner is gone does not count.
    */
   readonly link?: { field: string; parentField: string }
 }

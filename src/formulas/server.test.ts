@@ -72,6 +72,7 @@ it('looks into dictionaries, and understands currencies', async () => {
     ...defineFormulas({
       'h.rmb': 'h.money * h.currency',
       'h.rate': "GetDictValue(h.currency, h.currency, 'RATE')",
+      'h.product': "GetDictValue(h.currency, h.currency, 'RATE') * h.money",
       'h.rates': "GetMultiDictValue('DictCurrency', '2;1', 'rate', '/') + h.note",
       'h.chosen': "IIF(h.money > 100, 'USD', 'CNY')",
     }),
@@ -82,7 +83,7 @@ it('looks into dictionaries, and understands currencies', async () => {
   ])
   const choice = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
   const main = new TestBlock('h', {
-    ...fieldsOfType('decimal 2', ['money', 'rmb']),
+    ...fieldsOfType('decimal 2', ['money', 'rmb', 'product']),
     ...fieldsOfType('varchar', ['rate', 'rates', 'note', 'checked']),
     currency: choice,
     chosen: choice,
@@ -93,7 +94,12 @@ it('looks into dictionaries, and understands currencies', async () => {
 
   chooseCurrency(record, 'currency', 'USD')
   type(record, { money: '1000' })
-  expect(valuesOf(record, 'rmb', 'rate', 'chosen')).toEqual([7164.8, '7.1648', '2'])
+  expect(valuesOf(record, 'rmb', 'product', 'rate', 'chosen')).toEqual([
+    7164.8,
+    7164.8,
+    '7.1648',
+    '2',
+  ])
   expect(valuesOf(record, 'note', 'rates', 'checked')).toEqual([
     'n1000.0',
     '1/7.1648n1000.0',
@@ -164,6 +170,8 @@ it('leaves empty what lacks its exchange rate, says so, and fills it before a sa
   chooseCurrency(record, 'currency', 'EUR')
   expect(valuesOf(record, 'rmb')).toEqual([undefined])
   expect(overlay.content?.text).toContain('public.exchange_rate_missing')
+  record.findFormField('currency')?.setFormFieldValue('gold')
+  expect(valuesOf(record, 'rmb')).toEqual([undefined])
   type(record, { rmb: '7800' })
   await engine.finishCalculation()
   expect(valuesOf(record, 'rmb')).toEqual([7800])

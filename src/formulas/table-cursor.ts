@@ -28,6 +28,11 @@ export class TableCursor {
     readonly parent?: TableCursor,
   ) {}
 
+  /** How its rows find theirs of the block above. Below the head of the bill every row counts. */
+  get link() {
+    return this.parent?.parent && this.block.link
+  }
+
   getParameter(fieldName: string): FormulaParameter {
     const name = fieldName.toLowerCase()
     const known = this.parametersByName.get(name)
@@ -48,14 +53,22 @@ export class TableCursor {
     return this.parametersByName.get(fieldName.toLowerCase())
   }
 
-  /** Takes up the rows that there are now, and the one that the page shows. */
+  /** Takes up the rows that there are now, and the one that the page shows or has shown last. */
   refresh() {
     const current = toRaw(this.block.currentRowModel)
     const rows = [...(toRaw(this.block.table?.rows)?.values() ?? [])].map((row) => toRaw(row))
     this.rows = this.parent || !current ? rows : [current]
     this.links = this.linkToOwners()
     if (this.links) this.rows = [...this.links.owners.keys()]
-    this.row = current ?? (this.rows.length === 1 ? this.rows[0] : undefined)
+    const last = this.rows.find((row) => row === this.row)
+    this.row = current ?? (this.rows.length === 1 ? this.rows[0] : last)
+  }
+
+  /** Whether it is open which of its rows a formula means that names a field of one. */
+  get isUndecided() {
+    const { row, rows, links } = this
+    if (!row) return rows.length > 0
+    return !!links && links.owners.get(row) !== this.parent?.row
   }
 
   /** Shows formulas one row after another, and then the one from before. */
@@ -114,7 +127,7 @@ export class TableCursor {
   }
 
   private linkToOwners(): RowLinks | undefined {
-    const { link } = this.block
+    const { link } = this
     if (!link || !this.parent) return undefined
     return linkRows(this.rows, link.field, this.parent.rows, link.parentField)
   }
@@ -150,5 +163,5 @@ function linkRows(
 }
 
 function keyOf(row: FormulaRow, field: string) {
-  return textOf(row.findFormField(field)?.value).toLowerCase()
+  return textOf(toRaw(row.data)[field]).toLowerCase()
 }

@@ -100,10 +100,8 @@ export class DictionaryPicker extends Model {
   }
 
   private async findItems(pageIndex: number, signal: AbortSignal) {
-    const { dictionary, filterRequired, filterValue } = this.options
-    if (this.isPaged) {
-      return filterRequired && !filterValue ? [] : this.fetchItems(pageIndex, signal)
-    }
+    const { dictionary } = this.options
+    if (this.isPaged) return this.findPage(pageIndex, signal)
     // The columns of records stand in their whole rows.
     if (dictionaryKind(dictionary.dict_name).columns)
       await dictionaryCache().loadFullDictionary(dictionary)
@@ -112,6 +110,16 @@ export class DictionaryPicker extends Model {
     this.depths = markRaw(dictionary.isTree && !isSearch ? arrangeBranches(items) : new Map())
     if (isSearch) return searchItems(items, this.searchText, dictionary.dict_name, signal)
     return this.depths.size ? [...this.depths.keys()] : items
+  }
+
+  /** Several that are chosen can lie anywhere in what the server holds: they come first, so that the user can drop them. */
+  private async findPage(pageIndex: number, signal: AbortSignal) {
+    const { filterRequired, filterValue, multiple, selection = [] } = this.options
+    const found = filterRequired && !filterValue ? [] : await this.fetchItems(pageIndex, signal)
+    if (!multiple || this.searchText.trim()) return found
+    const chosen = new Selection(namesOf, selection)
+    const others = found.filter((item) => !chosen.isChosen(item))
+    return pageIndex === 1 ? [...selection, ...others] : others
   }
 
   /** The server takes one value of the filter at a time. */
@@ -148,7 +156,7 @@ export class DictionaryPicker extends Model {
   /** What was chosen and is no longer offered stands before the others, so that the user can drop it. */
   private withChosen(items: readonly DictionaryItem[]) {
     const { multiple, selection = [] } = this.options
-    if (!multiple || this.isPaged) return items
+    if (!multiple) return items
     const offered = new Selection(namesOf, items)
     return [...selection.filter((item) => !offered.isChosen(item)), ...items]
   }

@@ -41,7 +41,7 @@ const treePicks: Record<DictionaryTree, Pick> = {
   },
 
   async productTypes({ dictionary, moduleId }) {
-    const type = await pickProductType({ moduleId })
+    const type = await pickProductType({ moduleId, atOnce: true })
     if (!type) return undefined
     const item = { key: `${type.productTypeId}`, value: type.typeName, filter: `${type.parentId}` }
     dictionary.addItem(item)

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
+import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import {
   getProductTypeOfProduct,
@@ -72,6 +73,17 @@ it('opens a root that holds others in place of choosing it', async () => {
   expect(tree.selected?.type.typeKind).toBe('tkGarbage')
 })
 
+it('takes no root for a folder, though it holds nothing', async () => {
+  server.disturb('product/type', { body: '{"err_code":0,"result":[]}' })
+  const tree = await openTree({ mode: 'smTask' })
+  server.disturb('product/type')
+  const root = find(tree, 'product.task_box')
+  overlay.content = undefined
+  expect(await tree.choose(root)).toBe(false)
+  expect(tree.selected).toBeUndefined()
+  expect(overlay.content).toMatchObject({ text: 'common.empty_data' })
+})
+
 it('offers nothing but the folders of a customer, and all of his products at once', async () => {
   const customer = { id: 12, name: 'Ferova' }
   const tree = await openTree({ mode: 'smAll', stacked: true, customer })
@@ -93,9 +105,15 @@ it('starts with the default that the user has made', async () => {
   await tree.choose(own)
   expect(tree.customising).toBe(false)
 
+  // The list begins with it also where the folders can't be loaded, and shows it among them later.
+  server.disturb('product/type', { status: 500 })
   const next = await openTree(options)
   expect(namesOf(next.path)).toEqual(['file.self_created_directory'])
-  expect(next.selected?.type.typeName).toBe('广交会样品')
+  expect(next.selected?.type).toEqual(own.type)
+  await expect(next.start()).rejects.toThrow()
+  server.disturb('product/type')
+  await next.start()
+  expect(next.path[0]?.children).toContain(next.selected)
 
   // A panel that opens again shows what was chosen since, and the default stays.
   next.showLevel()

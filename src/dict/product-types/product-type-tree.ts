@@ -3,6 +3,7 @@ import { listMaps } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
+import { showInfoToast } from '@/ui/overlay'
 import { ChoiceTree } from '@/ui/filter-bar/choice-tree'
 import {
   makeRoot,
@@ -25,8 +26,8 @@ export interface ProductTypeTreeOptions {
   customer?: { id: number; name: string }
   /** Boxes that the user may not see or the company does not use. */
   withoutKinds?: readonly TypeKind[]
-  /** Whose types are asked for; otherwise those that the signed-in user sees. */
-  operatorCode?: string
+  /** Tells whose types are asked for; otherwise those that the signed-in user sees. */
+  operatorCode?: () => string | undefined
   /** One level at a time, with the way up above it. */
   stacked?: boolean
   /** Where the preferences keep the default choice; without one the user makes none. */
@@ -84,7 +85,8 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     const { customer, mode, stacked } = this.options
     const [first] = this.roots
     if (customer && first && !this.selected?.parent) return this.open(first)
-    if (this.selected) return this.showLevel(this.selected.parent)
+    if (this.selected?.parent) return this.open(this.selected.parent)
+    if (this.selected) return this.showLevel()
     await this.restoreDefault()
     if (!this.selected && mode !== 'smAll' && !stacked && first) await this.open(first)
     if (!this.selected) this.chooseNone()
@@ -99,6 +101,18 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
   override async open(node: ProductTypeNode) {
     await super.open(node)
     if (this.options.stacked) this.current = node
+    if (!node.children.length) showInfoToast(translateKey('common.empty_data'))
+  }
+
+  /** Leaves the folders that were shown: from now on others are asked for. */
+  startOver() {
+    const kinds = this.roots.map(({ type }) => type.typeKind)
+    const types = makeRoots(this.options).filter(({ typeKind }) => kinds.includes(typeKind))
+    const roots = types.map((type) => toNode(type))
+    this.roots.splice(0, Infinity, ...roots)
+    this.current = undefined
+    this.recognise(this.roots)
+    this.chooseNone()
   }
 
   leaveOut(kinds: readonly TypeKind[]) {
@@ -115,11 +129,15 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     return this.options.stacked ? this.open(node) : super.toggle(node)
   }
 
-  /** A root that only holds others opens; that of a customer stands for all of his products. */
+  /**
+   * A root that only holds others opens; that of a customer stands for all of his products. An empty one can be looked
+   * into, and is no folder that something could be put into.
+   */
   override async choose(node: ProductTypeNode) {
     const { level, hasChild, typeKind } = node.type
-    if (level === 0 && hasChild && typeKind !== 'tkCustomer') {
-      await this.toggle(node)
+    const holdsOnly = hasChild || this.options.mode !== 'smAll'
+    if (level === 0 && holdsOnly && typeKind !== 'tkCustomer') {
+      await (hasChild ? this.toggle(node) : this.open(node))
       return false
     }
     return super.choose(node)
@@ -147,8 +165,15 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     const stored = parseStoredProductType(text)
     const root = this.roots.find(({ type }) => type.typeKind === stored?.typeKind)
     if (!stored?.level || !root) return root
-    await this.open(root)
-    return root.children.find(({ type }) => type.productTypeId === stored.productTypeId)
+    try {
+      await this.open(root)
+    } catch (error) {
+      // Lists begin with it all the same, and the user can choose another one.
+      debugLog('findStored: ', error)
+      this.showLevel(root)
+      return toNode(stored, root)
+    }
+    return root.children.find(({ type }) => isSameType(type, stored))
   }
 
   protected override async loadBelow(node: ProductTypeNode) {
@@ -156,10 +181,19 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     const types = await this.fetchTypes(node.type)
     node.children = types.map((type) => toNode(type, node))
     node.type.hasChild = types.length > 0
+    this.recognise(node.children)
+  }
+
+  /** What was chosen may have been known before the server told of it. */
+  private recognise(nodes: readonly ProductTypeNode[]) {
+    const find = (known: ProductTypeNode | undefined) =>
+      nodes.find(({ type }) => known && isSameType(type, known.type)) ?? known
+    this.selected = find(this.selected)
+    this.defaultNode = find(this.defaultNode)
   }
 
   private async fetchTypes({ productTypeId, typeKind, level }: ProductType) {
-    const { moduleId = moduleIds.product, customer, operatorCode = null } = this.options
+    const { moduleId = moduleIds.product, customer, operatorCode } = this.options
     const data = {
       module_id: moduleId,
       product_type_id: productTypeId,
@@ -168,7 +202,7 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
       owner_type: '0',
       ...requestValues[typeKind],
       cust_id: customer?.id ?? 0,
-      op_code: operatorCode,
+      op_code: operatorCode?.() ?? null,
     }
     const place = { typeKind, level: level + 1 }
     if (typeKind === 'tkCustomer' && level === 0) {
@@ -215,6 +249,9 @@ function makeRoots({
   ]
   return roots.filter(({ typeKind }) => !withoutKinds.includes(typeKind))
 }
+
+const isSameType = (one: ProductType, other: ProductType) =>
+  one.typeKind === other.typeKind && one.productTypeId === other.productTypeId
 
 function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
   return { type, parent, children: [] }

@@ -126,5 +126,8 @@ export function parseStoredProductType(text: string): ProductType | undefined {
     ownerOpCode: textOf(map.ownerOpCode),
     sortId: Number(map.sortId ?? 0),
     hasChild: map.hasChild === true,
+    schemeId: Number(map.schemeId ?? 0),
+    autoNumPowerId: Number(map.autoNumPowerId ?? 0),
+    canInsert: map.canInsert === true,
   }
 }

@@ -16,6 +16,8 @@ export interface MemberPickerOptions extends MemberScope {
   /** The chosen users: their codes and names. */
   selection?: readonly PickOption[]
   multiple?: boolean
+  /** Where only one can be chosen: a tap on him leaves nobody. */
+  clearable?: boolean
 }
 
 /** The company's tree of users, and who is chosen in it. */
@@ -55,6 +57,13 @@ export class MemberPicker extends Model {
     // Who isn't there for a failure can't be chosen.
     await this.loading?.catch(debugLog)
     this.selection.selectAll(this.shownMembers)
+  }
+
+  choose(member: Member) {
+    const { selection, options } = this
+    const isOver = options.clearable && selection.isChosen(member)
+    if (options.multiple || isOver) selection.toggle(member)
+    else selection.chooseOnly(member)
   }
 
   private async loadMembers() {

@@ -51,6 +51,9 @@ export class AutoNumberField extends Model {
   /** What the page knows and the rules may ask for, by name. */
   variables: () => Record<string, string> = () => ({})
   private config: AutoNumberConfig | undefined
+  /** What the last save has put in, and what the user has chosen for it, by the ids of the rules. */
+  private numberOfSave = ''
+  private readonly choicesOfSave = new Map<number, string>()
   private readonly loaded: Promise<void>
 
   constructor(private readonly options: AutoNumberOptions) {
@@ -71,27 +74,34 @@ export class AutoNumberField extends Model {
     return !this.options.field.is_readonly && !!this.config && this.config.createMode !== 'save'
   }
 
-  /** Shows a new record's number as soon as it opens, where the rules say so. */
+  /** Shows a new record's number as soon as it opens, where the rules say so and nobody has given it one. */
   async previewAutoNumber() {
     await this.loaded
-    if (!this.comesAtOnce) return
+    const { field } = this.options
+    if (!this.comesAtOnce || field.value) return
     const { companion } = this
     await this.tryToCompose(({ number, allocation }) => {
-      this.options.field.setFieldValue(number)
+      field.setFieldValue(number)
       companion?.setFieldValue(allocation)
     })
   }
 
-  /** Numbers a new record that is being saved without one. */
+  /**
+   * Numbers a new record that is being saved without one. If the last save has not gone out, what its number was made of
+   * may have changed since.
+   */
   async fixAutoNumberBeforeSave() {
     await this.loaded
     const { field } = this.options
-    if (!field.row.isNew || field.value) return
+    if (!field.row.isNew || (field.value && field.value !== this.numberOfSave)) return
     const isLate = !this.config
     // The rules may have been refused when the record was opened.
     if (isLate) await this.loadAutoNumberRules()
     if (this.config?.createMode === 'save' || (isLate && this.comesAtOnce)) {
-      await this.tryToCompose((composed) => this.take(composed))
+      await this.tryToCompose((composed) => {
+        this.take(composed)
+        this.numberOfSave = composed.number
+      }, this.choicesOfSave)
     }
   }
 
@@ -131,9 +141,12 @@ export class AutoNumberField extends Model {
   }
 
   /** Nobody is kept from opening or saving a record for want of a number. */
-  private async tryToCompose(take: (composed: ComposedNumber) => void) {
+  private async tryToCompose(
+    take: (composed: ComposedNumber) => void,
+    choices?: Map<number, string>,
+  ) {
     try {
-      const composed = await this.compose()
+      const composed = await this.compose(choices)
       if (composed) take(composed)
     } catch (error) {
       debugLog('composeAutoNumber: ', error)
@@ -145,16 +158,16 @@ export class AutoNumberField extends Model {
     this.companion?.setFormFieldValue(allocation)
   }
 
-  /** Answers nothing when a part is missing that the user did not choose. */
-  private async compose(): Promise<ComposedNumber | undefined> {
+  /** Answers nothing when a part is missing that the user did not choose. `choices`: what he need not choose again. */
+  private async compose(choices = new Map<number, string>()): Promise<ComposedNumber | undefined> {
     const { powerId, childNo } = this.options
     const rules = this.config?.rules ?? []
     const parts: string[] = []
     for (const rule of rules) {
-      const isChosen = rule.type === 'dictionary'
-      const text = isChosen ? await chooseAutoNumberDictionaryValue(rule) : this.partText(rule)
-      if (isChosen && !text) return undefined
-      parts.push(text ?? '')
+      const text =
+        rule.type === 'dictionary' ? await this.choosePart(rule, choices) : this.partText(rule)
+      if (text === undefined) return undefined
+      parts.push(text)
     }
     const template = parts.join('')
     if (!template) return undefined
@@ -176,6 +189,12 @@ export class AutoNumberField extends Model {
     const isUnfinished = template.includes(UNFINISHED)
     const prefix = isUnfinished ? template.replaceAll(SERIAL, '') + TEMPLATE_END : ''
     return { number, allocation: prefix + allocation }
+  }
+
+  private async choosePart(rule: AutoNumberRule, choices: Map<number, string>) {
+    const text = choices.get(rule.id) || (await chooseAutoNumberDictionaryValue(rule))
+    if (text) choices.set(rule.id, text)
+    return text || undefined
   }
 
   private partText({ type, text, length }: AutoNumberRule): string {

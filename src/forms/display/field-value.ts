@@ -2,7 +2,7 @@ import { formatFixedDecimals } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { formatFieldDateValue } from '../fields/convert'
+import { formatFieldDateValue, toBoolFlagText } from '../fields/convert'
 import type { FieldDefinition } from '../fields/definition'
 import { parseNumberText } from '../fields/numbers'
 
@@ -21,7 +21,7 @@ export function formatFieldValueForDisplay(field: ValueKind | undefined, value: 
   }
   switch (field.fieldType) {
     case 'ftBool':
-      return translateKey(['', '0', 'false'].includes(text) ? 'common.false' : 'common.true')
+      return translateKey(toBoolFlagText(text) === '1' ? 'common.true' : 'common.false')
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : parseNumberText(text)
       return number === undefined ? '' : formatFixedDecimals(number, field.precision)

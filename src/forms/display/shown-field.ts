@@ -9,6 +9,9 @@ import { formatFieldValueForDisplay, type ValueKind } from './field-value'
 /** Changes what is shown of a value, to hide a part of it for example; undefined shows nothing. */
 export type TextRewriter = (text: string, fieldName: string, data: JsonMap) => string | undefined
 
+/** What shows of a value that is kept from the user. */
+export const SECRET_TEXT = '******'
+
 interface RecordView {
   /** The record, its keys in lower case. */
   data: JsonMap
@@ -29,11 +32,15 @@ export interface ShownField {
   image: string | Uint8Array
 }
 
-/** Those with a place of their own: not what shows in front of another one. */
+/** Those with a place of their own: not what shows in front of another one of them. */
 export function withoutPartners(entries: readonly FormSetField[], pairedFields: PairedFields = {}) {
-  const partners = Object.values(pairedFields)
+  const partners = entries.map(({ field_name }) => pairedFields[field_name])
   return entries.filter(({ field_name }) => !partners.includes(field_name))
 }
+
+/** As they lie on a card, from the left to the right in each row. */
+export const placedFields = (entries: readonly FormSetField[]) =>
+  entries.toSorted((a, b) => a.row_id - b.row_id || a.col_id - b.col_id)
 
 /** What a layout's place shows of a record. */
 export function showLayoutField(view: RecordView, entry: FormSetField): ShownField {

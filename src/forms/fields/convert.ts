@@ -5,7 +5,7 @@ import {
   formatTimeText,
   parseDateTimeValue,
 } from '@/core/dates'
-import { isTrue, textOf } from '@/core/json'
+import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { FieldDefinition } from './definition'
 import { parseNumberText } from './numbers'
@@ -20,6 +20,22 @@ type DateKind = Pick<FieldDefinition, 'editorType'>
 
 /** Dates up to here stand for none. */
 const earliestDate = new Date(1900, 0, 1)
+
+const flagTexts: Partial<Record<string, string>> = { true: '1', false: '0' }
+
+/** The server's text for a flag, whatever stands for it. */
+export const toBoolFlagText = (value: unknown) =>
+  ['', '0', 'false'].includes(textOf(value).toLowerCase()) ? '0' : '1'
+
+/** What a field keeps of a text that is being typed. */
+export function readTypedText(field: ValueKind, text: string): FieldValue {
+  const isNumber = field.fieldType === 'ftInt' || field.fieldType === 'ftFloat'
+  if (!isNumber || field.isFromDictionary) return convertFieldValue(field, text)
+  const number = parseNumberText(text)
+  // Nobody has said how many decimals it may have.
+  if (field.fieldType === 'ftFloat' && !field.precision) return number
+  return convertFieldValue(field, number)
+}
 
 /** What a field keeps of a value that it is given. */
 export function convertFieldValue(field: ValueKind, value: unknown): FieldValue {
@@ -44,7 +60,7 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   if (field.isFromDictionary) return typeof value === 'boolean' ? `${Number(value)}` : text
   switch (field.fieldType) {
     case 'ftBool':
-      return isTrue(text)
+      return flagTexts[text.toLowerCase()] ?? text
     case 'ftFloat':
     case 'ftInt':
       return readNumber(field, text)

@@ -68,7 +68,7 @@ export class FieldDefinition {
   control_string: string
   /** The most characters; 0 for any number of them. */
   length: number
-  /** The decimals of a number. */
+  /** The decimals of a number; 0 where it is not told how many it may have. */
   precision: number
   required: boolean
   validation: string
@@ -171,11 +171,12 @@ function isDefaultOf(fieldType: FieldType, text: string) {
 
 /** What follows from a field's types, whatever editor the server named. */
 function chooseFieldEditor(field: FieldDefinition): Partial<FieldDefinition> {
-  const { dict_name, dataType, controlType, precision } = field
+  const { dict_name, dataType, controlType } = field
   const isMultiple = ['ctDictMultiCheck', 'ctDictMultiCheckSeq'].includes(controlType)
+  const records = dict_name ? undefined : recordDictionaries[dataType]
   switch (field.fieldType) {
     case 'ftString': {
-      if (!dict_name) return recordDictionaries[dataType] ?? { editorType: 'etText' }
+      if (!dict_name) return records ?? { editorType: 'etText' }
       const single = field.control_string === '1' ? 'etDictInput' : 'etDict'
       return { editorType: isMultiple ? 'etDictMulti' : single }
     }
@@ -183,9 +184,11 @@ function chooseFieldEditor(field: FieldDefinition): Partial<FieldDefinition> {
       if (dict_name) return { editorType: isMultiple ? 'etDictMulti' : 'etDict' }
       if (dataType === 'dtBrand') return { dict_name: 'DictTradeMark', editorType: 'etBrand' }
       return { editorType: 'etInt', length: 11 }
+    case 'ftText':
+      return records?.dict_name === 'DictUser' ? records : {}
     case 'ftFloat': {
-      const ownPrecision = field.is_custom && !precision ? decimalsOf(controlType) : undefined
-      return { editorType: 'etFloat', length: 18, precision: ownPrecision ?? precision }
+      const precision = field.precision || decimalsOf(controlType) || 0
+      return { editorType: 'etFloat', length: 18, precision }
     }
     case 'ftDateTime': {
       const isDate = ['ctDate', 'ctToday', 'ctMonthDay'].includes(controlType)

@@ -30,10 +30,12 @@ class FormLayoutService {
   /** Which scheme that is, the user's profile tells, which comes later than the layouts of everybody. */
   private get own() {
     const { session } = this
+    const isDefault = session.ui_scheme_id === DEFAULT_SCHEME
     return (this.ownScheme ??= new LayoutScheme({
       versionPath: 'ui/form-set-change',
       fieldPath: 'ui/form-set',
-      tableName: 'FormSet',
+      // Versions are kept by scheme: those of one scheme go with one table of fields.
+      tableName: isDefault ? 'FormSetDefault' : 'FormSet',
       schemeId: session.ui_scheme_id,
       session,
     }))

@@ -8,7 +8,7 @@ const kinds: Record<string, JsonMap> = {
   text: { sys_type: 'nvarchar', data_type: 1, length: 20 },
   int: { sys_type: 'int', data_type: 3 },
   money: { sys_type: 'decimal', data_type: 4, precision: 2 },
-  whole: { sys_type: 'decimal', data_type: 4 },
+  plain: { sys_type: 'decimal', data_type: 4 },
   date: { sys_type: 'datetime', control_type: 31 },
   dateTime: { sys_type: 'datetime' },
   flag: { sys_type: 'bit' },
@@ -49,15 +49,13 @@ describe('a definition', () => {
       'dictionary',
     ],
     [{ sys_type: 'nvarchar(max)', data_type: 11 }, { dict_name: '' }, 'memo'],
+    [{ sys_type: 'nvarchar(max)', data_type: 12 }, { dict_name: 'DictUser' }, 'dictionary'],
+    [{ sys_type: 'nvarchar(max)', data_type: 40 }, { dict_name: 'DictUser' }, 'multiDictionary'],
     [{ sys_type: 'nvarchar', length: 999 }, {}, 'text'],
     [{ sys_type: 'nvarchar', length: '1000' }, { length: 1000 }, 'memo'],
     [{ sys_type: 'mark', data_type: 9 }, { dict_name: 'DictTradeMark' }, 'brand'],
-    [
-      { sys_type: 'decimal', is_custom: true, control_type: 24 },
-      { precision: 3, length: 18 },
-      'decimal',
-    ],
-    [{ sys_type: 'decimal', control_type: 24 }, { precision: 0 }, 'decimal'],
+    [{ sys_type: 'decimal', control_type: 24 }, { precision: 3, length: 18 }, 'decimal'],
+    [{ sys_type: 'decimal', control_type: 24, precision: 5 }, { precision: 5 }, 'decimal'],
     // What makes no sense takes its default.
     [
       { sys_type: 'INT', length: {}, precision: 'two', required: 'x' },
@@ -80,7 +78,7 @@ describe('a definition', () => {
     ['money', '2.5', 2.5],
     ['money', 'abc', undefined],
     ['int', '7.9', undefined],
-    ['flag', '', false],
+    ['flag', '', '0'],
     ['date', '', undefined],
     ['date', 'soon', undefined],
     ['text', '', undefined],
@@ -103,7 +101,7 @@ describe('a value from the program', () => {
     ['money', 2, 2, '2'],
     ['money', 'abc', 0, '0'],
     ['money', '', undefined, ''],
-    ['whole', 2.5, 3, '3'],
+    ['plain', 2.5, 3, '3'],
     ['int', '7.9', 7, '7'],
     ['int', 2.9999999999999996, 3, '3'],
     ['int', 12n, 12, '12'],
@@ -113,8 +111,8 @@ describe('a value from the program', () => {
     ['date', '1899-12-30 00:00:00', undefined, ''],
     ['date', '2024-02-30', undefined, ''],
     ['dateTime', '2024-03-05', '2024-03-05 00:00:00', '2024-03-05 00:00:00'],
-    ['flag', '1', true, 'true'],
-    ['flag', 0, false, 'false'],
+    ['flag', true, '1', '1'],
+    ['flag', 'False', '0', '0'],
     ['text', null, undefined, ''],
   ])('of the kind %s: %s is kept as %s and shown as %s', (kind, given, value, text) => {
     const field = make(kind)
@@ -137,7 +135,10 @@ describe('a value of a record', () => {
     ['int', '1234567890123456789', '1234567890123456789', '1234567890123456789'],
     ['date', '2024-03-05 14:20:00', '2024-03-05 14:20:00', '2024-03-05'],
     ['date', '1899-12-30 00:00:00', undefined, ''],
-    ['flag', '0', false, 'false'],
+    ['flag', false, '0', '0'],
+    // Some servers keep a status in such a column.
+    ['flag', 2, '2', '2'],
+    ['plain', 7.25, 7.25, '7.25'],
   ])('of the kind %s: %s stays %s, and shows as %s', (kind, given, value, text) => {
     const field = make(kind)
     field.setFieldValue(given)
@@ -175,7 +176,7 @@ describe('typing', () => {
     ['money', '1000000000', 1e9, 'common.number_required', '1000000000'],
     ['money', '12abc', undefined, 'common.number_required', '12abc'],
     ['money', '', undefined, 'common.field_required', ''],
-    ['whole', '12.5', 13, undefined, '13'],
+    ['plain', '7.25', 7.25, undefined, '7.25'],
     ['int', '70,000', 70000, undefined, '70000'],
     ['int', '1.5', 1, 'common.integer_required', '1.5'],
     ['text', '  ', '  ', undefined, '  '],

@@ -6,9 +6,13 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
 import type { AutoNumberField, NumberedRecord } from '../auto-numbers/auto-number-field'
 import { findKeyOfCaption } from './caption-keys'
-import { convertFieldValue, formatFieldDateValue, readFieldValue } from '../fields/convert'
+import {
+  convertFieldValue,
+  formatFieldDateValue,
+  readFieldValue,
+  readTypedText,
+} from '../fields/convert'
 import type { FieldDefinition } from '../fields/definition'
-import { parseNumberText } from '../fields/numbers'
 import type { FieldValue } from '../fields/types'
 import { standardValidators, type FieldValidator } from '../validators/field-validators'
 
@@ -23,6 +27,8 @@ interface FieldRecord extends NumberedRecord {
   readonly recordId: number
   readonly moduleId: number | undefined
   readonly isReadOnly: boolean
+  /** Whether the value of a field, named in lower case, is kept from the user. */
+  isSecret(dataKey: string): boolean
   /** Whether also those messages show that concern fields nobody has touched. */
   readonly showsMessages: boolean
   findFormField(name: string | undefined): FormField | undefined
@@ -43,11 +49,10 @@ export class FormField {
   /** What is being typed, until the input is left. */
   private typedText: string | undefined
   private givenLink: FormField | undefined
+  /** What the page has said of it, whatever its form says. */
+  private readonly wanted: Partial<Record<'is_visible' | 'is_readonly' | 'required', boolean>> = {}
 
-  // What a page may want otherwise than the form.
-  is_visible: boolean
-  is_readonly: boolean
-  required: boolean
+  // What a page may want besides.
   validators: readonly FieldValidator[] = noValidators
   /** The choices of a field that offers a fixed few. */
   options: PickOption[] | undefined
@@ -73,10 +78,34 @@ export class FormField {
     /** Shared with the same field of other records. */
     public definition: FieldDefinition,
   ) {
-    this.is_visible = definition.is_visible
-    this.is_readonly = definition.is_readonly || row.isReadOnly
-    this.required = definition.required
     return reactive(this) as this
+  }
+
+  /** Nobody sees what is kept from him. */
+  get is_visible() {
+    const { wanted, definition, row } = this
+    return (wanted.is_visible ?? definition.is_visible) && !row.isSecret(definition.dataKey)
+  }
+
+  set is_visible(value) {
+    this.wanted.is_visible = value
+  }
+
+  get is_readonly() {
+    const { wanted, definition, row } = this
+    return wanted.is_readonly ?? (definition.is_readonly || row.isReadOnly)
+  }
+
+  set is_readonly(value) {
+    this.wanted.is_readonly = value
+  }
+
+  get required() {
+    return this.wanted.required ?? this.definition.required
+  }
+
+  set required(value) {
+    this.wanted.required = value
   }
 
   get field_name() {
@@ -164,7 +193,10 @@ export class FormField {
     if (!parent) return
     const parents = splitMultiValue(parent.keys).filter(Boolean)
     const keyOf = (caption: string) => findKeyOfCaption(dictionary, caption, parents)
-    this.keep(keyOf(value) ?? joinParts(value.split(';'), keyOf))
+    // A comma can just as well belong to a caption.
+    const listed = value.split(',').map(keyOf)
+    const isList = listed.every((key) => key !== undefined)
+    this.keep(isList ? listed.join(';') : joinParts(value.split(';'), keyOf))
   }
 
   // What an editor shows.
@@ -175,11 +207,11 @@ export class FormField {
     const { value, definition } = this
     if (value === undefined || value instanceof Uint8Array) return ''
     if (definition.isFromDictionary) return this.captions
-    if (this.options) return this.options.find(({ key }) => key === `${value}`)?.text ?? `${value}`
+    if (this.options) return this.chosenOption?.text ?? this.keys
     if (definition.fieldType === 'ftDateTime') return formatFieldDateValue(definition, value)
     if (typeof value !== 'number') return `${value}`
-    const isDecimal = definition.fieldType === 'ftFloat'
-    return formatNumberText(isDecimal ? roundToPrecision(value, definition.precision) : value)
+    const { precision } = definition
+    return formatNumberText(precision ? roundToPrecision(value, precision) : value)
   }
 
   /** Whether the input is used right now, and the value may be half a word. */
@@ -246,10 +278,7 @@ export class FormField {
 
   /** Takes each keystroke. The value follows as far as the text is one. */
   enterText(text: string) {
-    const { definition } = this
-    const isNumber =
-      !definition.isFromDictionary && ['ftInt', 'ftFloat'].includes(definition.fieldType)
-    this.assign(convertFieldValue(definition, isNumber ? parseNumberText(text) : text))
+    this.assign(readTypedText(this.definition, text))
     this.typedText = text
     this.row.notifyEditorChange({ field: this })
   }
@@ -269,8 +298,13 @@ export class FormField {
     this.row.notifyEditorChange({ field: this })
   }
 
-  chooseOption({ key, text }: PickOption) {
-    this.enterValue(this.editorType === 'etSelectValue' ? text : key)
+  /** Which of the fixed few the field holds. */
+  get chosenOption(): PickOption | undefined {
+    return this.options?.find((option) => this.valueOfOption(option) === `${this.value}`)
+  }
+
+  chooseOption(option: PickOption) {
+    this.enterValue(this.valueOfOption(option))
   }
 
   /** Takes the chosen entries of the dictionary; none clear the field. */
@@ -278,8 +312,7 @@ export class FormField {
     const keys = items.map(({ key }) => key).join(';')
     const captions = items.map(({ value }) => value).join(';')
     const kept = this.keepsKeys ? keys : captions
-    const { companion } = this
-    if (kept === this.keys && (!companion || keys === companion.keys)) return
+    if (kept === this.keys && keys === this.chosenKeys) return
     this.assign(kept || undefined)
     const others = this.keyFields
     for (const field of others) field.assign(convertFieldValue(field.definition, keys))
@@ -302,6 +335,10 @@ export class FormField {
     return filled
   }
 
+  private valueOfOption({ key, text }: PickOption) {
+    return this.editorType === 'etSelectValue' ? text : key
+  }
+
   /** Keeps the keys where this field keeps the captions of records. */
   private get companion(): FormField | undefined {
     return this.row.findFormField(`_${this.field_name}`)
@@ -320,6 +357,13 @@ export class FormField {
     if (text !== '0' || this.fieldType !== 'ftInt') return text
     // Whole numbers are 0 from the start, and that is the key of hardly any entry.
     return dictionary?.findEntry(text) ? text : ''
+  }
+
+  /** Those of what is chosen, as far as the record has them: a caption alone can stand for several entries. */
+  private get chosenKeys(): string {
+    const { companion, linkedField, selectedItems } = this
+    const holder = this.keepsKeys ? this : (companion ?? linkedField)
+    return holder?.keys ?? selectedItems.map(({ key }) => key).join(';')
   }
 
   private get keepsKeys() {

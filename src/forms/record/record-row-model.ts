@@ -28,6 +28,8 @@ export interface FormContent {
   readOnly?: boolean
   /** The module whose records these are, for choices that differ between modules. */
   moduleId?: number
+  /** Whether a value is kept from the user: the field, its name in lower case, then doesn't show. */
+  isSecret?: (dataKey: string, data: JsonMap) => boolean
 }
 
 /** One record while it is shown or edited: the head of a bill or a row of its details. */
@@ -45,12 +47,15 @@ export class RecordRowModel extends Model {
   childRows: RecordRowModel[] = shallowReactive([])
   /** Whether the server does not have the record as it was put in, even if nobody touches its fields. */
   isUnsaved = false
+  /** Whether it holds what another record does, and lacks only the numbers that each has of its own. */
+  isCopy = false
   /** Whether also those messages show that concern fields nobody has touched. */
   showsMessages = false
   moduleId: number | undefined
   /** Whether nobody may change any field. */
   isReadOnly = false
   private form: FormFields = arrangeFields([])
+  private secrecy: FormContent['isSecret']
   /** By their places. Of most records in a table nobody ever asks for more than a few. */
   private madeFields: FormField[] = markRaw([])
   private readonly hooks: Record<RowHookKind, RowHook[]> = markRaw({
@@ -83,16 +88,27 @@ export class RecordRowModel extends Model {
   }
 
   /** Makes the fields anew. */
-  rebuildFormFields({ definitions, layout, data, readOnly = false, moduleId }: FormContent) {
+  rebuildFormFields(content: FormContent) {
+    const { definitions, layout, data, readOnly = false, moduleId, isSecret } = content
     if (!definitions.length) void logMessage(`form ${this.formId} has no fields`)
     this.form = arrangeFields(definitions, layout)
     this.madeFields = markRaw([])
     this.isReadOnly = readOnly
     this.moduleId = moduleId
+    this.secrecy = isSecret
     this.data = {}
     this.applyFormData(data)
     this.startAutoNumbers()
     this.runRowHooks('loaded').catch((error) => debugLog('loaded hook: ', error))
+  }
+
+  /** Shows the fields as another form of the record has them, as far as that one does. */
+  wearForm({ definitions, layout }: Pick<FormContent, 'definitions' | 'layout'>) {
+    for (const look of arrangeFields(definitions, layout).definitions) {
+      const { dataKey, field_caption, required, is_readonly, is_visible } = look
+      const field = is_visible ? this.findFormField(dataKey) : undefined
+      field?.redefine({ field_caption, required, is_readonly, is_visible })
+    }
   }
 
   /** Takes up the record as the server has it now: nothing counts as changed. Fields that it lacks keep their values. */
@@ -108,6 +124,10 @@ export class RecordRowModel extends Model {
   findFormField(name: string | undefined): FormField | undefined {
     const place = name ? this.form.places.get(name.toLowerCase()) : undefined
     return place === undefined ? undefined : this.fieldAt(place)
+  }
+
+  isSecret(dataKey: string) {
+    return !!this.secrecy?.(dataKey, this.data)
   }
 
   attachRowToOwner(owner: RecordRowModel) {
@@ -138,13 +158,13 @@ export class RecordRowModel extends Model {
     while (this.coming.size) await Promise.allSettled(this.coming)
   }
 
-  /** Prepares a new record. */
+  /** Prepares a new record. What a copy lacks was meant to be empty. */
   async applyDefaultValues() {
-    for (const { default_value, dataKey } of this.definitions) {
+    for (const { default_value, dataKey } of this.isCopy ? [] : this.definitions) {
       if (default_value) this.findFormField(dataKey)?.applyDefaultValue()
     }
     for (const autoNumber of this.autoNumbers) await autoNumber.previewAutoNumber()
-    await this.runRowHooks('defaults')
+    if (!this.isCopy) await this.runRowHooks('defaults')
   }
 
   /** Answers whether the record may be saved. */

@@ -56,7 +56,8 @@ export class RowModels extends Model {
       const given = this.idOf(record)
       const id = given ?? this.nextId
       // One without a key is told from the others by the one that it gets here.
-      const data = given === undefined ? { ...record, [this.keyField]: id } : record
+      const isKeyed = Number(record[this.keyField]) === id
+      const data = isKeyed ? record : { ...record, [this.keyField]: id }
       const row = known.get(id)
       if (row) {
         row.applyFormData(data)
@@ -159,8 +160,10 @@ export class RowModels extends Model {
 
   /** Some servers give 0 to what they have only worked out, and not stored. */
   private idOf(record: JsonMap) {
-    const { keyField } = this
-    const name = Object.keys(record).find((key) => key.toLowerCase() === keyField)
+    const names = Object.keys(record)
+    const find = (wanted: string) => names.find((name) => name.toLowerCase() === wanted)
+    // Not all servers have a name of its own for the key of each table.
+    const name = find(this.keyField) ?? find('id')
     const id = Number((name && record[name]) ?? NaN)
     return Number.isInteger(id) && id !== 0 ? id : undefined
   }

@@ -1,3 +1,4 @@
+import type { FormField } from './form-field'
 import type { RecordRowModel } from './record-row-model'
 
 /**
@@ -22,14 +23,20 @@ export function installUnitConversion(
     if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
   }
 
+  const complete = (write: (field: FormField | undefined, value: unknown) => void) => {
+    if (!valueOf('unitrate')) write(fieldOf('unitrate'), 1)
+    if (!valueOf('stdunit')) write(fieldOf('stdunit'), valueOf(unit))
+    if (!valueOf('stdnum')) write(fieldOf('stdnum'), fieldOf(quantity) && convert())
+  }
+
   row.addRowHook('defaults', () => {
-    if (!valueOf('unitrate')) fieldOf('unitrate')?.setFieldValue(1)
-    if (!valueOf('stdunit')) fieldOf('stdunit')?.setFieldValue(valueOf(unit))
-    if (!valueOf('stdnum')) fieldOf('stdnum')?.setFieldValue(fieldOf(quantity) && convert())
+    complete((field, value) => field?.setFieldValue(value))
     return true
   })
   row.addRowHook('beforeSave', () => {
     if (isUnitTyped) takeUnit()
+    // Some stored records have never had them.
+    if (row.isModified) complete((field, value) => field?.setFormFieldValue(value))
     return true
   })
   row.onFieldChange(({ field }) => {

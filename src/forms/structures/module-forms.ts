@@ -1,6 +1,7 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { showRefusal } from '@/ui/overlay'
 import { formTypes, type FormLayoutRequest } from '../layouts/form-layout'
 import { composeFormId, formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '../load-cached'
@@ -66,7 +67,10 @@ export class ModuleForms {
         this.collectFieldRequests(),
         this.getFieldListPath(),
       ),
-      formDefinitions().preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH),
+      // Only what the company has added lacks its fields then.
+      formDefinitions()
+        .preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH)
+        .catch(showRefusal),
     ])
   }
 

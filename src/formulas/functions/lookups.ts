@@ -27,13 +27,19 @@ function findItem(items: readonly DictionaryItem[], key: string) {
 }
 
 function columnOf(item: DictionaryItem | undefined, column: string) {
-  return plainText(item?.extra?.[column.toLowerCase()])
+  return item?.extra?.[column.toLowerCase()]
+}
+
+function toFormulaValue(value: unknown): FormulaValue {
+  if (typeof value !== 'number') return plainText(value)
+  return Number.isInteger(value) ? BigInt(value) : value
 }
 
 export const lookupFunctions = {
   GETDICTVALUE(dictionary: FormulaValue, key: FormulaValue, column: FormulaValue) {
     const [name, wanted, field] = fullTexts(dictionary, key, column) ?? []
-    return name && wanted && field ? columnOf(findItem(itemsOf(name), wanted), field) : ''
+    if (!name || !wanted || !field) return ''
+    return toFormulaValue(columnOf(findItem(itemsOf(name), wanted), field))
   },
   /** In the order of the dictionary. */
   GETMULTIDICTVALUE(
@@ -46,7 +52,8 @@ export const lookupFunctions = {
     if (!name || !wanted || !field) return ''
     const items = itemsOf(name)
     const found = new Set(wanted.split(';').map((key) => findItem(items, key)))
-    const values = items.filter((item) => found.has(item)).map((item) => columnOf(item, field))
+    const chosen = items.filter((item) => found.has(item))
+    const values = chosen.map((item) => plainText(columnOf(item, field)))
     return values.filter(Boolean).join(between)
   },
 }
