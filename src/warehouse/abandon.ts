@@ -1,46 +1,70 @@
 // What turns out to be wrong in the warehouse while it is under way is declared invalid, as a whole or in part.
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { runSentOperation } from '@/bills/actions/later-look'
+import { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction } from '@/bills/model/module'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { isLive } from '@/bills/model/standing'
+import { showConfirmDialog } from '@/ui/dialogs'
 import { isBooked } from './standing'
 
-/** The server answers 0 when it has done it. */
-const abandon = (path: string, data: JsonMap) =>
-  runOperation(async () => (await currentSession().getPostData(path, { data }))?.data === 0, {
-    waiting: translateKey('mail.processing'),
-    done: translateKey('public.operation_success'),
-  })
+/** The server answers 0 when it has done it. `look` tells later whether it has, if no answer comes. */
+const abandon = (path: string, data: JsonMap, look: () => Promise<boolean>) =>
+  runSentOperation(
+    translateKey('mail.processing'),
+    async (signal) => {
+      const answer = await currentSession().getPostData(path, { data, signal })
+      if (textOf(answer?.data) !== '0') throw new Error(translateKey('common.failed'))
+      return true
+    },
+    look,
+  )
 
 export const abandonBill: ModuleAction = {
   title: 'warehouse.document_is_invalid',
   icon: 'article',
-  async run({ id, module: { module_name, fields }, listener }) {
-    if (!(await abandon(`${module_name}/abandon`, { bill_id: id }))) return
-    const row = {
+  async run({ id, module: { module_name, fields }, session, listener }) {
+    const question = `${translateKey('warehouse.confirm_document_is_invalid')}?`
+    if ((await showConfirmDialog(question)) !== 'yes') return
+    const data = { bill_id: id }
+    const tell = (record: JsonMap) => listener.onRowsChanged([id], { rows: [record] })
+    const look = async () => {
+      const record = await session.loadData(`${module_name}/get`, { data })
+      if (!record || isLive(record)) return false
+      tell(record)
+      return true
+    }
+    if (!(await abandon(`${module_name}/abandon`, data, look))) return
+    tell({
       [fields.id]: id,
       [fields.approve_status]: '0',
       [fields.exec_status]: '0',
       status: '1',
-    }
-    listener.onRowsChanged([id], { rows: [row] })
+    })
   },
 }
 
-/** For the goods of a module; those of a bill that isn't under way yet are simply deleted. */
-export const abandonRow =
-  (moduleName: string, keyField: string): BlockKind['rowActions'] =>
-  (row, changer, bill) => {
-    const detail_id = Number(row[keyField])
-    if (detail_id <= 0 || !isBooked(bill)) return []
-    return [
-      {
-        title: translateKey('warehouse.product_obsolete'),
-        async action() {
-          if (await abandon(`${moduleName}/abandon-detail`, { detail_id })) changer.forgetRow(row)
-        },
-      },
-    ]
+/** Single goods; those of a bill that isn't under way yet are simply deleted. */
+export const abandonRow: BlockKind['rowActions'] = (row, changer, { bill, name, keyField }) => {
+  const detail_id = Number(row[keyField])
+  if (detail_id <= 0 || !isBooked(bill)) return []
+  const look = async () => {
+    const stored = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
+    await stored?.load()
+    if (stored?.table.rows.has(detail_id)) return false
+    changer.forgetRow(row)
+    return true
   }
+  return [
+    {
+      title: translateKey('warehouse.product_obsolete'),
+      confirmText: translateKey('warehouse.confirm_product_obsolete'),
+      async action() {
+        const path = `${bill.model.module.module_name}/abandon-detail`
+        if (await abandon(path, { detail_id }, look)) changer.forgetRow(row)
+      },
+    },
+  ]
+}

@@ -5,6 +5,7 @@ import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
+import { runSentOperation } from '@/bills/actions/later-look'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { BillModule, ModuleAction } from '@/bills/model/module'
@@ -13,7 +14,7 @@ import { hasUserRight } from '@/bills/rights'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { sumOf } from './places'
 
 /** Whether something of a notice is still to come or to go. */
@@ -91,18 +92,20 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
         return showErrorToast(`${translateKey('warehouse.manual_can_undo_manual_complete')}!`)
       }
       if ((await showConfirmDialog(`${translateKey(question)}?`)) !== 'yes') return
-      const isDone = await runOperation(() => step.send(id, session), {
-        waiting: translateKey('mail.processing'),
-        done: translateKey('common.success'),
-      })
-      // Without an answer it may have been done all the same.
-      const look = async () =>
-        isDone
-          ? step.result(id, session)
-          : session.loadData(`${module.module_name}/get`, { data: { bill_id: id } })
-      const news = await look().catch(debugLog)
-      if (news) listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
-      if (isDone) await goOn()
+      const tell = (news: JsonMap) =>
+        listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
+      const look = async () => {
+        const path = `${module.module_name}/get`
+        const notice = await session.loadData(path, { data: { bill_id: id } })
+        if (!notice || step.when(notice)) return false
+        tell(notice)
+        return true
+      }
+      const send = () => step.send(id, session)
+      if (!(await runSentOperation(translateKey('mail.processing'), send, look))) return
+      const follow = async () => tell(await step.result(id, session))
+      await follow().catch(debugLog)
+      await goOn()
     },
   }
 }

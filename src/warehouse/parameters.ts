@@ -1,3 +1,4 @@
+import { listMaps } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { loadCached } from '@/forms/load-cached'
@@ -15,11 +16,11 @@ export const warehouseParams = {
   notices: 630003,
 } as const
 
-/** Whether the company has switched a parameter on. What can't be asked is off. */
+/** Whether the company has switched a parameter on. What can't be asked is off; the user hears of a refusal. */
 export async function isWarehouseParamOn(paramId: number) {
   const session = currentSession()
   const load = async () => {
-    const rows = await session.loadDataList('store/parameter', { data: {} })
+    const rows = listMaps(await session.getPostDataList('store/parameter', { data: {} }))
     // A server that says nothing is asked again.
     return rows.length ? rows : undefined
   }

@@ -1,13 +1,14 @@
 // Below the goods of a bill stand the places of their warehouse which they go to, or come from.
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
+import { asExclamation, translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { BillModule, CheckResult } from '@/bills/model/module'
 import type { RecordPlace } from '@/bills/rules/edit-rules'
 import type { FieldRule } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { numbersBefore, replaceNumbers } from './replaced-numbers'
 
 /** Where goods keep their warehouse and their quantity: it depends on which way they go. */
 export interface StockSide {
@@ -31,14 +32,29 @@ export const placesBelow = (goods: BillBlock | undefined) =>
 export const placesOf = (places: BillBlock, { data }: RecordRowModel) =>
   [...places.table.rows.values()].filter((place) => places.belongsTo(place.data, data))
 
+/** How much of the goods has its place. */
+export const placedIn = (places: BillBlock, { data }: RecordRowModel) =>
+  sumOf(places.recordsOf(data), 'stocknum')
+
+/** How much lay in a place when it was put in; undefined: nobody has looked, or it is another place by now. */
+export function stockFoundIn({ isNew, data, received }: RecordRowModel) {
+  const isSamePlace = textOf(data.locationid) === textOf(received.locationid)
+  return isNew && isSamePlace ? received.storagenum : undefined
+}
+
 /** The key of the warehouse that is chosen in a field; empty for none. */
 export const warehouseKey = (value: unknown) => (Number(value) > 0 ? textOf(value) : '')
+
+/** Only the places of a warehouse are offered; without one there are none. */
+export function offerPlacesOf(warehouse: string, place: RecordRowModel) {
+  const location = place.findFormField('locationid')
+  if (location) location.filterValue = warehouse || '0'
+}
 
 /** Whatever is done to the places of goods: there are as many of these as lie in them. */
 function sumUpPlaces(places: BillBlock, goods: RecordRowModel, { quantity }: StockSide) {
   const field = goods.findFormField(quantity)
-  const sum = sumOf(places.recordsOf(goods.data), 'stocknum')
-  if (field && Number(field.value ?? 0) !== sum) field.setFormFieldValue(sum)
+  if (field) replaceNumbers([field], [placedIn(places, goods)])
 }
 
 interface PlacesKind extends Partial<BlockKind> {
@@ -47,11 +63,12 @@ interface PlacesKind extends Partial<BlockKind> {
 }
 
 export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
-  /** What of the goods has no place yet. */
-  const openQuantity = (place: RecordRowModel, { block }: RecordPlace) => {
-    const { owner } = place
-    const placed = block && owner ? sumOf(block.recordsOf(owner.data), 'stocknum') : 0
-    const open = addDecimals(Number(owner?.data[side.quantity]) || 0, -placed)
+  /** What has no place yet of the goods that were to come or to go. */
+  const openQuantity = ({ owner }: RecordRowModel, { block }: RecordPlace) => {
+    const field = owner?.findFormField(side.quantity)
+    if (!owner || !field || !block) return undefined
+    const [quantity = 0] = numbersBefore([field])
+    const open = addDecimals(quantity, -placedIn(block, owner))
     return open > 0 ? open : undefined
   }
   return {
@@ -67,7 +84,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     whyNoneAdded: (goods) =>
       warehouseKey(goods?.data[side.warehouse])
         ? undefined
-        : `${translateKey('warehouse.select_warehouse')}！`,
+        : asExclamation(translateKey('warehouse.select_warehouse')),
     afterChange: (places, goods) => sumUpPlaces(places, goods, side),
     // Two rows for the same goods in one place make no sense: only the user knows what lies in the other.
     copiedWith: { locationid: undefined, stocknum: undefined, goodsnum: undefined },
@@ -75,8 +92,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
       fields: { instorageid: { readOnly: true } },
       prepare(place, where) {
         const warehouse = warehouseKey(place.owner?.data[side.warehouse])
-        const location = place.findFormField('locationid')
-        if (location) location.filterValue = warehouse
+        offerPlacesOf(warehouse, place)
         if (!place.isNew) return
         place.findFormField('instorageid')?.setFieldValue(warehouse)
         if (place.data.stocknum !== undefined) return
@@ -104,20 +120,6 @@ export const passWarehouseOn = ({ warehouse }: StockSide): FieldRule => ({
         const own = goods.findFormField(warehouse)
         if (own && !warehouseKey(own.value)) own.setFormFieldValue(field.value)
       }
-    }
-  },
-})
-
-/** Places that could not follow lie in the former warehouse still: the user chooses the new one once more. */
-export const chooseAgainOnFailure = (run: NonNullable<FieldRule['run']>): FieldRule => ({
-  async run(change, context) {
-    const { fill } = context
-    try {
-      await run(change, context)
-    } catch (error) {
-      const name = change.field.definition.dataKey
-      if ([goingIn.warehouse, goingOut.warehouse].includes(name)) fill({ [name]: undefined })
-      throw error
     }
   },
 })

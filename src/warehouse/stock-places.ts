@@ -3,6 +3,7 @@ import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import type { BillBlock } from '@/bills/model/bill'
 import type { BillModule } from '@/bills/model/module'
 import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -10,13 +11,14 @@ import { changeRowsTogether } from '@/forms/record/row-models'
 import { isWarehouseParamOn, warehouseParams } from './parameters'
 import {
   checkLocationQuantities,
-  chooseAgainOnFailure,
   goingOut,
+  placedIn,
   placesBelow,
   placesOf,
-  sumOf,
+  stockFoundIn,
   warehouseKey,
 } from './places'
+import { numbersBefore, replaceNumbers } from './replaced-numbers'
 
 /** Spreads a quantity over places in their order, each as far as it goes: how much every one of them gives. */
 export function spread(quantity: number, limits: readonly number[]) {
@@ -26,6 +28,45 @@ export function spread(quantity: number, limits: readonly number[]) {
     open = addDecimals(open, -taken)
     return taken
   })
+}
+
+interface TakenPlace {
+  /** How much was to come from there so far. */
+  readonly chosen: number
+  readonly limit: number
+}
+
+/** How much comes from each place when the quantity changes: only the difference, first where some is taken already. */
+export function settleDifference(quantity: number, places: readonly TakenPlace[]) {
+  const kept = spread(
+    quantity,
+    places.map(({ chosen }) => chosen),
+  )
+  const roomIn = (isUsed: boolean) =>
+    places.map(({ chosen, limit }) => (chosen > 0 === isUsed ? addDecimals(limit, -chosen) : 0))
+  const open = kept.reduce((rest, taken) => addDecimals(rest, -taken), quantity)
+  const more = spread(open, [...roomIn(true), ...roomIn(false)])
+  return kept.map((taken, index) =>
+    [more[index] ?? 0, more[index + kept.length] ?? 0].reduce(addDecimals, taken),
+  )
+}
+
+/** A place that goods come from, and how much there is for them. */
+interface Source {
+  readonly place: RecordRowModel
+  readonly limit: number
+}
+
+/** Lets the places give as much as goes. What was chosen there stays as far as it can. */
+export function takeFromPlaces(sources: readonly Source[], quantity: number) {
+  const taken = sources.flatMap(({ place, limit }) => {
+    const field = place.findFormField('stocknum')
+    return field ? [{ field, limit }] : []
+  })
+  const fields = taken.map(({ field }) => field)
+  const chosen = numbersBefore(fields)
+  const places = taken.map(({ limit }, index) => ({ limit, chosen: chosen[index] ?? 0 }))
+  replaceNumbers(fields, settleDifference(quantity, places))
 }
 
 /** How much of the goods lies in each place of a warehouse right now. */
@@ -47,69 +88,93 @@ const loadStock = (
     signal,
   })
 
+const quantityOf = ({ data }: RecordRowModel) => Number(data[goingOut.quantity]) || 0
+
+/** Goods whose places are still those of their former warehouse. */
+const strayed = new WeakSet<RecordRowModel>()
+
 /**
  * The places of goods follow from their warehouse and their quantity. One rule for both fields: of two quick changes only
  * the last one counts. `otherwise`: what follows where the warehouses have no places. `path`: who knows the stock.
  */
-export const takeFromStock = (path: string, otherwise: FieldRule) =>
-  chooseAgainOnFailure(async (change, context) => {
-    const { row, block, signal } = context
+export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => ({
+  async run(change, context) {
+    const { row, block, isImported, fill } = context
     const isOtherWarehouse = change.field.definition.dataKey === goingOut.warehouse
+    // What has come with its places stays there.
+    const isPlaced = isImported && !!placesBelow(block)?.recordsOf(row.data).length
+    if (isOtherWarehouse && !isPlaced) strayed.add(row)
+    else if (isOtherWarehouse) strayed.delete(row)
     if (!(await isWarehouseParamOn(warehouseParams.places))) {
       if (isOtherWarehouse) await otherwise.run?.(change, context)
       return
     }
-    const places = placesBelow(block)
-    if (!places) return
-    // Those that nobody has looked at yet are stored all the same.
-    await places.load()
-    if (signal.aborted) return
-    const known = placesOf(places, row)
-    const quantity = Number(row.data[goingOut.quantity]) || 0
-    if (isOtherWarehouse) places.removeRecords(...known.map(({ recordId }) => recordId))
-    else if (
-      sumOf(
-        known.map(({ data }) => data),
-        'stocknum',
-      ) === quantity
-    )
-      return
-    await queryStockAmount(path, context)
-  })
+    try {
+      await followStock(path, context)
+    } catch (error) {
+      // The user chooses the warehouse once more.
+      if (strayed.has(row)) fill({ [goingOut.warehouse]: undefined })
+      throw error
+    }
+  },
+})
 
-async function queryStockAmount(path: string, { row, block, bill, signal }: RuleContext) {
+async function followStock(path: string, { row, block, bill, signal }: RuleContext) {
   const places = placesBelow(block)
-  if (!places || !warehouseKey(row.data[goingOut.warehouse])) return
-  const stock = await loadStock(bill.session, path, row, signal)
-  if (signal.aborted) return
-  const taken = spread(
-    Number(row.data[goingOut.quantity]) || 0,
-    stock.map(({ amount }) => Number(amount) || 0),
-  )
-  const toPlace = ({ locationid, amount, stdunit }: JsonMap, index: number) => ({
-    locationid,
-    stocknum: taken[index],
-    goodsnum: taken[index],
-    storagenum: Number(amount) || 0,
-    storagestdunit: stdunit,
-  })
-  changeRowsTogether(() => {
+  // Those that nobody has looked at yet are stored all the same.
+  await places?.load()
+  if (!places || signal.aborted) return
+  const quantity = quantityOf(row)
+  if (strayed.has(row)) {
     places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
-    for (const place of stock.map(toPlace)) places.addRecord(place, row)
-  })
+  } else if (placedIn(places, row) === quantity) return
+  if (warehouseKey(row.data[goingOut.warehouse])) {
+    const stock = await loadStock(bill.session, path, row, signal)
+    if (signal.aborted) return
+    changeRowsTogether(() => takeFromPlaces(findSources(places, row, stock), quantity))
+  }
+  strayed.delete(row)
 }
 
-/** Before a save: the places add up, and none gives more than has just been found there. */
+/** The places of the goods, and if these don't have enough all others where such goods lie. */
+function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly JsonMap[]) {
+  const others = [...stock]
+  const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
+  const known = placesOf(places, goods).map((place): Source => {
+    const isHere = ({ locationid }: JsonMap) => textOf(locationid) === textOf(place.data.locationid)
+    const index = others.findIndex(isHere)
+    const [entry] = index < 0 ? [] : others.splice(index, 1)
+    return { place, limit: amountIn(entry) }
+  })
+  const room = known.reduce((sum, { limit }) => addDecimals(sum, limit), 0)
+  if (known.length && room >= quantityOf(goods)) return known
+  const added = others.flatMap((entry) => {
+    const limit = amountIn(entry)
+    const values = {
+      instorageid: Number(goods.data[goingOut.warehouse]),
+      locationid: entry.locationid,
+      stocknum: 0,
+      goodsnum: 0,
+      unitrate: 1,
+      storagenum: limit,
+      storagestdunit: entry.stdunit,
+    }
+    const place = places.addRecord(values, goods)
+    return place ? [{ place, limit }] : []
+  })
+  return [...known, ...added]
+}
+
+/** Before a save: the places add up, and none gives more than was found in that very place. */
 export const checkTaken: BillModule['checkBeforeSave'] = async (bill) => {
   const checked = (await checkLocationQuantities(goingOut)?.(bill)) ?? true
   if (checked !== true) return checked
   for (const goods of bill.blocks) {
     const places = placesBelow(goods)
     for (const place of places?.table.rows.values() ?? []) {
-      const { storagenum, stocknum } = place.data
       const field = place.findFormField('stocknum')
-      if (!field || !place.isNew || storagenum === undefined) continue
-      if (Number(stocknum) <= Number(storagenum)) continue
+      const stock = stockFoundIn(place)
+      if (!field || stock === undefined || Number(field.value) <= Number(stock)) continue
       const code = textOf(places?.ownerOf(place)?.data.goodscode)
       const message = `${code} ${translateKey('warehouse.more_than_stock')}`.trim()
       return { block: places, field, message }

@@ -3,7 +3,6 @@ import { refusal } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
-import { isLive } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { readSystemOption } from '@/dict/system-options'
@@ -34,7 +33,7 @@ class InboundNoticeRows extends NoticeRows {
   }
 
   protected override async sendRemoval(row: JsonMap) {
-    if (isLive(row)) await this.checkInNoticeDeletable(this.idOf(row))
+    await this.checkInNoticeDeletable(this.idOf(row))
     return super.sendRemoval(row)
   }
 

@@ -96,7 +96,8 @@ test('what a purchase brings is put into places before it counts as received', a
   const bought = Number(first.data.num)
   await fillPlace(opened, first, { stocknum: bought - 4 }, placesOf(places, first)[0])
   expect(first.data).toMatchObject({ num: bought - 4, stdnum: bought - 4 })
-  await fillPlace(opened, first, { locationid: '102', stocknum: 4 })
+  // The next place takes what was still to come.
+  await fillPlace(opened, first, { locationid: '102' })
   expect(first.data.num).toBe(bought)
 
   // The answer gets lost: nothing comes in twice.

@@ -42,6 +42,7 @@ export default defineModule({
     ['aotFinish', 632110],
   ],
   numbers: { rule: 632101 },
+  hasCopies: false,
   hasPictures: false,
   followOns: [
     putAway('warehouse.goods_in_stock', 631502),

@@ -10,10 +10,11 @@ import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import { QueryScheme } from '@/bills/search/query-scheme'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { placesBelow, placesOf } from '@/warehouse/places'
-import { spread } from '@/warehouse/stock-places'
+import { settleDifference, spread } from '@/warehouse/stock-places'
 import {
   outboundNotice as noticeData,
   saleOutbound,
@@ -21,16 +22,19 @@ import {
 import { movement as movementData } from '../../../sample-server/data/modules/movement.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import movement from './movement'
-import { ContractChoicePage } from './movement/contract-choice'
+import { chooseContract, ContractChoicePage } from './movement/contract-choice'
 import { ContractChoiceRouteArgs } from './movement/route-args'
 import outboundNotice from './outbound-notice'
 import { outboundBills } from './outbound'
 
-vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+vi.mock('@/ui/dialogs', () => ({
+  showConfirmDialog: vi.fn(async () => 'yes'),
+  showBottomSheetPanel: vi.fn(),
+}))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
-vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 beforeEach(() => void (overlay.snackBar = ''))
 const { stock } = server.store
 
@@ -60,13 +64,13 @@ const enter = (row: RecordRowModel | undefined, values: Record<string, unknown>)
   }
 }
 
-async function openWithGoods(quantity: number) {
+async function openWithGoods(quantity: number, warehouse = `${article?.warehouseId}`) {
   const { page, goods } = await open(outboundBills.other)
   const row = goods.addRecord({ goodscode, specno, goodsunit: 'PCS', price: 1 })
   const places = placesBelow(goods)
   if (!row || !places) throw new Error('no row')
   await page.edited.prepareRow(goods, row)
-  enter(row, { goodsnum: quantity, outstorageid: `${article?.warehouseId}` })
+  enter(row, { goodsnum: quantity, outstorageid: warehouse })
   const taken = () => placesOf(places, row).map(({ data }) => Number(data.stocknum))
   return { page, row, places, taken }
 }
@@ -80,6 +84,80 @@ test.each([
   [0.3, [0.1, 0.5], [0.1, 0.2]],
 ])('%d of what lies in places with %j is taken as %j', (quantity, limits, taken) => {
   expect(spread(quantity, limits)).toEqual(taken)
+})
+
+test.each([
+  ['more comes first from where some is taken', 12, [0, 10], [50, 11], [1, 11]],
+  ['less is given back', 4, [3, 7], [50, 50], [3, 1]],
+  ['what was chosen stays, also where the stock has become smaller', 11, [10, 0], [2, 50], [10, 1]],
+])('a new quantity changes as little as it can: %s', (_case, quantity, chosen, limits, taken) => {
+  const places = chosen.map((number, index) => ({ chosen: number, limit: limits[index] ?? 0 }))
+  expect(settleDifference(quantity, places)).toEqual(taken)
+})
+
+/** The article lies in two places of the first warehouse. */
+const layOut = (path: string, amounts: readonly number[]) => {
+  const result = amounts.map((amount, index) => ({
+    amount,
+    locationid: 101 + index,
+    instorageid: 1,
+  }))
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+}
+
+test('the chosen places stay when somebody corrects the quantity', async () => {
+  layOut('otherOutstore/storage', [100, 100])
+  const { page, row, places, taken } = await openWithGoods(50, '1')
+  await row.settle()
+  expect(taken()).toEqual([50, 0])
+  const [first, second] = placesOf(places, row)
+  enter(first, { stocknum: 10 })
+  enter(second, { stocknum: 40 })
+  // Each keystroke counts, and none of them for good.
+  const quantity = row.findFormField('goodsnum')
+  for (const text of ['5', '', '506', '50']) {
+    quantity?.enterText(text)
+    await row.settle()
+  }
+  expect(taken()).toEqual([10, 40])
+  quantity?.enterText('51')
+  await row.settle()
+  expect(taken()).toEqual([11, 40])
+
+  // Nobody has looked how much lies in a place that is put in by hand.
+  places.removeRecords(second?.recordId ?? 0)
+  const added = places.addRecord({}, row)
+  if (!added) throw new Error('no place')
+  await page.edited.prepareRow(places, added)
+  enter(added, { locationid: '102', stocknum: 40, storagenum: 0 })
+  expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toBe(true)
+  enter(first, { stocknum: 101 })
+  enter(row, { goodsnum: 141 })
+  expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toMatchObject({
+    message: `${textOf(goodscode)} warehouse.more_than_stock`,
+  })
+  server.disturb('otherOutstore/storage')
+})
+
+test('goods leave the places of their former warehouse, however quickly the user goes on', async () => {
+  const bill = server.store
+    .recordsOf(saleOutbound)
+    .all.find(({ status, approvestatus }) => status === '0' && approvestatus === '0')
+  const { goods } = await open(outboundBills.sale, undefined, Number(bill?.id))
+  const [row] = goods.table.rows.values()
+  const places = placesBelow(goods)
+  if (!row || !places) throw new Error('no goods')
+  const release = server.hold('saleOutstore/location')
+  layOut('store/amount', [1e6])
+  enter(row, { outstorageid: Number(row.data.outstorageid) === 1 ? '2' : '1' })
+  enter(row, { goodsnum: row.data.goodsnum })
+  release()
+  await row.settle()
+  server.disturb('store/amount')
+  const { outstorageid, goodsnum } = row.data
+  expect(places.recordsOf(row.data)).toMatchObject([
+    { locationid: '101', instorageid: outstorageid, stocknum: goodsnum, goodsnum, unitrate: 1 },
+  ])
 })
 
 test('goods that go out are taken from where they lie, once for each choice of a warehouse', async () => {
@@ -242,6 +320,11 @@ test('goods that are moved come from their places, as far as these allow it', as
   enter(row, { num: 7 })
   await row.runBeforeSaveHooks()
   expect(moved().reduce((sum, quantity) => sum + quantity, 0)).toBe(7)
+  // They have come by themselves, and the user can change them all the same.
+  const [place] = placesOf(details, row)
+  if (!place) throw new Error('no place')
+  await page.edited.prepareRow(details, place)
+  expect(place.findFormField('stocknum')?.is_readonly).toBe(false)
   for (const other of goods.table.rows.values()) enter(other, { newstorageid: '3' })
   await page.save()
   expect(told()).toEqual(['', 'common.save_success'])
@@ -273,8 +356,34 @@ test('goods go to another contract that has sold them, and a movement can be dec
   const [contract] = choice.list.rows
   expect(Number(contract?.leftnum)).toBeGreaterThan(0)
 
+  // Without a contract as many can go as before.
+  const { allownum } = row.data
+  enter(row, { newcontracttype: '0' })
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(scheme)
+  openPage.mockResolvedValueOnce({ contractid: 1, leftnum: 3 })
+  await chooseContract(row)
+  expect(row.data.allownum).toBe(3)
+  enter(row, { newcontracttype: '2' })
+  expect(row.data.allownum).toBe(allownum)
+
+  const status = () => records.find(Number(running.id))?.status
   const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
-  void buildModuleActions(movement, running, listener)[0]?.action?.()
-  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalled())
-  expect(records.find(Number(running.id))?.status).toBe('1')
+  const abandon = () => buildModuleActions(movement, running, listener)[0]?.action?.()
+  server.disturb('transfer/abandon', { body: JSON.stringify({ err_code: 0, result: { data: 1 } }) })
+  abandon()
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('common.failed'))
+  expect(listener.onRowsChanged).not.toHaveBeenCalled()
+
+  // Without an answer the movement itself tells what has become of it.
+  server.disturb('transfer/abandon', { loseAnswer: true })
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  abandon()
+  expect(await vi.mocked(showConfirmDialog).mock.results.at(-1)?.value).toBe('no')
+  expect(status()).not.toBe('1')
+  abandon()
+  await vi.waitFor(() => expect(overlay.content?.text).toContain('common.may_be_done'))
+  expect(status()).toBe('1')
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledOnce(), 5000)
+  expect(listener.onRowsChanged.mock.lastCall?.[1]).toMatchObject({ rows: [{ status: '1' }] })
+  server.disturb('transfer/abandon')
 })

@@ -225,7 +225,11 @@ export const outboundBills = {
     goodsPresets: { ...ofHead, ...withoutContract },
     goods: {
       scans: allScans(
-        scanProductCodeIntoSection({ path: 'product/code', importKind: 633401 }),
+        scanProductCodeIntoSection({
+          path: 'product/code',
+          importKind: 633401,
+          taken: 'lotno skuno',
+        }),
         scanCodeImportStock(633403),
       ),
     },

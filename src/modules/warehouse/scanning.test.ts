@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { JsonMap } from '@/core/json'
+import { listMaps, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import type { BillModule } from '@/bills/model/module'
@@ -178,7 +178,93 @@ test('products are scanned into what follows from no other bill', async () => {
     fieldOf(scan.form, 'quantity').enterText('12')
     for (const place of scan.places) fieldOf(place, 'quantity').enterText('12')
     expect(await scan.runScanImport()).toBe(true)
-    expect(goods.recordsOf()).toMatchObject([{ specno: product?.specno, [quantity]: 12 }])
+    expect(goods.recordsOf()).toMatchObject([
+      { specno: product?.specno, [quantity]: 12, stdnum: 12 },
+    ])
+  }
+})
+
+test('more of the same article adds up in the next sheet, too, and what was typed is replaced with a warning', async () => {
+  const { goods, page, scan } = await startScanning(inspection)
+  const [product] = await currentSession().loadDataList('storage/batch-get', {
+    data: { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 },
+  })
+  const put = async (sheet: ScanImport, quantity: string) => {
+    vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(product))
+    await sheet.scanImportBarcode()
+    const told = [sheet.booked, sheet.replacesBooked]
+    fieldOf(sheet.form, 'quantity').enterText(quantity)
+    // Nobody is asked for a warehouse: the goods are only looked at.
+    expect(await sheet.runScanImport()).toBe(true)
+    return [...told, goods.recordsOf()[0]?.goodsnum]
+  }
+  expect(fieldOf(scan.form, 'storageid').is_visible).toBe(false)
+  expect(await put(scan, '10')).toEqual([0, true, 10])
+  const way = await findWay({ page, goods, saved: [], places: undefined })
+  const next = new ScanImport(page.edited, goods, way)
+  await next.start()
+  expect(await put(next, '7')).toEqual([10, false, 17])
+
+  const [{ recguid: _guid, ...typed } = {}] = goods.recordsOf()
+  goods.removeRecords(...goods.table.rows.keys())
+  goods.addRecord({ ...typed, goodsnum: 40 })
+  expect(await put(next, '3')).toEqual([40, true, 3])
+})
+
+test('goods that are scanned out keep their warehouse and places without another look at the stock', async () => {
+  const { bill: notice, rows } = findBill(outboundNotice)
+  const { goods, places, scan, read } = await startScanning(outboundBills.sale)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  const warehouse = fieldOf(scan.form, 'storageid').value
+  server.disturb('store/amount', { status: 500 })
+  expect(await scan.runScanImport()).toBe(true)
+  server.disturb('store/amount')
+  const [row] = goods.recordsOf()
+  expect(row?.outstorageid).toBe(warehouse)
+  expect(sumOf(places?.recordsOf(row) ?? [], 'stocknum')).toBe(rows[0]?.goodsnum)
+})
+
+/** The article lies in two places: the user takes the second. */
+async function scanFromSecondPlace(module: BillModule, path: string) {
+  const [stored] = server.store.stock.entries
+  const value = codeOf(stored?.row)
+  const data = { value, module_id: module.module_id }
+  const [article] = listMaps((await currentSession().loadData(path, { data }))?.data)
+  const { goods, page } = await openBill(module)
+  const found = [101, 102].map((locationid) => ({
+    ...article,
+    instorageid: 1,
+    locationid,
+    lotno: `L${locationid}`,
+  }))
+  const answer = (result: unknown) => ({ body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb(path, answer({ data: found, select_fields: [] }))
+  server.disturb('otherOutstore/storage', answer(found.map((row) => ({ ...row, amount: 50 }))))
+  vi.mocked(scanCodeText).mockResolvedValueOnce(value)
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(1)
+  const opened = vi.spyOn(page.edited, 'openRow').mockResolvedValue(undefined)
+  goods.kind.scans?.(page.edited, goods)[0]?.action?.()
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled())
+  const [row] = goods.table.rows.values()
+  await row?.settle()
+  return { goods, row }
+}
+
+test('an article leaves the place that the user has chosen', async () => {
+  const moved = await scanFromSecondPlace(movement, 'transfer/code')
+  const asked = server.requests.findLast(({ path }) => path === 'transfer/storage-detail')
+  expect(asked?.body).toMatchObject({ location_id: 102, lot_no: 'L102', instorage_id: 1 })
+  expect(moved.row?.data.lotno).toBe('L102')
+
+  const { goods, row } = await scanFromSecondPlace(outboundBills.other, 'product/code')
+  fieldOf(row, 'goodsnum').enterText('4')
+  await row?.settle()
+  expect(placesBelow(goods)?.recordsOf(row?.data)).toMatchObject([
+    { locationid: '102', stocknum: 4 },
+  ])
+  for (const path of ['transfer/code', 'product/code', 'otherOutstore/storage']) {
+    server.disturb(path)
   }
 })
 

@@ -1,14 +1,23 @@
 import { expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
+import { onServerMessage } from '@/core/requests'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
+import {
+  BillEditRouteArgs,
+  BillViewRouteArgs,
+  ProductSelectRouteArgs,
+} from '@/bills/model/route-args'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { BillViewPage } from '@/bills/view/bill-view-page'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
+import { pages } from '@/ui/page-stack/pages'
+import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { ProductSelectPage } from '../product/product-select-page'
 import counting from './counting'
 import copies from './counting/copies'
 import { CountingCopyPage } from './counting/counting-copy-page'
@@ -71,6 +80,49 @@ test('the stock is found by many conditions, or by what a label says', async () 
   await expect(conditions.buildStockQueryRequest('scanned')).rejects.toThrow('4711')
 })
 
+test('products are found in the stock, too, that a search has added to the choice', async () => {
+  const choice = new ProductSelectPage(new ProductSelectRouteArgs(0, false))
+  const dictionary = (await dictionaryCache().loadDictionary('DictInputProduct')) ?? never()
+  const found = await dictionaryCache().fetchDictionaryPage(dictionary, { search: 'K100' })
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(found.slice(0, 2))
+  await choice.searchProducts()
+
+  const conditions = new StockConditions(currentSession())
+  await conditions.load()
+  vi.spyOn(pages, 'push').mockResolvedValueOnce(choice.selection.chosenItems)
+  await conditions.schemeOf('advanced').row.findFormField('goods_code_list')?.openPicker?.()
+  expect(await conditions.buildStockQueryRequest('advanced')).toMatchObject({
+    goods_code_list: 'K1001,K1002',
+    specno_list: 'K1001-1,K1002-1',
+  })
+})
+
+test('a place is found, too, where only the server searches the places', async () => {
+  const conditions = new StockConditions(currentSession())
+  await conditions.load()
+  const places = (await dictionaryCache().loadDictionary('Dict_Location')) ?? never()
+  Object.assign(places, { usesSystemNumbers: true })
+  const result = [{ id: 218, name: 'C-06', [places.filter_field.toLowerCase()]: 2 }]
+  server.disturb('dictionary/fetch-data', { body: JSON.stringify({ err_code: 0, result }) })
+  conditions.schemeOf('scanned').row.findFormField('location_id')?.enterText('C-06')
+  const query = await conditions.buildStockQueryRequest('scanned')
+  expect(query).toMatchObject({ storage_id: '2', location_id: '218' })
+  expect(lastBody('dictionary/fetch-data')).toMatchObject({ filter: 'C-06' })
+  server.disturb('dictionary/fetch-data')
+  Object.assign(places, { usesSystemNumbers: false })
+})
+
+test('a refusal to tell what the warehouse uses is shown', async () => {
+  const show = vi.fn()
+  onServerMessage(show)
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { body: JSON.stringify({ err_code: 7, err_msg: 'locked' }) })
+  expect(await isWarehouseParamOn(warehouseParams.places)).toBe(false)
+  expect(show).toHaveBeenCalledExactlyOnceWith('locked')
+  server.disturb('store/parameter')
+  expect(await isWarehouseParamOn(warehouseParams.places)).toBe(true)
+})
+
 test('an article tells which bills have changed its stock', async () => {
   const list = new (stock.listPage ?? never())(stock)
   await list.start()
@@ -91,6 +143,21 @@ test('an article tells which bills have changed its stock', async () => {
   const open = vi.spyOn(handler, 'openRecord').mockResolvedValue()
   await movements?.kind.openRecord?.(newest)
   expect(open).toHaveBeenCalledExactlyOnceWith(newest.billid)
+})
+
+test.each([
+  ['the goods wait for an approval', { result: { type: 2 } }, 'warehouse.un_audit_warehouse'],
+  ['the server does not say what it has done', { result: {} }, 'common.failed'],
+  ['the answer gets lost', undefined, 'common.may_be_done'],
+])('the user hears when the stock may not have been copied: %s', async (_, answer, text) => {
+  const page = new CountingCopyPage()
+  await page.start()
+  page.scheme.row.findFormField('all_storage')?.enterValue(true)
+  const body = JSON.stringify({ err_code: 0, ...answer })
+  server.disturb('check/copy', answer ? { body } : { loseAnswer: true })
+  await page.runCountingCopy()
+  server.disturb('check/copy')
+  expect(overlay.content?.text).toContain(text)
 })
 
 test('a copy of the stock becomes a stocktake', async () => {
@@ -126,6 +193,12 @@ test('a copy of the stock becomes a stocktake', async () => {
 
   expect(await list.rows.removeRow(copy)).toBe(true)
   expect(list.rows.has(Number(copy.checkid))).toBe(false)
+  // One whose deletion nobody has confirmed is looked for.
+  const [other = {}] = list.rows.list.rows
+  server.disturb('check/delete-copy', { loseAnswer: true })
+  await list.rows.removeRow(other)
+  expect(overlay.content?.text).toContain('common.may_be_done')
+  await vi.waitFor(() => expect(list.rows.has(Number(other.checkid))).toBe(false))
 })
 
 function never(): never {

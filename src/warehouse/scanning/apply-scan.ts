@@ -5,15 +5,16 @@ import type { EditedBill } from '@/bills/edit/edited-bill'
 import type { BillBlock } from '@/bills/model/bill'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
-import { placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
+import { placesBelow, placesOf, stockFoundIn, sumOf, warehouseKey, type StockSide } from '../places'
 import type { ScanLookupResult } from './look-up'
 
 /** How many of the scanned goods go to a place, or come from there. */
 interface TakenPlace {
   readonly place: number
   readonly quantity: number
-  readonly stock?: number
-  readonly unit?: string
+  /** Missing where nobody knows. */
+  readonly stock: unknown
+  readonly unit: string
 }
 
 interface ScannedQuantity {
@@ -29,9 +30,10 @@ interface Booking {
   side: StockSide
   /** What the goods say of themselves besides. */
   values?: JsonMap | undefined
-  /** The rows that have come in by scanning: more of the same adds up there. */
-  scanned: Set<RecordRowModel>
 }
+
+/** The rows that have come in by scanning, as long as their bill is open: more of the same adds up there. */
+const scanned = new WeakSet<RecordRowModel>()
 
 /** The rows of a bill that have come from the scanned goods. */
 export const findBooked = (block: BillBlock, { sourceGuid }: ScanLookupResult) =>
@@ -39,9 +41,11 @@ export const findBooked = (block: BillBlock, { sourceGuid }: ScanLookupResult) =
     ({ data }) => !!sourceGuid && textOf(data.sourceguid) === sourceGuid,
   )
 
+export const isScanned = (row: RecordRowModel) => scanned.has(row)
+
 /** Puts scanned goods into a bill, or more of them where it has them already. Answers their row. */
 export async function applyScannedQuantity(
-  { edited, block, side, values, scanned }: Booking,
+  { edited, block, side, values }: Booking,
   found: ScanLookupResult,
   { warehouse, quantity, places: taken }: ScannedQuantity,
 ): Promise<RecordRowModel | undefined> {
@@ -51,37 +55,55 @@ export async function applyScannedQuantity(
   const isHere = ({ data }: RecordRowModel) =>
     [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
   const known = findBooked(block, found).find(isHere)
-  const before = known && places ? placesOf(places, known).map(({ data }) => data) : []
-  const row = known ?? (await importGoods(edited, block, found, scanned.size > 0))
+  const before = known && places ? placesOf(places, known) : []
+  const row = known ?? (await importGoods(edited, block, found))
   if (!row) return undefined
   await edited.prepareRow(block, row)
   await row.settle()
 
-  const filled = joinPlaces(before, taken, warehouse)
+  const filled = taken.length ? joinPlaces(before, taken, warehouse) : []
   const total = taken.length
     ? sumOf(filled, 'stocknum')
-    : addDecimals(quantity, scanned.has(row) ? Number(row.data[side.quantity]) || 0 : 0)
+    : addDecimals(quantity, isScanned(row) ? Number(row.data[side.quantity]) || 0 : 0)
   scanned.add(row)
-  write(row, { ...values, unitrate: 1, [side.warehouse]: warehouse, [side.quantity]: total })
-  // Where goods lie may follow from their warehouse: what was scanned counts.
+  putGoods({ edited, block, row, side }, warehouse, filled)
+  write(row, { ...values, unitrate: 1, [side.quantity]: total })
   await row.settle()
-  if (!places || !taken.length) return row
-  changeRowsTogether(() => {
-    places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
-    for (const place of filled) places.addRecord(place, row)
-  })
   return row
+}
+
+export interface PlacedGoods {
+  edited: EditedBill
+  block: BillBlock
+  row: RecordRowModel
+  side: StockSide
+}
+
+/** Says where goods are. What was scanned counts: other places don't follow from the warehouse. */
+export function putGoods(
+  { edited, block, row, side }: PlacedGoods,
+  warehouse: string,
+  filled: readonly JsonMap[],
+) {
+  const places = placesBelow(block)
+  if (places && filled.length) {
+    changeRowsTogether(() => {
+      places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
+      for (const place of filled) places.addRecord(place, row)
+    })
+  }
+  edited.rules?.takeUpImport(() => row.findFormField(side.warehouse)?.setFormFieldValue(warehouse))
 }
 
 async function importGoods(
   edited: EditedBill,
   block: BillBlock,
   { importKind, source, sourceGuid }: ScanLookupResult,
-  keepsHead: boolean,
 ) {
   const { imports } = edited
   if ('product' in source)
     return importProduct(edited, block, sourceGuid, source.product, importKind)
+  const keepsHead = [...block.table.rows.values()].some(isScanned)
   const result = await imports.importRecords(importKind, { ...source, keepsHead })
   if (result?.missing !== 0) throw missingEntries(result?.missing)
   return result.records.find(({ table, isAdded }) => table === block && isAdded)?.row
@@ -123,13 +145,19 @@ function write(row: RecordRowModel, values: JsonMap) {
 }
 
 /** Each place once, with what it had before and what comes to it now. */
-function joinPlaces(before: readonly JsonMap[], taken: readonly TakenPlace[], warehouse: string) {
+function joinPlaces(
+  before: readonly RecordRowModel[],
+  taken: readonly TakenPlace[],
+  warehouse: string,
+) {
   const joined = new Map<number, JsonMap>()
   const add = (place: number, quantity: number, values: JsonMap) => {
     const sum = addDecimals(Number(joined.get(place)?.stocknum ?? 0), quantity)
     joined.set(place, { ...joined.get(place), ...values, stocknum: sum, goodsnum: sum })
   }
-  for (const { locationid, stocknum, storagenum, storagestdunit } of before) {
+  for (const place of before) {
+    const { locationid, stocknum, storagestdunit } = place.data
+    const storagenum = stockFoundIn(place)
     add(Number(locationid), Number(stocknum) || 0, { locationid, storagenum, storagestdunit })
   }
   for (const { place, quantity, stock, unit } of taken) {

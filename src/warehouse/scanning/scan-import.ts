@@ -1,7 +1,7 @@
 import { markRaw } from 'vue'
 import { addDecimals, formatNumberText } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import type { EditedBill } from '@/bills/edit/edited-bill'
 import type { BillBlock } from '@/bills/model/bill'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -16,9 +16,9 @@ import { showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { isWarehouseParamOn, warehouseParams } from '../parameters'
-import { goingIn, placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
+import { goingIn, placedIn, placesBelow, warehouseKey, type StockSide } from '../places'
 import { spread } from '../stock-places'
-import { applyScannedQuantity, findBooked } from './apply-scan'
+import { applyScannedQuantity, findBooked, isScanned } from './apply-scan'
 import {
   lookUpScannedCode,
   findProduct,
@@ -67,7 +67,6 @@ export class ScanImport extends Page {
   hasPlaces = false
   last: Imported | undefined
   count = 0
-  private readonly scanned = markRaw(new Set<RecordRowModel>())
   private isBusy = false
 
   constructor(
@@ -100,6 +99,12 @@ export class ScanImport extends Page {
     return this.booked ? 'warehouse.scan_next' : 'warehouse.import_and_scan'
   }
 
+  /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
+  get replacesBooked() {
+    const { found, block, hasPlaces } = this
+    return !hasPlaces && !!found && !findBooked(block, found).some(isScanned)
+  }
+
   async goOn() {
     if (this.isFromBill && !this.bill) return this.scanDocumentNumber()
     // What is there already is put in once more only by those who say so.
@@ -113,6 +118,8 @@ export class ScanImport extends Page {
       loadStorageFilter(this.fieldOf(warehouseField)),
     ])
     this.hasPlaces = hasPlaces && !!placesBelow(this.block)
+    const warehouse = this.fieldOf(warehouseField)
+    if (warehouse) warehouse.is_visible = this.hasWarehouse
     this.resetForNextCode()
   }
 
@@ -147,26 +154,37 @@ export class ScanImport extends Page {
     this.fieldOf(warehouseField)?.setFormFieldValue(this.likelyWarehouse(found))
   }
 
-  addSlotRow({ warehouse, place, stock, unit }: Partial<StockLocationRow> = {}, quantity?: number) {
+  addSlotRow({ warehouse, place }: Partial<StockLocationRow> = {}, quantity?: number) {
     const owner = warehouse ?? this.warehouse
     if (!owner) return showInfoToast(translateKey('public.please_select_warehouse'))
     const row = makeForm({
       [placeField]: ['warehouse.cargo_space', { data_type: 1, dict_name: 'Dict_Location' }],
       [quantityField]: ['public.number_slots', quantityType],
-      ...(!this.isComing && {
-        [stockField]: ['public.inventory_quantity', { data_type: 1, is_readonly: true }],
-      }),
+      [stockField]: ['public.inventory_quantity', { ...quantityType, is_readonly: true }],
     })
+    const shownStock = row.findFormField(stockField)
+    if (shownStock) shownStock.is_visible = !this.isComing
     const location = row.findFormField(placeField)
     if (location) location.filterValue = owner
     location?.setFieldValue(place ? `${place}` : this.firstPlaceOf(owner))
     row.findFormField(quantityField)?.setFieldValue(quantity)
-    row.findFormField(stockField)?.setFieldValue(formatNumberText(stock ?? 0))
-    row.data.unit = unit
+    this.showStock(row, owner)
     row.onFieldChange(({ field }) => {
+      if (field === location) this.showStock(row, owner)
       if (field === row.findFormField(quantityField)) this.sumSlotQuantities()
     })
     this.places.push(row)
+  }
+
+  /** How much lies in the place of a row, as far as the found goods tell. */
+  private showStock(row: RecordRowModel, warehouse: string) {
+    const key = textOf(row.data[placeField])
+    const here = this.found?.places.filter(
+      (other) => other.warehouse === warehouse && `${other.place}` === key,
+    )
+    const stock = here?.length ? here.map((place) => place.stock).reduce(addDecimals) : undefined
+    row.findFormField(stockField)?.setFieldValue(stock)
+    row.data.unit = here?.[0]?.unit
   }
 
   removeSlotRow(row: RecordRowModel) {
@@ -200,11 +218,11 @@ export class ScanImport extends Page {
   }
 
   private async book(found: ScanLookupResult) {
-    const { edited, block, warehouse, scanned, hasPlaces } = this
+    const { edited, block, warehouse, hasPlaces } = this
     const { side, values } = this.way
     const places = hasPlaces ? this.places.map(readPlace) : []
     const quantity = Number(this.fieldOf(quantityField)?.value)
-    const row = await applyScannedQuantity({ edited, block, side, values, scanned }, found, {
+    const row = await applyScannedQuantity({ edited, block, side, values }, found, {
       warehouse,
       quantity,
       places,
@@ -226,9 +244,11 @@ export class ScanImport extends Page {
     if (!field?.text) return translateKey('public.input_cannot_empty')
     const quantity = Number(field.value)
     if (field.message || !(quantity > 0)) return translateKey('public.wrong_input')
-    if (!this.warehouse) return translateKey('public.please_select_warehouse')
+    if (this.hasWarehouse && !this.warehouse) {
+      return translateKey('public.please_select_warehouse')
+    }
     if (quantity !== found.quantity && (await this.asksForExactQuantity())) {
-      const goods = `${translateKey('public.barcode')}：${found.code}`
+      const goods = withCaption('public.barcode', found.code)
       return `${goods} ${translateKey('public.inconsistent_number_sources')}`
     }
     const placed = places.reduce((sum, row) => addDecimals(sum, readPlace(row).quantity), 0)
@@ -249,19 +269,13 @@ export class ScanImport extends Page {
     return found && { found, booked: await this.countBooked(found) }
   }
 
-  /** What was scanned twice is told before it counts twice. */
+  /** What was scanned twice is told before it counts twice, and what somebody has typed before it is replaced. */
   private async countBooked(found: ScanLookupResult) {
     const places = this.hasPlaces ? placesBelow(this.block) : undefined
     await places?.load()
-    const quantities = findBooked(this.block, found).map((row) => {
-      if (places)
-        return sumOf(
-          placesOf(places, row).map(({ data }) => data),
-          'stocknum',
-        )
-      return this.scanned.has(row) ? Number(row.data[this.way.side.quantity]) || 0 : 0
-    })
-    return quantities.reduce(addDecimals, 0)
+    const quantityOf = (row: RecordRowModel) =>
+      places ? placedIn(places, row) : Number(row.data[this.way.side.quantity]) || 0
+    return findBooked(this.block, found).map(quantityOf).reduce(addDecimals, 0)
   }
 
   /** Where the goods lie, where the last ones went, or that of the whole bill. */
@@ -274,8 +288,9 @@ export class ScanImport extends Page {
   private selectWarehouse() {
     this.places = []
     const { found, warehouse, hasPlaces, isComing } = this
-    if (!hasPlaces || !found || !warehouse) return
+    if (!found || !warehouse) return
     this.lastWarehouse = warehouse
+    if (!hasPlaces) return
     const known = found.places.filter((place) => place.warehouse === warehouse)
     const quantity = Number(this.fieldOf(quantityField)?.value) || 0
     const stocks = known.map(({ stock }) => stock)
@@ -318,6 +333,12 @@ export class ScanImport extends Page {
     }
   }
 
+  /** Goods that are only looked at have none yet. */
+  private get hasWarehouse() {
+    const { block, way } = this
+    return block.fields.some(({ dataKey }) => dataKey === way.side.warehouse)
+  }
+
   private get warehouse() {
     return warehouseKey(this.fieldOf(warehouseField)?.value)
   }
@@ -349,7 +370,7 @@ function makeForm(fields: Record<string, readonly [caption: string, definition: 
 const readPlace = ({ data }: RecordRowModel) => ({
   place: Number(data[placeField]) || 0,
   quantity: Number(data[quantityField]) || 0,
-  stock: Number(data[stockField]) || 0,
+  stock: data[stockField],
   unit: textOf(data.unit),
 })
 

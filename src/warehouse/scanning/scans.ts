@@ -13,7 +13,9 @@ import { showBottomSheetPanel } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { isWarehouseParamOn, warehouseParams } from '../parameters'
 import { goingOut, warehouseKey, type StockSide } from '../places'
+import { putGoods, type PlacedGoods } from './apply-scan'
 import type { ScanWay } from './scan-import'
 
 type Scans = NonNullable<BlockKind['scans']>
@@ -50,11 +52,18 @@ interface StockScan {
   importKind: number | (() => Promise<number>)
   /** How the import names the article, if not by its guid alone. */
   toSource?: (article: JsonMap) => ImportSource
+  /** What the goods take from the article besides, whatever the import brings. */
+  taken: string
 }
 
 /** One article of the stock. Where several have the code, the user chooses, and goes on with the row. */
 export const scanProductCodeIntoSection =
-  ({ path, importKind, toSource = (article) => toGuidSource([article]) }: StockScan): Scans =>
+  ({
+    path,
+    importKind,
+    toSource = (article) => toGuidSource([article]),
+    taken,
+  }: StockScan): Scans =>
   (edited, block) => {
     async function scan() {
       const value = await scanCodeText()
@@ -74,14 +83,28 @@ export const scanProductCodeIntoSection =
           : found[0]
       if (!chosen) return
       const kind = typeof importKind === 'number' ? importKind : await importKind()
-      const row = await importStock(edited, block, kind, toSource(chosen))
-      const warehouse = warehouseKey(chosen.instorageid)
-      // It can only leave from where it lies.
-      if (warehouse) row?.findFormField(goingOut.warehouse)?.setFormFieldValue(warehouse)
-      if (row && found.length > 1) void edited.openRow(block, row.recordId)
+      const known = taken.split(/\s+/).filter((name) => textOf(chosen[name]))
+      const goods = Object.fromEntries(known.map((name) => [name, chosen[name]]))
+      const row = await importStock(edited, block, kind, { ...toSource(chosen), goods })
+      if (!row) return
+      await leaveFromItsPlace({ edited, block, row }, chosen)
+      if (found.length > 1) void edited.openRow(block, row.recordId)
     }
     return [scanEntry('common.scan', scan)]
   }
+
+/** An article can only leave from where it lies. */
+async function leaveFromItsPlace(
+  goods: Omit<PlacedGoods, 'side'>,
+  { instorageid, locationid }: JsonMap,
+) {
+  const warehouse = warehouseKey(instorageid)
+  const hasPlaces = await isWarehouseParamOn(warehouseParams.places)
+  await goods.row.settle()
+  const place = { locationid, instorageid, stocknum: 0, goodsnum: 0, unitrate: 1 }
+  const places = hasPlaces && Number(locationid) > 0 ? [place] : []
+  if (warehouse) putGoods({ ...goods, side: goingOut }, warehouse, places)
+}
 
 /** All of the stock that has a code. */
 export const scanCodeImportStock =
@@ -129,9 +152,9 @@ async function importStock(
 
 /** What the stock says by numbers, and the names under which the server may ask for the words. */
 const named = {
-  instorageid: ['DictStorage', 'instoragename'],
-  locationid: ['Dict_Location', 'locationname'],
-  contracttype: ['DictGoodType', 'contractname'],
+  instorageid: ['DictStorage', 'instoragename', 'module.warehouse'],
+  locationid: ['Dict_Location', 'locationname', 'warehouse.cargo_space'],
+  contracttype: ['DictGoodType', 'contractname', 'warehouse.type_of_contract'],
 } as const
 
 async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[]) {
@@ -142,13 +165,16 @@ async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[
     for (const [key, [dictionary, name]] of Object.entries(named)) {
       const text = textOf(row[key])
       words[key] = words[name] =
-        dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(text) ?? text
+        dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(text) ?? ''
     }
     return { ...row, ...words }
   })
   // Without them nobody could tell one place of an article from the other.
-  const places = Object.values(named).map(([, field_name]) => ({ field_name }))
+  const known = columns.map(({ field_name }) => textOf(field_name).toLowerCase())
+  const places = Object.entries(named)
+    .filter(([key, [, name]]) => !known.includes(key) && !known.includes(name))
+    .map(([, [, field_name, caption]]) => ({ field_name, field_caption: translateKey(caption) }))
   const title = translateKey('common.select_product')
-  const chosen = await showPickRowSheet(readable, columns.length ? columns : places, title)
+  const chosen = await showPickRowSheet(readable, [...columns, ...places], title)
   return chosen && stock[readable.indexOf(chosen)]
 }

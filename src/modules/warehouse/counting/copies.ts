@@ -1,12 +1,14 @@
 // Copies of the stock. A stocktake is made of each.
 import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillRows } from '@/bills/list/bill-rows'
 import { isLive } from '@/bills/model/standing'
 import { deviceNumber } from '@/forms/layouts/form-layout'
 import type { PageRequest } from '@/ui/lists/paged-rows'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { openNewBill } from '../../common/new-bill'
 import { countedGoods } from './index'
 
@@ -36,10 +38,16 @@ class CopyRows extends BillRows {
   }
 
   override async removeRow(row: JsonMap) {
-    const data = { data: [this.idOf(row)] }
+    const id = this.idOf(row)
     debugLog(`deleteData -- ${DELETION}`)
-    const isDone = await this.runDelete(() => this.session.postForResult(DELETION, data))
-    if (isDone) this.onRowsChanged([this.idOf(row)], { removed: true })
+    const isDone = await runOperation(() => this.session.postForResult(DELETION, { data: [id] }), {
+      waiting: translateKey('mail.processing'),
+      done: translateKey('common.delete_success'),
+      failed: translateKey('common.delete_failed'),
+      unanswered: translateKey('common.may_be_done'),
+    })
+    // Also after a failure: its answer may have been lost.
+    this.onRowsChanged([id], { removed: isDone })
     return isDone
   }
 }

@@ -1,11 +1,11 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { QueryScheme } from '@/bills/search/query-scheme'
 import type { FormField } from '@/forms/record/form-field'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { showWarningToast } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { makeScheme, pickProductsForQuery, type Condition } from '@/warehouse/conditions'
 
@@ -29,7 +29,7 @@ const conditions: readonly Condition[] = [
 ]
 
 /** What the server has done. */
-const answers = { copied: 0, copiedBefore: 1, refused: 2 }
+const answers = { copied: '0', copiedBefore: '1', refused: '2' }
 
 /** Says what of the stock is to be counted: the server makes a copy of it. */
 export class CountingCopyPage extends Page {
@@ -49,27 +49,29 @@ export class CountingCopyPage extends Page {
 
   async runCountingCopy({ again = false } = {}) {
     if (this.isCopying) return
-    if (!this.fieldOf('storage_id')?.value && this.fieldOf('all_storage')?.value !== true) {
+    if (!this.fieldOf('storage_id')?.value && !isTrue(this.fieldOf('all_storage')?.value)) {
       return showWarningToast(translateKey('warehouse.cannot_be_empty'))
     }
     this.isCopying = true
     const data = { type: again ? 1 : 0, ...this.buildQuery() }
-    const answer = await prepareOperation(
-      () => currentSession().getPostData('check/copy', { data }),
-      {
-        waiting: translateKey('mail.processing'),
-      },
-    )
-    this.isCopying = false
-    const type = answer && Number(answer.type)
-    if (type === answers.copied) {
-      showInfoToast(translateKey('warehouse.copy_library_successfully'))
-    } else if (type === answers.refused) {
-      showErrorToast(translateKey('warehouse.un_audit_warehouse'))
-    } else if (type === answers.copiedBefore && !again) {
-      const question = `${translateKey('warehouse.has_been_copied')}?`
-      if ((await showConfirmDialog(question)) === 'yes') await this.runCountingCopy({ again: true })
+    let wasCopied = false
+    const copy = async () => {
+      const answer = await currentSession().getPostData('check/copy', { data })
+      const type = textOf(answer?.type)
+      wasCopied = type === answers.copiedBefore
+      if (wasCopied || type === answers.copied) return !wasCopied
+      const isRefused = type === answers.refused
+      throw new Error(translateKey(isRefused ? 'warehouse.un_audit_warehouse' : 'common.failed'))
     }
+    await runOperation(copy, {
+      waiting: translateKey('mail.processing'),
+      done: translateKey('warehouse.copy_library_successfully'),
+      unanswered: translateKey('common.may_be_done'),
+    })
+    this.isCopying = false
+    if (!wasCopied) return
+    const question = `${translateKey('warehouse.has_been_copied')}?`
+    if ((await showConfirmDialog(question)) === 'yes') await this.runCountingCopy({ again: true })
   }
 
   /** Only what the user has said. */
@@ -80,7 +82,7 @@ export class CountingCopyPage extends Page {
     return Object.fromEntries(values)
   }
 
-  private toSentValue({ field_name, value }: FormField) {
+  private toSentValue({ field_name, fieldType, value }: FormField) {
     switch (field_name) {
       case 'storage_id':
       case 'product_type_id':
@@ -90,7 +92,7 @@ export class CountingCopyPage extends Page {
       case 'product_list':
         return this.products.map(({ productspecid }) => textOf(productspecid))
       default:
-        return value
+        return fieldType === 'ftBool' ? isTrue(value) : value
     }
   }
 

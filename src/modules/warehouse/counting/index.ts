@@ -56,7 +56,7 @@ export default defineModule({
       catalog_id: 636102,
       keepsRows: isAudited,
       scans: countByScanning,
-      rowActions: abandonRow('check', 'checkproductid'),
+      rowActions: abandonRow,
       rows: { ...countedRows, imports: withoutOldCopies },
     },
   },

@@ -9,6 +9,7 @@ import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import { Selection } from '@/ui/sheets/selection'
+import { numbersBefore, replaceNumbers } from '@/warehouse/replaced-numbers'
 import sale from '../../sale'
 import { ContractChoiceRouteArgs } from './route-args'
 
@@ -77,8 +78,15 @@ export async function chooseContract(goods: RecordRowModel) {
   const contract = await pages.push('/warehouse/movement/search_contract_result', args)
   if (!isJsonMap(contract)) return
   const { contractno, contractid, leftnum } = contract
-  const values = { newcontractno: contractno, newcontractid: contractid, allownum: leftnum }
-  for (const [name, value] of Object.entries(values)) {
-    goods.findFormField(name)?.setFormFieldValue(value)
-  }
+  goods.findFormField('newcontractno')?.setFormFieldValue(contractno)
+  goods.findFormField('newcontractid')?.setFormFieldValue(contractid)
+  const limit = goods.findFormField('allownum')
+  if (limit) replaceNumbers([limit], [Number(leftnum) || 0])
+}
+
+/** What goods hold that go to no contract: as many of them may go as before one was chosen. */
+export function valuesWithoutContract(goods: RecordRowModel) {
+  const limit = goods.findFormField('allownum')
+  const [allownum] = limit ? numbersBefore([limit]) : []
+  return { newcontractno: '', newcontractid: '', allownum }
 }

@@ -8,8 +8,8 @@ import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
-import { placesOf, sumByGoods, sumOf } from '@/warehouse/places'
-import { spread } from '@/warehouse/stock-places'
+import { placedIn, placesOf, sumByGoods } from '@/warehouse/places'
+import { takeFromPlaces } from '@/warehouse/stock-places'
 
 const rateOf = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
 
@@ -41,26 +41,15 @@ export const detailsPart: BlockKind = {
   },
 }
 
-/** The quantity to move is taken from the places in their order, from each as far as it may go. */
-function takeFromPlaces(details: BillBlock, goods: RecordRowModel) {
+/** The quantity to move is taken from the places, from each as far as it may go. */
+function takeFromDetails(details: BillBlock, goods: RecordRowModel) {
   const quantity = Number(goods.data.num) || 0
-  const places = placesOf(details, goods)
-  if (
-    quantity < 0 ||
-    sumOf(
-      places.map(({ data }) => data),
-      'stocknum',
-    ) === quantity
-  )
-    return
-  const taken = spread(
-    quantity,
-    places.map(({ data }) => Number(data.allownum) || 0),
-  )
-  for (const [index, place] of places.entries()) {
-    const field = place.findFormField('stocknum')
-    if (field && Number(field.value ?? 0) !== taken[index]) field.setFormFieldValue(taken[index])
-  }
+  if (quantity < 0 || placedIn(details, goods) === quantity) return
+  const sources = placesOf(details, goods).map((place) => ({
+    place,
+    limit: Number(place.data.allownum) || 0,
+  }))
+  takeFromPlaces(sources, quantity)
 }
 
 export const spreadQuantity: FieldRule = {
@@ -72,7 +61,7 @@ export const spreadQuantity: FieldRule = {
     // They may not have come with the goods: nobody can add them by hand.
     if (row.isNew && !isImported && !placesOf(details, row).length) {
       await loadPlaces(details, context)
-    } else takeFromPlaces(details, row)
+    } else takeFromDetails(details, row)
   },
 }
 
@@ -93,19 +82,19 @@ async function loadPlaces(details: BillBlock, { row, bill, signal }: RuleContext
   ])
   if (signal.aborted) return
   // Goods that say where they lie know it better than the stock.
-  const inlocationid = row.data.locationid
+  const inlocationid = Number(row.data.locationid) || undefined
   // Somebody who asked at the same time may have brought them.
   const missing = placesOf(details, row).length ? [] : found
   changeRowsTogether(() => {
     for (const { id: _id, recguid: _guid, ...place } of missing) {
       const known = {
-        ...(inlocationid !== undefined && { inlocationid }),
+        ...(inlocationid && { inlocationid }),
         ...(hasPlaces && { allownum: place.locaallownum }),
       }
       details.addRecord({ ...place, ...known }, row)
     }
   })
-  takeFromPlaces(details, row)
+  takeFromDetails(details, row)
 }
 
 const toQuery = (goods: JsonMap) => ({

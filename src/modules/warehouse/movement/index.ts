@@ -10,7 +10,7 @@ import { scanProductCodeIntoSection } from '@/warehouse/scanning/scans'
 import { isAudited } from '@/warehouse/standing'
 import { goodsPart } from '../../common/parts'
 import { currentTime, draftFields, operatorFields } from '../../common/trade-rules'
-import { chooseContract, withoutContract } from './contract-choice'
+import { chooseContract, valuesWithoutContract, withoutContract } from './contract-choice'
 import { checkMovement, detailsPart, findPlaces, spreadQuantity } from './details'
 
 const CONTRACT_IMPORTS_PARAMETER = 635103
@@ -83,7 +83,7 @@ export default defineModule({
       // What can be moved lies somewhere already.
       filledBy: 'imports',
       keepsRows: isAudited,
-      rowActions: abandonRow('transfer', 'transferproductid'),
+      rowActions: abandonRow,
       scans: scanProductCodeIntoSection({
         path: '/code',
         importKind: async () =>
@@ -92,6 +92,8 @@ export default defineModule({
           ids: [textOf(id)],
           rowIds: [textOf(recGuid)].filter(Boolean),
         }),
+        taken: `transpropertyid transproperty specid lotno skuno productsource instorageid locationid contractid
+          contracttype`,
       }),
       rows: {
         imports: offersImports,
@@ -99,10 +101,8 @@ export default defineModule({
           goodscode: findPlaces,
           num: spreadQuantity,
           newcontracttype: {
-            run({ field }, { fill }) {
-              if (textOf(field.value) === withoutContract) {
-                fill({ newcontractno: '', newcontractid: '' })
-              }
+            run({ field }, { row, fill }) {
+              if (textOf(field.value) === withoutContract) fill(valuesWithoutContract(row))
             },
           },
         },

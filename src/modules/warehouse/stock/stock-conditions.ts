@@ -4,7 +4,7 @@ import type { UserSession } from '@/core/session'
 import { translateKey, withCaption } from '@/core/translations'
 import type { QueryScheme } from '@/bills/search/query-scheme'
 import type { DictionaryItem } from '@/dict/dictionary'
-import { dictionaryCache } from '@/dict/dictionary-cache'
+import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/record/form-field'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
@@ -126,7 +126,7 @@ export class StockConditions extends Model {
     const filled = row.fields.filter(({ assigned, value }) => assigned && value !== undefined)
     for (const field of filled) {
       const { field_name: name, value } = field
-      if (flags.includes(name)) query[name] = value === true ? 1 : 0
+      if (flags.includes(name)) query[name] = Number(value)
       else if (texts.includes(name)) {
         const isAccurate = search === 'scanned' || field.strictMatch
         if (value) query[name] = { value, is_accurate: isAccurate ? 1 : 0 }
@@ -149,15 +149,14 @@ export class StockConditions extends Model {
     warehouse: FormField | undefined,
   ): Promise<JsonMap | undefined> {
     if (query.storage_id) {
-      const items = await entriesOf('DictStorage')
-      const found = items.find(({ value }) => value === query.storage_id)
+      const [found] = await findEntries('DictStorage', textOf(query.storage_id))
       query.storage_id = found?.key ?? fail('module.warehouse', query.storage_id)
     }
     if (query.location_id) {
       const place = await this.findPlace(textOf(query.location_id), textOf(query.storage_id))
       if (!place) return undefined
       query.location_id = place.key
-      if (query.storage_id !== place.filter) {
+      if (place.filter && query.storage_id !== place.filter) {
         query.storage_id = place.filter
         warehouse?.enterValue((await nameOfWarehouse(place)) ?? '')
       }
@@ -168,8 +167,7 @@ export class StockConditions extends Model {
 
   /** Several warehouses can have a place of that name. */
   private async findPlace(name: string, warehouse: string): Promise<DictionaryItem | undefined> {
-    const items = await entriesOf('Dict_Location')
-    const found = items.filter(({ value }) => value === name)
+    const found = await findEntries('Dict_Location', name)
     if (!found.length) fail('warehouse.cargo_space', name)
     const own = found.find(({ filter }) => filter === warehouse)
     if (own || found.length === 1) return own ?? found[0]
@@ -192,11 +190,19 @@ export class StockConditions extends Model {
   }
 }
 
-const entriesOf = async (dictionary: string) =>
-  (await dictionaryCache().loadDictionary(dictionary))?.items ?? []
+/** The entries of that very name, wherever the dictionary is searched. */
+async function findEntries(dictionaryName: string, name: string) {
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  if (!dictionary) return []
+  const isNamed = ({ value }: DictionaryItem) => value === name
+  if (!isSearchedByServer(dictionary)) return dictionary.items.filter(isNamed)
+  const page = await dictionaryCache().fetchDictionaryPage(dictionary, { search: name })
+  const owner = dictionary.filter_field.toLowerCase()
+  return page.filter(isNamed).map((item) => ({ ...item, filter: textOf(item.extra?.[owner]) }))
+}
 
 const nameOfWarehouse = async ({ filter }: DictionaryItem) =>
-  (await entriesOf('DictStorage')).find(({ key }) => key === filter)?.value
+  (await dictionaryCache().loadDictionary('DictStorage'))?.getDictionaryValueByKey(filter)
 
 function fail(caption: string, value: unknown): never {
   throw new Error(`${withCaption(caption, value)}${translateKey('warehouse.not_found')}!`)
