@@ -1,19 +1,20 @@
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { moduleIds } from '@/core/module-ids'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { findChanged } from '@/bills/actions/current-state'
 import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { ApprovalLogRouteArgs } from '@/bills/model/route-args'
-import { openInModule } from '@/bills/registry/module-handlers'
+import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { loadBillModule } from '@/modules/routes'
 import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { pages } from '@/ui/page-stack/pages'
 import { buildCommonLayout, parseApprovalEntry, type ApprovalEntry } from './approval-entry'
 import type { ApprovalModule, ApprovalShowKind } from './approval-module'
-import { ReviewSender, type Decision } from './review-sender'
+import { ReviewSender, type Decision, type Ending } from './review-sender'
 
 /** A bill and the list that it stands in. */
 export interface ChosenEntry {
@@ -29,7 +30,7 @@ const PAGE_SIZE = 20
 /** The bills of one module that wait for the user, or that he has decided. */
 export class ApprovalList extends Model {
   readonly entries: PagedRows<ApprovalEntry>
-  readonly sender: ReviewSender
+  private readonly sender: ReviewSender
   /** How many the server has. */
   count = 0
   private readonly session = currentSession()
@@ -40,6 +41,7 @@ export class ApprovalList extends Model {
     readonly module: ApprovalModule,
     readonly showKind: ApprovalShowKind,
     private readonly approve: Approve,
+    private readonly options: { hasPictures?: boolean } = {},
   ) {
     super()
     this.sender = new ReviewSender(module.approval_type, (id) => this.isWaiting(id))
@@ -61,10 +63,9 @@ export class ApprovalList extends Model {
 
   /** By what cards and tables draw the bills. */
   get drawing() {
-    const { fields, layout, rewrite, pairedFields } = this.look?.drawing ?? {}
-    return fields?.length || layout
-      ? { fields, layout, rewrite, pairedFields }
-      : { layout: buildCommonLayout() }
+    const { drawing } = this.look ?? {}
+    if (!drawing?.fields.length && !drawing?.layout) return { layout: buildCommonLayout() }
+    return { ...drawing, picture: this.options.hasPictures ? drawing.picture : undefined }
   }
 
   /** Where a decided bill stands now; the others all wait. */
@@ -84,6 +85,14 @@ export class ApprovalList extends Model {
       // The list tells it as well.
       debugLog('loadApprovalCount: ', error)
     }
+  }
+
+  /** Carries out what the user says to a bill, unless he would pass what he hasn't read. */
+  async decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
+    const changed = decision.operation === 'aotPass' && (await this.findChanged(entry))
+    if (!changed) return this.sender.decide(entry.flag_id, decision)
+    this.entries.putRow({ ...entry, ...changed })
+    return { end: 'failed', reason: translateKey('common.changed_meanwhile') }
   }
 
   /** Takes out those that no longer wait for the user. */
@@ -147,9 +156,21 @@ export class ApprovalList extends Model {
       const module = this.look ? undefined : await loadBillModule(this.module.module_id)
       if (!module) return
       const model = await getOrCreateModuleModel(module, this.session)
-      this.look = await createBillRows(model, { query: async () => [] }, module)
+      this.look = createBillRows(model, { query: async () => [] }, module)
     } catch (error) {
       debugLog('loadLook: ', error)
+    }
+  }
+
+  private async findChanged(entry: ApprovalEntry) {
+    if (!this.look) return undefined
+    const { model } = this.look
+    try {
+      return await findChanged(model, { ...entry, [model.module.fields.id]: entry.flag_id })
+    } catch (error) {
+      // Who may approve a bill need not have the right to open it.
+      if (error instanceof RequestError && !error.mayHaveArrived) return undefined
+      throw error
     }
   }
 
@@ -166,14 +187,8 @@ export class ApprovalList extends Model {
     }
   }
 
-  private async openApprovalEntry({ flag_id }: ApprovalEntry) {
-    const { module_id } = this.module
-    // All kinds of follow-ups are one module; their own ids go on with the number of the kind.
-    const isFollowUp = `${module_id}`.startsWith(`${moduleIds.followUp}`)
-    const trackId = isFollowUp ? module_id - moduleIds.followUp * 10_000 : undefined
-    await openInModule(isFollowUp ? moduleIds.followUp : module_id, (handler) =>
-      handler.openRecord(flag_id, trackId),
-    )
+  private openApprovalEntry({ flag_id }: ApprovalEntry) {
+    return openLinkedRecord({ module_id: this.module.module_id, record_id: flag_id })
   }
 
   private openApprovalLog({ flag_id }: ApprovalEntry) {

@@ -175,7 +175,11 @@ export class ApprovalPage extends Page {
 
   private fillLists() {
     const approve = this.approve.bind(this)
-    this.lists = this.modules.map((module) => new ApprovalList(module, this.showKind, approve))
+    // Beside bills of other modules they would only take room.
+    const options = { hasPictures: !!this.args }
+    this.lists = this.modules.map(
+      (module) => new ApprovalList(module, this.showKind, approve, options),
+    )
   }
 
   private unselectAll() {
@@ -207,7 +211,7 @@ export class ApprovalPage extends Page {
       for (let next = waiting[0]; next && !signal.aborted; next = waiting[0]) {
         const place = outcomes.length
         showProgress(place / entries.length, `${place + 1} / ${entries.length}`)
-        const ending = await next.list.sender.decide(next.entry.flag_id, decision)
+        const ending = await next.list.decide(next.entry, decision)
         outcomes.push({ ...next, ...ending })
         waiting.shift()
       }

@@ -137,3 +137,20 @@ test('what the server does not accept stays in the list, what it could not do st
   expect(page.chosen).toEqual([])
   expect(list.entries.rows[0]).toEqual(chosen?.entry)
 })
+
+test('a bill that has changed since it was listed is shown again, and passed only then', async () => {
+  const { page, list, ids } = await choose(2)
+  const [changed = 0] = ids
+  change(changed, { contractmoney: 730181.16 })
+  await page.approve('aotPass', page.chosen)
+  expect(ends()).toEqual([
+    ['failed', 'common.changed_meanwhile'],
+    ['done', ''],
+  ])
+  expect(contracts.find(changed)).toMatchObject({ approvestatus: '1' })
+  expect(page.chosen).toEqual([{ list, entry: list.entries.findRow(changed) }])
+  expect(page.chosen[0]?.entry).toMatchObject({ contractmoney: 730181.16 })
+
+  await page.approve('aotPass', page.chosen)
+  expect(contracts.find(changed)).toMatchObject({ approvestatus: '2' })
+})

@@ -3,7 +3,9 @@ import { textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import customer from '@/modules/customer'
 import product from '@/modules/product'
+import { ProductListPage } from '@/modules/product/product-list-page'
 import purchase from '@/modules/purchase'
+import production from '@/modules/production'
 import quotation from '@/modules/quotation'
 import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
@@ -161,6 +163,24 @@ describe('an operation of the approval', () => {
     expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
   })
 
+  test('nobody approves what he has not read', async () => {
+    const record = makeContract(pending)
+    const { choose, listener } = await open(record)
+    const changed = { ...record, contractmoney: 730181.16 }
+    contracts().put(changed)
+    answers.push(() => ({ opinion: 'A fair price' }))
+    await choose(pass)
+    expect(overlay.content?.text).toContain('common.changed_meanwhile')
+    expect(contracts().find(record.id)).toMatchObject(pending)
+    const values = expect.objectContaining({ contractmoney: 730181.16 })
+    expect(listener.onRecordSaved).toHaveBeenCalledExactlyOnceWith(record.id, values)
+
+    const again = await open(changed)
+    answers.push(({ unsent }) => ({ opinion: unsent }))
+    await again.choose(pass)
+    expect(contracts().find(record.id)).toMatchObject(running)
+  })
+
   test('a refusal leaves the record alone, and what was written for the next try', async () => {
     await signIn('buyer')
     const { choose, listener } = await open(makeContract(pending))
@@ -181,7 +201,9 @@ describe('where the company approves its products', () => {
   test('whoever has entered one submits it', async () => {
     await signIn('demo', { 50116: '1' })
     const records = server.store.recordsOf(productsOfServer)
-    const { choose, titles, listener } = await open({ ...records.find(7) }, product)
+    const { approvestatus, ...record } = { ...records.find(7) }
+    expect(approvestatus).toBe('0')
+    const { choose, titles, listener } = await open(record, product)
     expect(titles).not.toContain(pass)
     answers.push(() => ({ opinion: 'new' }))
     await choose(submit)
@@ -193,9 +215,13 @@ describe('where the company approves its products', () => {
 
   test('each specification can have an approval of its own', async () => {
     await signIn('demo', { 50116: '2' })
-    const record = { productid: 8, specapprovestatus: '0' }
-    expect((await open(record, product)).titles).not.toContain(submit)
-    const page = new BillEditPage(product, new BillEditRouteArgs(8), vi.fn())
+    const list = new ProductListPage(product)
+    await list.start()
+    await list.reload()
+    const listed = () => list.rows.list.rows[0] ?? {}
+    expect((await open(listed(), product)).titles).not.toContain(submit)
+    const id = Number(listed().productid)
+    const page = new BillEditPage(product, new BillEditRouteArgs(id), vi.fn())
     await page.start()
     const block = page.blocks.find(({ name }) => name === 'spec')
     const [row] = block?.recordsOf() ?? []
@@ -208,8 +234,13 @@ describe('where the company approves its products', () => {
       )
       await operate()
       await vi.waitFor(() => expect(answers).toEqual([]))
-      await vi.waitFor(() => expect(row.specapprovestatus).toBe(title === submit ? '1' : '2'))
+      const status = { specapprovestatus: title === submit ? '1' : '2' }
+      await vi.waitFor(() => expect([row, listed()]).toMatchObject([status, status]), 3000)
+      // The last one is done, too, though nobody hears of it.
+      server.disturb('product/spec-review', { loseAnswer: true })
     }
+    server.disturb('product/spec-review')
+    list.close()
     expect(page.isModified).toBe(false)
     page.close()
   })
@@ -266,6 +297,26 @@ describe('a change after the approval', () => {
   })
 })
 
+test('an accepted change shows as soon as the server can be asked for the contract', async () => {
+  await signIn('demo')
+  const record = makeContract({ ...running, chgno: 0 })
+  const { choose, listener } = await open(record)
+  answers.push(
+    async ({ request }) => {
+      if (!(request instanceof ChangeRequest)) throw new Error('no request')
+      request.items[4]?.change('more goods')
+      return request.applyBillChange()
+    },
+    () => 'yes',
+  )
+  server.disturb('sale/get', { status: 503 })
+  await choose('sale.change_contract')
+  expect(contracts().find(record.id)).toMatchObject({ approvestatus: '0' })
+  expect(listener.onRowsChanged).not.toHaveBeenCalled()
+  server.disturb('sale/get')
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledOnce(), 5000)
+})
+
 test('the files of a contract under way can be changed, and nothing else', async () => {
   await signIn('demo')
   const record = makeContract({ ...running, opcode: 'demo' })
@@ -287,15 +338,31 @@ test('the files of a contract under way can be changed, and nothing else', async
   })
 })
 
-test('a quotation becomes a contract by the import that the company has set up', async () => {
-  await signIn('demo')
+test.each([
+  [
+    'by the import that the company has set up',
+    quotation,
+    'quotation.generate_export',
+    '/sale/edit',
+    99,
+  ],
+  ['by a fixed one', production, 'purchase.apply_inspection', '/warehouse/inspection/edit', 632105],
+])('a bill follows from another one %s', async (_name, module, title, route, importKind) => {
+  await signIn('boss')
+  const { module_id } = module
+  const moduleid = module.followOns?.find((bill) => bill.title[0] === title)?.module_id
+  const event = { moduleid, sourcemoduleid: module_id, modulefunc: title, importkind: 99 }
+  const answer = { body: JSON.stringify({ err_code: 0, result: [event] }) }
+  server.disturb('common/import-event', answer)
   const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
-  pages.routes['/sale/edit'] = { page: () => Promise.reject(new Error('not needed')) }
-  const { choose } = await open({ id: 5, opcode: 'demo', ...running }, quotation)
-  await choose('quotation.generate_export')
-  expect(push).toHaveBeenCalledExactlyOnceWith('/sale/edit', expect.anything())
+  pages.routes[route] = { page: () => Promise.reject(new Error('not needed')) }
+  const { choose } = await open({ id: 5, opcode: 'boss', ...running }, module)
+  await choose(title)
+  server.disturb('common/import-event')
+  expect(push).toHaveBeenCalledExactlyOnceWith(route, expect.anything())
   const args = push.mock.lastCall?.[1]
-  expect(args).toMatchObject({ billId: -1, options: { source: { importKind: 170002, ids: [5] } } })
+  push.mockRestore()
+  expect(args).toMatchObject({ billId: -1, options: { source: { importKind, ids: [5] } } })
 })
 
 describe('reports', () => {
@@ -332,16 +399,18 @@ describe('reports', () => {
     await loading
   })
 
-  test('a report that never comes is not waited for without end', async () => {
+  test('a report is waited for until the user has had enough', async () => {
     server.disturb('/file/report-check/1', { status: 500, body: '' })
     const report = new PrintedReport('1', 'x')
-    const later = vi.spyOn(Date, 'now')
+    const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now())
     const loading = report.start()
-    expect(report.loadState).toBe('loading')
-    later.mockReturnValue(Date.now() + 400_000)
-    await loading
+    later.mockReturnValue(Date.now() + 3_600_000)
+    const asked = () => server.requests.filter(({ path }) => path === '/file/report-check/1').length
+    await vi.waitFor(() => expect(asked()).toBeGreaterThan(1), 5000)
     later.mockRestore()
-    expect(report.loadState).toBe('failed')
+    expect(report.loadState).toBe('loading')
+    report.close()
+    await loading
   })
 })
 
@@ -394,6 +463,11 @@ describe('a record that is deleted', () => {
     if (!state) return expect([end.stored, end.told]).toEqual([undefined, { removed: true }])
     expect(end.stored).toMatchObject(state)
     expect(end.told).toMatchObject({ rows: [state] })
+  })
+
+  test('stays if nobody knows its status', async () => {
+    const { isDone, stored } = await remove({ status: '7' })
+    expect([isDone, stored?.status]).toEqual([false, '7'])
   })
 
   test('names what its module asks for besides', async () => {

@@ -36,9 +36,10 @@ async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) 
   if (options) await openModulePage(edit, new BillEditRouteArgs(-1, undefined, options))
 }
 
-/** The company can set up an import of its own under the title. */
 async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
-  const caption = titleOf(bill.importTitle ? [bill.importTitle] : bill.title)
+  const { importTitle, title, importKind } = bill
+  if (!importTitle) return importKind
+  const caption = titleOf(importTitle === true ? title : [importTitle])
   const events = await loadCached('common/import-event', () =>
     currentSession().getPostDataList('common/import-event'),
   )
@@ -48,7 +49,7 @@ async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
       Number(sourcemoduleid) === module_id &&
       equalsIgnoringCase(textOf(modulefunc), caption),
   )
-  return Number(event?.importkind ?? bill.importKind)
+  return Number(event?.importkind ?? importKind)
 }
 
 function titleOf([key, addition]: FollowOnBill['title']) {

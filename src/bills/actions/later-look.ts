@@ -11,7 +11,7 @@ import { runOperation } from '@/ui/overlay/run-operation'
 const PAUSES = [1_000, 5_000, 30_000, 120_000]
 
 /** Looks what has become of something that was sent and never answered. `look` answers whether that is known now. */
-export async function lookLater(look: () => Promise<boolean>) {
+export async function lookLater(look: () => Promise<boolean | undefined>) {
   const { signal } = currentSession()
   for (const duration of PAUSES) {
     await pause(duration)
@@ -31,7 +31,7 @@ export async function lookLater(look: () => Promise<boolean>) {
 export async function runSentOperation(
   text: string,
   send: (signal: AbortSignal) => Promise<unknown>,
-  look: () => Promise<boolean>,
+  look: () => Promise<boolean | undefined>,
 ) {
   let isCancelled = false
   let isUnanswered = false

@@ -6,6 +6,7 @@ import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
 import { buildStatusTags, isLive, wasChanged } from '../model/standing'
 import { hasUserRight } from '../rights'
+import { hasMoved } from './current-state'
 
 const IN_TRASH = '1'
 
@@ -46,13 +47,6 @@ export async function removeRecord(
   }
   listener.onRowsChanged([id], record ? { rows: [record] } : { removed: true })
   return true
-}
-
-/** Lists don't tell all of a record. */
-function hasMoved({ module }: ModuleModel, shown: JsonMap, record: JsonMap) {
-  const { approve_status: name } = module.fields
-  const [before, now] = [textOf(shown[name]), textOf(record[name])]
-  return isLive(shown) !== isLive(record) || (!!before && !!now && before !== now)
 }
 
 const mayDeleteChanged = ({ module }: ModuleModel) =>

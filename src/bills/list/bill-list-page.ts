@@ -7,6 +7,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { isInBox, loadListBoxes } from '../model/list-boxes'
 import { pathOf } from '../model/module'
@@ -80,7 +81,7 @@ export class BillListPage extends Page {
     // Whoever was sent to a box is to see all that it holds.
     const defaults = this.options.boxType ? [] : filters.map((filter) => filter.restore())
     await Promise.all([this.sort.restore(), ...defaults])
-    this.loadedRows = await this.createRows(model, {
+    this.loadedRows = this.createRows(model, {
       query: (request) => this.queryBillList(request),
       belongs: (row) => this.belongs(row),
       box: () => this.boxes?.current,
@@ -93,7 +94,7 @@ export class BillListPage extends Page {
     return this.isWarning ? undefined : isInBox(this.boxes?.current, this.module, row)
   }
 
-  protected createRows(model: ModuleModel, options: BillRowsOptions): Promise<BillRows> {
+  protected createRows(model: ModuleModel, options: BillRowsOptions): BillRows {
     return createBillRows(model, options, this.module)
   }
 
@@ -202,11 +203,18 @@ export class BillListPage extends Page {
     const { list } = this.rows
     if (!list.rows.length) return showInfoToast(translateKey('common.clear_no_data'))
     if ((await showConfirmDialog(translateKey('common.clear_confirm'))) !== 'yes') return
-    await this.rows.runDelete(
-      async () => this.rows.deleteForGood(await this.listAllIds()),
-      () => void this.reload(),
-      translateKey('common.clear_garbage'),
-    )
+    const waiting = translateKey('common.clear_garbage')
+    const ids = await prepareOperation(() => this.listAllIds(), { waiting })
+    if (!ids) return
+    if (ids.length) {
+      await runOperation(() => this.rows.deleteForGood(ids), {
+        waiting,
+        done: translateKey('common.delete_success'),
+        unanswered: translateKey('common.may_be_done'),
+      })
+    } else showInfoToast(translateKey('common.clear_no_data'))
+    // Also after a failure: its answer may have been lost.
+    void list.refresh()
   }
 
   private async listAllIds() {

@@ -1,23 +1,27 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, type JsonMap } from '@/core/json'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { FieldDefinition } from '@/forms/fields/definition'
 import { preferences } from '@/platform/preferences'
 import type { OptionMenu } from '@/ui/filter-bar/option-menu'
 import customer from '@/modules/customer'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
+import { overlay } from '@/ui/overlay'
+import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { parseListBox } from '../model/list-boxes'
+import { parseListBox, type ListBox } from '../model/list-boxes'
 import type { ModuleDefinition } from '../definition'
-import type { BillListRouteArgs } from '../model/route-args'
+import { BillViewRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { BillSearchPage } from '../search/bill-search-page'
+import { BillViewPage } from '../view/bill-view-page'
 import { BillListPage } from './bill-list-page'
 import { BoxMenu } from './box-menu'
 import { DateRangeFilter } from '@/ui/filter-bar/list-filter'
 import { BoxFilter } from './box-filter'
 import { OperatorFilter } from './operator-filter'
 import { SortFilterMenu } from './sort-filter-menu'
+import { sortSettings } from './sort-settings'
 import { buildStatusTags } from '../model/standing'
 
 vi.mock('@/ui/dialogs', async (original) => ({
@@ -170,6 +174,27 @@ describe('the list of contracts', () => {
     expect(isThere({ approvestatus: '1', execstatus: '0' })).toBe(false)
     expect(isThere({ approvestatus: '0', execstatus: '0' })).toBe(true)
     expect(isThere({ approvestatus: '0', execstatus: '0', status: '1' })).toBe(false)
+
+    const isNewThere = (newId: number, approvestatus: string) => {
+      page.rows.onRecordSaved(newId, { approvestatus, execstatus: '0', status: '0' })
+      return columnOf(page, 'id').includes(newId)
+    }
+    expect([isNewThere(99_998, '0'), isNewThere(99_999, '2')]).toEqual([true, false])
+  })
+
+  test('whoever opens a record sees in the list where it stands by now', async () => {
+    const page = await openList()
+    const [row = {}] = page.rows.list.rows
+    const contracts = server.store.recordsOf(contractsOfServer)
+    contracts.put({ ...contracts.find(Number(row.id)), approvestatus: '2', execstatus: '3' })
+    const args = new BillViewRouteArgs(Number(row.id), page.rows)
+    const view = new BillViewPage(sale, args, () => true)
+    await view.start()
+    expect(page.rows.list.rows[0]).toMatchObject({
+      id: row.id,
+      approvestatus: '2',
+      execstatus: '3',
+    })
   })
 
   test('a draft goes to the trash, and from there for good', async () => {
@@ -243,6 +268,25 @@ describe('the list of contracts', () => {
     ])
   })
 
+  test('a trash that was emptied without an answer is shown as it is now', async () => {
+    const page = await openList()
+    await chooseBox(page, '垃圾箱')
+    const { list } = page.rows
+    const shown = [...list.rows]
+    expect(shown).not.toEqual([])
+    server.disturb('sale/batch-clear', { loseAnswer: true })
+    await page.clearAllRows()
+    server.disturb('sale/batch-clear')
+    expect(overlay.content?.text).toContain('common.may_be_done')
+    await vi.waitFor(() => expect(list.rows).toEqual([]))
+
+    list.replaceAll(shown)
+    const sent = server.requests.filter(({ path }) => path === 'sale/batch-clear').length
+    await page.clearAllRows()
+    expect(overlay.content?.text).toBe('common.clear_no_data')
+    expect(server.requests.filter(({ path }) => path === 'sale/batch-clear')).toHaveLength(sent)
+  })
+
   test('who may only look things up neither sees nor asks for more', async () => {
     await signIn('buyer')
     const page = await openList()
@@ -305,6 +349,23 @@ test.each([
   expect(captions).toEqual(tags)
 })
 
+test('each list keeps its own order, also when another tab has stored one', async () => {
+  await signIn()
+  const settings = { sort_asc: true, date_field: '', show_mode: 'list' } as const
+  const here = sortSettings(currentSession())
+  await here.write('sale', { ...settings, sort_field: 'contractno' })
+  await signIn()
+  const there = sortSettings(currentSession())
+  await there.write('quotation', { ...settings, sort_field: 'amount' })
+  void here.write('purchase', { ...settings, sort_field: 'orderno' })
+  await here.write('sale', { ...settings, sort_field: 'signdate' })
+  const fields = ['sale', 'quotation', 'purchase'].map(async (list) => {
+    const { sort_field } = await there.read(list)
+    return sort_field
+  })
+  expect(await Promise.all(fields)).toEqual(['signdate', 'amount', 'orderno'])
+})
+
 test('a list is sorted by what people read, and filtered by any date', () => {
   const fields = [
     { field_name: 'contractno', sys_type: 'varchar', length: 50 },
@@ -351,16 +412,21 @@ test('a box that stands below itself, or below none, is there all the same', () 
 test('boxes stand below each other as far as the user has a use for them', async () => {
   const box = (box_id: number, box_type: number, parent_id: number, has_child = false) =>
     parseListBox({ box_id, box_type, parent_id, has_child, box_name: `${box_id}` })
+  // Those that come only when somebody opens the box above them.
+  const below: Record<number, ListBox[]> = {
+    2: [box(8, 12, 2), box(9, 9, 2)],
+    6: [box(7, 12, 6, true)],
+  }
   const menu = new BoxMenu(
     [
       box(1, 11, -1),
-      box(2, 9, 1),
+      box(2, 9, 1, true),
       box(3, 12, 1),
       box(4, 10, -1),
       box(5, 19, -1),
       box(6, 12, 99, true),
     ],
-    { preferenceKey: '', loadChildren: async () => [box(7, 12, 6)] },
+    { preferenceKey: '', loadChildren: async ({ box_id = 0 }) => below[box_id] ?? [] },
   )
   const shown = () => menu.shownRows.map(({ node, depth }) => `${' '.repeat(depth)}${node.name}`)
   expect(shown()).toEqual(['1', ' 2', '6'])
@@ -371,4 +437,7 @@ test('boxes stand below each other as far as the user has a use for them', async
   expect(shown()).toEqual(['1', ' 2', '6', ' 7'])
   await choose(menu, '7')
   expect(menu.current?.box_id).toBe(7)
+  const own = menu.shownRows[1]?.node
+  if (own) await menu.toggle(own)
+  expect(shown()).toEqual(['1', ' 2', '  9', '6', ' 7'])
 })

@@ -4,7 +4,7 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
-import type { TextRewriter } from '@/forms/display/shown-field'
+import { SECRET_TEXT, type TextRewriter } from '@/forms/display/shown-field'
 import { PagedRows, type PagedRowsOptions } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -13,6 +13,7 @@ import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
 import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
+import { hasMoved } from '../actions/current-state'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildModuleActions } from '../actions/module-actions'
 import { removeRecord } from '../actions/removal'
@@ -55,6 +56,8 @@ export class BillRows extends Model implements RowsOrigin {
   protected readonly keepsDeleted: boolean = true
   /** The status of the approval in which a record can be deleted: only drafts are. */
   protected readonly deletableStatus: string = '0'
+  /** The statuses of what lies in the trash, and is deleted for good. */
+  protected readonly trashStatuses: readonly string[] = ['1']
   protected readonly session = currentSession()
   /** Those that were here and belong here no longer. */
   private readonly gone = new Set<number>()
@@ -77,9 +80,6 @@ export class BillRows extends Model implements RowsOrigin {
   /** What can be done with several at once. */
   protected batchActions?(): readonly ActionMenuEntry[]
 
-  /** Gets what must be known before any row shows. */
-  async load() {}
-
   buildStatusTags(row: JsonMap): BillTag[] {
     const { module, approver } = this.model
     return approver === 'nobody' ? [] : buildStatusTags(module, row)
@@ -94,9 +94,9 @@ export class BillRows extends Model implements RowsOrigin {
 
   private readonly rewrite: TextRewriter = (...value) => this.rewriteText(...value)
 
-  /** Changes what is shown of a value, to hide a part of it for example. */
-  rewriteText(text: string, _fieldName: string, _row: JsonMap): string | undefined {
-    return text
+  /** Changes what is shown of a value. */
+  rewriteText(text: string, fieldName: string, row: JsonMap) {
+    return this.model.module.isSecret?.(fieldName, row) ? SECRET_TEXT : text
   }
 
   /** Whether it is drawn as one that is in use. */
@@ -113,9 +113,14 @@ export class BillRows extends Model implements RowsOrigin {
       action: () => this.removeRow(row),
     }
     return [
-      ...(this.mayDelete(row) ? [deletion] : []),
+      ...(this.isDeletable(row) && this.mayDelete(row) ? [deletion] : []),
       ...(this.hasMoreActions(row) ? [this.sheetAction(row)] : []),
     ]
+  }
+
+  /** What has a status that nobody knows stays. */
+  protected isDeletable(row: JsonMap) {
+    return isLive(row) || this.trashStatuses.includes(textOf(row.status))
   }
 
   /** Also those in the trash. */
@@ -195,7 +200,8 @@ export class BillRows extends Model implements RowsOrigin {
     return isDone
   }
 
-  protected sendRemoval(row: JsonMap) {
+  protected async sendRemoval(row: JsonMap) {
+    if (!this.isDeletable(row)) return false
     const id = this.idOf(row)
     if (!isLive(row)) return this.deleteForGood([id])
     const { module } = this.model
@@ -229,19 +235,29 @@ export class BillRows extends Model implements RowsOrigin {
     }
   }
 
+  onRecordLoaded(record: JsonMap) {
+    const id = this.idOf(record)
+    const shown = this.list.findRow(id)
+    if (shown && hasMoved(this.model, shown, record)) this.onRowsChanged([id], { rows: [record] })
+  }
+
   private takeOut(ids: readonly number[]) {
     for (const id of ids) if (this.has(id)) this.gone.add(id)
     this.list.removeRows(ids)
   }
 
   onRecordSaved(id: number, values: JsonMap) {
-    const { listener, origin } = this.options
+    const { listener, origin, belongs = () => true } = this.options
     listener?.onRecordSaved(id, values)
     if (id < 1) return void this.list.refresh()
     // A new record belongs into both, an older one only where it was.
     if (origin && (origin.has(id) || !this.has(id))) origin.onRecordSaved(id, values)
+    if (this.has(id)) return this.putValues(id, values)
     // Whoever goes on with a record that has left doesn't bring it back.
-    if (this.has(id) || !this.gone.has(id)) this.putValues(id, values)
+    if (this.gone.has(id)) return
+    const isHere = belongs(values)
+    if (isHere) this.putValues(id, values)
+    else if (isHere === undefined) void this.list.refresh()
   }
 
   has(id: number) {
@@ -254,21 +270,12 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   /** Tells how it ended; answers whether the server did it. */
-  runDelete(
-    send: () => Promise<boolean>,
-    onDone?: () => unknown,
-    waiting = translateKey('mail.processing'),
-  ) {
-    const texts = {
-      waiting,
+  protected runDelete(send: () => Promise<boolean>) {
+    return runOperation(send, {
+      waiting: translateKey('mail.processing'),
       done: translateKey('common.delete_success'),
       failed: translateKey('common.delete_failed'),
-    }
-    return runOperation(async () => {
-      const isDone = await send()
-      if (isDone) onDone?.()
-      return isDone
-    }, texts)
+    })
   }
 
   protected idOf(row: JsonMap) {
@@ -281,13 +288,11 @@ export interface ListedModule extends BillModule {
   rows?: typeof BillRows
 }
 
-/** The rows of a module, ready to be shown. */
-export async function createBillRows(
+/** The rows of a module, as it shows them. */
+export function createBillRows(
   model: ModuleModel,
   options: BillRowsOptions,
   { rows: Rows = BillRows }: Pick<ListedModule, 'rows'>,
 ) {
-  const rows = new Rows(model, options)
-  await rows.load()
-  return rows
+  return new Rows(model, options)
 }

@@ -39,8 +39,13 @@ export class BoxMenu extends OptionMenu {
     if (!box || option.children.length || !this.menu.loadChildren) return
     const children = await this.menu.loadChildren(box)
     this.boxes = [...this.boxes, ...children]
-    option.children = toBoxOptions(children)
-    option.hasChild = children.length > 0
+    option.children = toBoxOptions(children, this.rootOf(box))
+    option.hasChild = option.children.length > 0
+  }
+
+  private rootOf(box: ListBox): ListBox {
+    const above = this.boxes.find(({ box_id }) => box_id === box.parent_id)
+    return above && above !== box ? this.rootOf(above) : box
   }
 
   protected override toStored(option: OptionTreeNode) {
@@ -66,8 +71,11 @@ export class BoxMenu extends OptionMenu {
 const findBox = (boxes: readonly ListBox[], { value }: OptionTreeNode) =>
   boxes.find(({ box_id }) => box_id === value)
 
-/** A box whose parent isn't there stands at the top. Whoever looks at his operators' records has no use for searches. */
-function toBoxOptions(boxes: readonly ListBox[]) {
+/**
+ * A box whose parent isn't there stands at the top, or below a root that is there already. Whoever looks at his operators'
+ * records has no use for searches.
+ */
+function toBoxOptions(boxes: readonly ListBox[], above?: ListBox) {
   const listed = boxes.filter(({ box_type }) => !unlistedTypes.includes(box_type))
   const ids = new Set(listed.map(({ box_id }) => box_id))
   const isTop = ({ box_id, parent_id }: ListBox) =>
@@ -84,5 +92,5 @@ function toBoxOptions(boxes: readonly ListBox[]) {
         const name = localizeServerText(box.box_name)
         return createOptionTreeNode({ name, value: box.box_id, canSelect, hasChild, children })
       })
-  return toOptions(listed.filter(isTop))
+  return toOptions(listed.filter(isTop), above)
 }

@@ -51,6 +51,12 @@ export class OperatorFilter extends Model implements ListFilter {
     return this.codes.map((code) => ({ key: code, text: this.nameOf(code) }))
   }
 
+  /** Whether only the user's own records are shown. */
+  get isOwn() {
+    const [first, ...others] = this.codes
+    return !others.length && equalsIgnoringCase(first, this.ownCode)
+  }
+
   async restore() {
     const stored = await preferences.get(this.preferenceKey)
     this.choose(stored ? stored.split(';') : [])

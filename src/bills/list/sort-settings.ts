@@ -12,10 +12,10 @@ export interface SortSettings {
   show_mode: 'list' | 'grid'
 }
 
-/** The settings of all lists of a user, which the preferences keep together. */
+/** The settings of all lists of a user, which the preferences keep together. Other tabs of the browser write there, too. */
 class SortSettingsStore {
   private readonly key: string
-  private settings: Promise<JsonMap> | undefined
+  private writing: Promise<void> = Promise.resolve()
 
   constructor(session: UserSession) {
     this.key = session.preferenceKey('sort-setting')
@@ -23,6 +23,7 @@ class SortSettingsStore {
   }
 
   async read(listKey: string): Promise<SortSettings> {
+    await this.writing.catch(debugLog)
     const stored = (await this.readAll())[listKey]
     const map = isJsonMap(stored) ? stored : {}
     const sort_field = textOf(map.sort_field)
@@ -34,15 +35,17 @@ class SortSettingsStore {
     }
   }
 
-  async write(listKey: string, { show_mode, ...settings }: SortSettings) {
-    const all = await this.readAll()
-    all[listKey] = { ...settings, show_mode: show_mode === 'grid' ? 1 : 0 }
-    await preferences.set(this.key, JSON.stringify(all))
+  write(listKey: string, { show_mode, ...settings }: SortSettings) {
+    const own = { ...settings, show_mode: show_mode === 'grid' ? 1 : 0 }
+    const write = async () => {
+      const all = await this.readAll()
+      await preferences.set(this.key, JSON.stringify({ ...all, [listKey]: own }))
+    }
+    return (this.writing = this.writing.then(write, write))
   }
 
-  private readAll() {
-    this.settings ??= preferences.get(this.key).then((text) => parseJsonMap(text ?? '') ?? {})
-    return this.settings
+  private async readAll(): Promise<JsonMap> {
+    return parseJsonMap((await preferences.get(this.key)) ?? '') ?? {}
   }
 }
 

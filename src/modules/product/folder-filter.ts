@@ -1,6 +1,4 @@
 import { h } from 'vue'
-import { moduleIds } from '@/core/module-ids'
-import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { ListFilter } from '@/ui/filter-bar/list-filter'
 import type { BillListRouteArgs } from '@/bills/model/route-args'
@@ -30,12 +28,10 @@ export class FolderFilter implements ListFilter {
   }
 
   constructor(
-    options: Pick<ProductTypeTreeOptions, 'mode' | 'withoutKinds'>,
+    options: Omit<ProductTypeTreeOptions, 'customer' | 'stacked'>,
     { boxType, customer }: BillListRouteArgs['options'] = {},
   ) {
-    const place = customer
-      ? { customer }
-      : { preferenceKey: currentSession().preferenceKey(moduleIds.product, 'box_select') }
+    const place = customer && { customer, preferenceKey: '' }
     this.tree = new ProductTypeTree({ ...options, ...place, stacked: true })
     if (boxType === 'bmUnAudit') {
       this.tree.selected = this.tree.roots.find(({ type }) => type.typeKind === 'tkAudit')
@@ -49,14 +45,18 @@ export class FolderFilter implements ListFilter {
     return folder?.typeName ?? translateKey('product.select_directory')
   }
 
-  async restore() {
-    if (this.folder && isOfCustomer(this.folder)) return
+  /** Boxes that the company does without, or the user may not see, are not offered. */
+  async leaveOutUnusedBoxes() {
     this.tree.leaveOut(await listUnusedBoxes())
-    return this.tree.start()
   }
 
-  leave() {
-    this.tree.chooseNone()
+  async restore() {
+    if (!this.folder || !isOfCustomer(this.folder)) await this.tree.start()
+  }
+
+  /** For products of somebody else, who has other folders. */
+  startOver() {
+    this.tree.startOver()
   }
 
   toQuery() {
@@ -75,7 +75,6 @@ export class FolderFilter implements ListFilter {
 /** All that was made for a customer. */
 const isOfCustomer = ({ typeKind, level }: ProductType) => typeKind === 'tkCustomer' && !level
 
-/** Boxes that the company does without, or the user may not see. */
 async function listUnusedBoxes() {
   const [boxes = 0, approval = 0] = await Promise.all(
     [BOXES_OPTION, APPROVAL_OPTION].map(readSystemOption),

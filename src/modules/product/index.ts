@@ -1,7 +1,9 @@
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
+import { isSecretPrice } from './prices'
 import { productBlocks } from './product-blocks'
+import { ProductEditPage } from './product-edit-page'
 import { productHead } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { ProductReview } from './product-review'
@@ -31,12 +33,14 @@ export default defineModule({
   listPage: ProductListPage,
   searchPage: ProductSearchPage,
   viewPage: ProductViewPage,
+  editPage: ProductEditPage,
   rows: ProductRows,
   formulaKey: '{frmProductInfo.ftblMain}',
   formulaKind: 501,
   head: productHead,
   checkBeforeSave: hasSpecification,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
+  isSecret: isSecretPrice,
   mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && ____can_edit === true,
   blocks: productBlocks,
 })

@@ -7,6 +7,7 @@ import { hasUserRight } from '@/bills/rights'
 import { readSystemOption } from '@/dict/system-options'
 import { pickProductType } from '@/dict/product-types'
 import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
+import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
@@ -27,8 +28,15 @@ const folderRights: Partial<Record<TypeKind, number>> = {
 }
 const realFolders: readonly (TypeKind | undefined)[] = ['tkCompany', 'tkOwner', 'tkShare']
 
+/** Products are listed there wherever they lie: only the server knows which. */
+const mixedBoxes: readonly TypeKind[] = ['tkRecently', 'tkAudit', 'tkQuery']
+
 /** Whether it is a folder, and not a box or the trash. */
 const isFiled = (folder: ProductType | undefined) => realFolders.includes(folder?.typeKind)
+
+/** Whether products lie in it beside their folders. */
+export const isBox = (place: ProductType | undefined) =>
+  place?.typeKind === 'tkShop' || place?.typeKind === 'tkTask'
 
 /** A company keeps products that it no longer sells. */
 export const isActive = ({ productactive }: JsonMap) => ['', '0'].includes(textOf(productactive))
@@ -56,6 +64,8 @@ export class ProductActions {
     private readonly folder: ProductType | undefined,
     private readonly listener: RecordListener,
     private readonly isFound: boolean,
+    /** What shows the folder or box: on the product's own page the list below. */
+    private readonly list: RecordListener | undefined = listener,
   ) {
     this.id = Number(product.productid)
   }
@@ -140,9 +150,10 @@ export class ProductActions {
     const target = await pickProductType({ mode: 'smOrdinary' })
     if (!target) return
     const { userName, personal_name } = this.session
+    const folderId = this.folder?.productTypeId
     const data = {
       productids: `${this.id}`,
-      oldtypeid: this.folder?.productTypeId ?? 0,
+      oldtypeid: folderId || ((await getProductTypeOfProduct(this.id))?.productTypeId ?? 0),
       newtypeid: target.productTypeId,
       opcode: userName,
       opname: personal_name,
@@ -155,7 +166,10 @@ export class ProductActions {
   }
 
   private leaveList() {
-    this.listener.onRowsChanged([this.id], {})
+    const { folder, list, listener, id } = this
+    const isPlace = !!folder && !mixedBoxes.includes(folder.typeKind)
+    if (isPlace) list?.onRowsChanged([id], { removed: true })
+    if (!isPlace || list !== listener) listener.onRowsChanged([id], {})
   }
 
   private run(path: string, data: JsonMap, follow: () => void) {

@@ -2,15 +2,10 @@ import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { buildStatusTags } from '@/bills/model/standing'
-import { hasUserRight } from '@/bills/rights'
-import { partRows, priceRights, specificationRows, supplyRows } from './product-head'
+import { isSecretPrice, isSecretPurchasePrice } from './prices'
+import { partRows, specificationRows, supplyRows } from './product-head'
 import { specificationApproval } from './product-review'
 import { whySpecificationsStay } from './specification-rows'
-
-export function hidePrice(text: string, fieldName: string) {
-  const right = priceRights[fieldName]
-  return right && !hasUserRight(right) ? '******' : text
-}
 
 const ofProduct = ({ bill }: BillBlock) => ({ product_id: bill.id })
 /** What belongs to a specification is kept below the product. */
@@ -60,7 +55,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     whyKept: whySpecificationsStay,
     tagsOf: approvalTags,
     approvalActions: specificationApproval,
-    rewrite: hidePrice,
+    isSecret: isSecretPrice,
     additionalForms: { cust_spec: customerNames },
     blocks: {
       supply: {
@@ -73,6 +68,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
         detailRoute: '/Spec/view',
         query: ofProduct,
         link: ofSpecification,
+        isSecret: isSecretPurchasePrice,
       },
       parts: {
         look: 'rows',

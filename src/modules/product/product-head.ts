@@ -4,7 +4,6 @@ import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
 import type { EditRules } from '@/bills/rules/edit-rules'
-import { hasUserRight } from '@/bills/rights'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
@@ -57,13 +56,6 @@ export const productHead: EditRules = {
   },
 }
 
-/** The rights to see prices. */
-export const priceRights: Readonly<Record<string, number>> = {
-  costprice: 50121,
-  buyprice: 50121,
-  fobprice: 50122,
-}
-
 export const specificationRows: EditRules = {
   fields: {
     supplyername: { definition: { dict_name: 'DictCustFast' } },
@@ -82,10 +74,6 @@ export const specificationRows: EditRules = {
     barcode: { module_id: moduleIds.product, rule: 1 },
   },
   async prepare(row) {
-    for (const [name, right] of Object.entries(priceRights)) {
-      const field = row.findFormField(name)
-      if (field && !hasUserRight(right)) field.is_visible = false
-    }
     await offerUnits(row)
     const isFirst = row.isNew && otherSpecifications(row).length === 0
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)

@@ -1,10 +1,12 @@
 import { markRaw } from 'vue'
+import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
-import type { BillRowsOptions } from '@/bills/list/bill-rows'
+import type { BillRowsOptions, ListedModule } from '@/bills/list/bill-rows'
 import type { Bill } from '@/bills/model/bill'
 import type { ModuleModel } from '@/bills/model/module-model'
+import type { BillListRouteArgs } from '@/bills/model/route-args'
 import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
@@ -12,11 +14,12 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { FolderFilter } from './folder-filter'
 import { mayAddTo } from './product-actions'
 import { fileNewProduct } from './product-head'
+import { SpecificationReviewed } from './product-review'
 import { ProductRows } from './product-rows'
 import ProductGrid from './ProductGrid.vue'
 import { scanCodeAndOpenResult } from './product-search-page'
 
-/** Each operator has folders of his own: whoever looks at another one's products leaves the open one. */
+/** Each operator has folders of his own. */
 class OwnerFilter extends OperatorFilter {
   constructor(
     moduleId: number,
@@ -28,14 +31,28 @@ class OwnerFilter extends OperatorFilter {
   override panel(done: () => void) {
     const before = this.codes.join()
     return super.panel(() => {
-      if (this.codes.join() !== before) this.folders.leave()
+      if (this.codes.join() !== before) this.folders.startOver()
       done()
     })
   }
 }
 
 export class ProductListPage extends BillListPage {
-  private readonly folders = new FolderFilter({ mode: 'smAll' }, this.options)
+  private readonly folders: FolderFilter = new FolderFilter(
+    {
+      mode: 'smAll',
+      preferenceKey: this.session.preferenceKey(this.module.module_id, 'box_select'),
+      operatorCode: () => this.owner.codes[0],
+    },
+    this.options,
+  )
+  private readonly owner: OwnerFilter = new OwnerFilter(this.module.module_id, this.folders)
+
+  constructor(module: ListedModule, options?: BillListRouteArgs['options']) {
+    super(module, options)
+    const stop = onAppEvent(SpecificationReviewed, (event) => this.showReview(event))
+    this.signal.addEventListener('abort', stop)
+  }
 
   override get title() {
     const { customer } = this.options
@@ -69,6 +86,14 @@ export class ProductListPage extends BillListPage {
     return [...super.buildListAddMenu(), scan]
   }
 
+  protected override async load() {
+    const { boxType, customer } = this.options
+    await this.folders.leaveOutUnusedBoxes()
+    // The default folder may be one of his.
+    if (!boxType && !customer) await this.owner.restore()
+    await super.load()
+  }
+
   protected override mayAdd() {
     return mayAddTo(this.folders.folder)
   }
@@ -78,8 +103,8 @@ export class ProductListPage extends BillListPage {
     return { fill: ({ head }: Bill) => head && folder && fileNewProduct(head, folder) }
   }
 
-  protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
-    const rows = await super.createRows(model, options)
+  protected override createRows(model: ModuleModel, options: BillRowsOptions) {
+    const rows = super.createRows(model, options)
     if (rows instanceof ProductRows) rows.folder = () => this.folders.folder
     return rows
   }
@@ -90,11 +115,18 @@ export class ProductListPage extends BillListPage {
       new DateRangeFilter(module_id, () => !!this.sort.dateField),
       this.folders,
       // What was made for a customer is the same for everybody.
-      ...(this.options.customer ? [] : [new OwnerFilter(module_id, this.folders)]),
+      ...(this.options.customer ? [] : [this.owner]),
     ]
   }
 
   protected override buildListQuery(): JsonMap {
     return { op_code: '', ...super.buildListQuery(), cust_id: this.options.customer?.id ?? 0 }
+  }
+
+  private showReview({ id, status }: SpecificationReviewed) {
+    if (this.loadState !== 'ready') return
+    const { list } = this.rows
+    const row = list.rows.find(({ productspecid }) => Number(productspecid) === id)
+    if (row) list.putRow({ ...row, specapprovestatus: status })
   }
 }

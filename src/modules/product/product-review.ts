@@ -1,9 +1,10 @@
+import { fireAppEvent } from '@/core/events'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { showApprovalSheet } from '@/bills/actions/approval/approval-sheet'
 import { ReviewModel, type Review } from '@/bills/actions/approval/review-model'
 import type { ApprovalOperationKind } from '@/bills/model/approval-rules'
-import type { BillBlock } from '@/bills/model/bill'
+import { Bill, type BillBlock } from '@/bills/model/bill'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showActionGrid } from '@/ui/menus/action-grid'
 
@@ -35,23 +36,45 @@ export class ProductReview extends ReviewModel {
   }
 }
 
+/** Fired when a specification has gone on in its approval: lists show that of each product's first one. */
+export class SpecificationReviewed {
+  constructor(
+    readonly id: number,
+    readonly status: string,
+  ) {}
+}
+
 /** What can be done in the approval of a specification. */
 export function specificationApproval(row: JsonMap, block: BillBlock): SwipeAction[] {
   const { approver, approvalRules } = block.bill.model
   const id = Number(row[block.keyField])
   if (approver !== 'service' || id <= 0) return []
-  const review = new ProductReview('spec', (status) => {
+  const before = textOf(row.specapprovestatus)
+  const showStatus = (status: string) => {
     const stored = block.table.rows.get(id)
     // The server has it already: that is no change to be saved.
     if (stored) stored.data.specapprovestatus = status
-  })
+    fireAppEvent(new SpecificationReviewed(id, status))
+  }
+  const look = async () => {
+    const status = await fetchStatus(block, id)
+    if (status !== before) showStatus(status)
+    return status !== before
+  }
+  const review = new ProductReview('spec', showStatus)
   const entries = approvalRules
-    .filter((rule) => rule.before_approve_value.split(',').includes(textOf(row.specapprovestatus)))
+    .filter((rule) => rule.before_approve_value.split(',').includes(before))
     .map(({ caption, operator_type }) => ({
       title: caption,
       icon: 'approval',
-      action: () => showApprovalSheet(review, operator_type, [id], async () => true),
+      action: () => showApprovalSheet(review, operator_type, [id], { look }),
     }))
   if (!entries.length) return []
   return [{ title: translateKey('common.operator'), action: () => showActionGrid(entries) }]
+}
+
+async function fetchStatus({ bill, name }: BillBlock, id: number) {
+  const specifications = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
+  await specifications?.load()
+  return textOf(specifications?.table.rows.get(id)?.data.specapprovestatus)
 }

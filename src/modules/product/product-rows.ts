@@ -3,11 +3,12 @@ import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import { isLive } from '@/bills/model/standing'
 import type { ProductType } from '@/dict/product-types/product-type'
-import { isActive, mayChangeFolder, ProductActions } from './product-actions'
+import { isActive, isBox, mayChangeFolder, ProductActions } from './product-actions'
 
 export class ProductRows extends BillRows {
   override readonly picture = {}
   protected override readonly keepsDeleted = false
+  protected override readonly trashStatuses = ['1', '2']
   /** The folder or box that the list shows; for a single product, the list that it was opened from. */
   folder = (): ProductType | undefined => {
     const { opener } = this.options
@@ -23,6 +24,11 @@ export class ProductRows extends BillRows {
 
   override buildStatusTags(row: JsonMap) {
     return super.buildStatusTags(this.withApproval(row))
+  }
+
+  /** Out of a box goes whatever lies in it. */
+  protected override isDeletable(row: JsonMap) {
+    return (!this.isSingle && isBox(this.folder())) || super.isDeletable(row)
   }
 
   /** In a folder or box its own rights count; of a single product the server tells it. */
@@ -51,11 +57,11 @@ export class ProductRows extends BillRows {
     return [...further, ...buildReportMenu(this.model.module, row)]
   }
 
-  /** Where the company approves each specification, a row stands for one. */
+  /** Where the company approves each specification, a row stands for one. What has no status is a draft. */
   private withApproval(row: JsonMap) {
-    const { approver } = this.model
-    if (approver === 'holders') return row
-    return { ...row, approvestatus: approver === 'service' ? (row.specapprovestatus ?? '0') : '0' }
+    const { approvestatus, specapprovestatus } = row
+    const statuses = { holders: approvestatus, service: specapprovestatus, nobody: '0' }
+    return { ...row, approvestatus: textOf(statuses[this.model.approver]) || '0' }
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {
@@ -63,7 +69,8 @@ export class ProductRows extends BillRows {
   }
 
   private actionsOf(row: JsonMap) {
-    return new ProductActions(row, this.folder(), this, this.isFound)
+    const list = this.isSingle ? this.options.opener : this
+    return new ProductActions(row, this.folder(), this, this.isFound, list)
   }
 
   override async removeRow(row: JsonMap) {

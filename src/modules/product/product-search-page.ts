@@ -37,8 +37,8 @@ export class ProductSearchPage extends BillSearchPage {
       : { path: ONE_QUERY, query: { condition: text } }
   }
 
-  protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
-    const rows = await super.createRows(model, options)
+  protected override createRows(model: ModuleModel, options: BillRowsOptions) {
+    const rows = super.createRows(model, options)
     if (rows instanceof ProductRows) rows.isFound = true
     return rows
   }

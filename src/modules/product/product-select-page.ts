@@ -25,24 +25,26 @@ export class ProductSelectPage extends Page {
   readonly filters: readonly ListFilter[]
   readonly list: PagedRows<JsonMap>
   readonly selection = new Selection<JsonMap>(({ productspecid }) => [Number(productspecid)])
+  private readonly folders: FolderFilter
   private readonly session = currentSession()
   private readonly forms = new TableForms({ form_id: FORM }, this.session)
 
   constructor(private readonly args: ProductSelectRouteArgs) {
     super()
-    this.filters = [
-      new DateRangeFilter(moduleIds.product, () => true),
-      new FolderFilter(
-        args.isOfParts
-          ? { mode: 'smOrdinary' }
-          : { mode: 'smAll', withoutKinds: ['tkGarbage', 'tkRecycle', 'tkAudit'] },
-      ),
-    ]
+    this.folders = new FolderFilter(
+      args.isOfParts
+        ? { mode: 'smOrdinary' }
+        : { mode: 'smAll', withoutKinds: ['tkGarbage', 'tkRecycle', 'tkAudit'] },
+    )
+    this.filters = [new DateRangeFilter(moduleIds.product, () => true), this.folders]
     this.list = new PagedRows<JsonMap>({
       rowKey: ({ productspecid }) => Number(productspecid),
       query: (request) => this.queryProducts(request),
-      open: ({ productid }) =>
-        pages.push('/product/view', new BillViewRouteArgs(Number(productid ?? 0))),
+      open: ({ productid }) => {
+        const id = Number(productid ?? 0)
+        const args = new BillViewRouteArgs(id, undefined, undefined, { isOnlyRead: true })
+        return pages.push('/product/view', args)
+      },
     })
   }
 
@@ -55,7 +57,11 @@ export class ProductSelectPage extends Page {
     const { title, args } = this
     const options = { title, multiple: true, importDetailId: args.importDetailId }
     const found = await pickDictionaryItems('DictInputProduct', options).catch(showFailure)
-    this.selection.selectAll((found ?? []).flatMap(({ extra }) => (extra ? [extra] : [])))
+    // The dictionary calls their number otherwise than the list does.
+    const products = (found ?? []).flatMap(({ extra, value }) =>
+      extra ? [{ ...extra, goodscode: value }] : [],
+    )
+    this.selection.selectAll(products)
   }
 
   protected override async load() {
@@ -63,6 +69,7 @@ export class ProductSelectPage extends Page {
     await Promise.all([
       new ModuleForms(moduleIds.product, 'product').loadTableForms(table),
       formLayoutService(this.session).syncFormLayoutChanges([{ form_id: FORM, form_type_ex: 0 }]),
+      this.folders.leaveOutUnusedBoxes(),
       ...this.filters.map((filter) => filter.restore()),
     ])
   }

@@ -3,16 +3,14 @@ import { debugLog } from '@/core/log'
 import { BillViewPage } from '@/bills/view/bill-view-page'
 import { productTypeToMap } from '@/dict/product-types/product-type'
 import type { FieldDefinition } from '@/forms/fields/definition'
-import { hidePrice } from './product-blocks'
 import { ProductRows } from './product-rows'
 import { loadSchemeFilter } from './product-schemes'
 
 export class ProductViewPage extends BillViewPage {
   override hiddenFields: readonly string[] = []
-  override readonly rewrite = hidePrice
 
   /** What the user may do with the product also depends on the folder that he has found it in. */
-  protected override get recordQuery(): JsonMap {
+  override get recordQuery(): JsonMap {
     const { opener } = this.args
     const folder = opener instanceof ProductRows ? opener.folder() : undefined
     return folder ? { type_kind: productTypeToMap(folder).typeKind } : {}

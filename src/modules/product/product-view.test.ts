@@ -1,14 +1,25 @@
 import { expect, test, vi } from 'vitest'
+import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
-import { BillViewRouteArgs } from '@/bills/model/route-args'
+import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
+import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import product from '.'
 import { ProductActions } from './product-actions'
+import { ProductEditPage } from './product-edit-page'
 import { ProductListPage } from './product-list-page'
 import { ProductViewPage } from './product-view-page'
 
+vi.mock('@/ui/dialogs/panels', () => ({
+  panels: { show: async () => ({ productTypeId: 2 }) },
+}))
+
 const server = await connectSampleServer()
+// Whoever holds the right for it moves products out of all lists.
+const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
+const optionRows = options?.rows() ?? []
+if (options) options.rows = () => [...optionRows, { code: '50143', name: '1' }]
 await startSignedInSession(await login('demo123', 'demo'))
 
 test('a product shows the fields of its scheme, and is asked for by the folder it was found in', async () => {
@@ -17,8 +28,50 @@ test('a product shows the fields of its scheme, and is asked for by the folder i
   const page = new ProductViewPage(product, new BillViewRouteArgs(1, list.rows), vi.fn())
   await page.start()
   const { body } = server.requests.findLast(({ path }) => path === 'product/get') ?? {}
-  expect(body).toEqual({ product_id: 1, type_kind: 7, is_edit: false })
+  const asked = { product_id: 1, type_kind: 7, is_edit: false }
+  expect(body).toEqual(asked)
+  const edit = new ProductEditPage(product, new BillEditRouteArgs(1, page), vi.fn())
+  await edit.start()
+  expect(edit.isReadOnly).toBe(false)
+  const requests = server.requests.filter(({ path }) => path === 'product/get')
+  expect(requests.map((request) => request.body)).toEqual([asked, asked])
+  edit.close()
   await vi.waitFor(() => expect(page.hiddenFields).toEqual(['fabric']))
+})
+
+test('the folders are those of the person whose products are shown', async () => {
+  const page = new ProductListPage(product, { boxType: 'bmUnAudit' })
+  await page.start()
+  const [, folders, owners] = page.filters
+  const tree: unknown = folders?.panel(() => {}).props?.tree
+  if (!(tree instanceof ProductTypeTree)) throw new Error('no folders')
+  // The company approves no products, so there are none to wait for it.
+  const kinds = tree.roots.map(({ type }) => type.typeKind)
+  expect(kinds).not.toContain('tkAudit')
+  const openOwn = async () => {
+    const root = tree.roots.find(({ type }) => type.typeKind === 'tkOwner')
+    if (root) await tree.open(root)
+    return server.requests.findLast(({ path }) => path === 'product/type')?.body
+  }
+  expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: null })
+  owners?.panel(() => {}).props?.onChoose(['xuhan'])
+  expect(tree.path).toEqual([])
+  expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: 'xuhan' })
+})
+
+test.each<[string, TypeKind | undefined, JsonMap]>([
+  ['a folder', 'tkCompany', { removed: true }],
+  ['the latest ones', 'tkRecently', {}],
+  ['what a search has found', undefined, {}],
+])('a product that is moved leaves %s', async (_, kind, change) => {
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  const folder = kind && makeRoot(kind, '')
+  const actions = new ProductActions({ productid: 1, status: '0' }, folder, listener, !kind)
+  const entries = await actions.load()
+  await entries.find(({ title }) => title === 'file.transfer_directory')?.action?.()
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([1], change))
+  const { body } = server.requests.findLast(({ path }) => path === 'product/trans-product') ?? {}
+  expect(body).toMatchObject({ productids: '1', oldtypeid: 1, newtypeid: 2 })
 })
 
 test('a product goes into the shopping box and out of it', async () => {
@@ -36,5 +89,5 @@ test('a product goes into the shopping box and out of it', async () => {
   await vi.waitFor(async () => expect(await listBox()).toEqual([7]))
   expect(await actionsIn('tkShop').removeFromBox()).toBe(true)
   expect(await listBox()).toEqual([])
-  expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], {})
+  expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], { removed: true })
 })

@@ -27,9 +27,11 @@ export function keepDefaultSpecification(bill: Bill) {
   })
 }
 
-/** Asked before a product is saved. */
+/** Asked before a product is saved. Some companies hide the specifications, and then nobody has got those of a stored one. */
 export function hasSpecification(bill: Bill) {
-  const isEmpty = specificationsOf(bill)?.table.rows.size === 0
+  const specifications = specificationsOf(bill)
+  const isKnown = bill.id < 1 || specifications?.isLoaded
+  const isEmpty = isKnown && specifications?.table.rows.size === 0
   if (isEmpty) showInfoToast(`${translateKey('product.cannot_be_empty')}!`)
   return !isEmpty
 }

@@ -1,9 +1,10 @@
 import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import type { ModuleModel } from '../../model/module-model'
 import type { RecordListener } from '../../model/route-args'
-import { tellCurrentState } from '../current-state'
+import { findChanged, settleCurrentState, tellCurrentState } from '../current-state'
 import { showApprovalSheet } from './approval-sheet'
 import { availableOperationsForBill } from './offered-operations'
 import { ReviewModel } from './review-model'
@@ -19,10 +20,16 @@ export async function buildApprovalMenu(
     createReview?.() ?? new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
   const run = async (operation: ApprovalOperationKind) => {
     const id = Number(record[fields.id])
-    const look = (told?: JsonMap) => tellCurrentState(model, record, listener, told)
-    const rows = await showApprovalSheet(review, operation, [id], look)
+    const rows = await showApprovalSheet(review, operation, [id], {
+      look: () => tellCurrentState(model, record, listener),
+      // Nobody approves what he hasn't read.
+      async check() {
+        if (operation !== 'aotPass' || !(await findChanged(model, record))) return true
+        throw new Error(translateKey('common.changed_meanwhile'))
+      },
+    })
     // Also after a failure: somebody else may have been faster.
-    if (rows) await look(rows[0])
+    if (rows) await settleCurrentState(model, record, listener, rows[0])
   }
   const rules = await availableOperationsForBill(model, record, review)
   return rules.map(({ caption, operator_type }) => ({

@@ -31,16 +31,22 @@ const captionKeys: Record<ApprovalOperationKind, string> = {
   aotBreak: 'common.approval_abort',
 }
 
+interface Looks {
+  /** Asked before: tells whether the operation may run, or fails with the reason why not. */
+  check?: () => Promise<boolean>
+  /** Asked later if no answer came: tells whether the records have gone on. */
+  look: () => Promise<boolean | undefined>
+}
+
 /**
  * Has the user confirm an operation on records, and runs it. Answers the records as they are now, as far as the server
- * has told them, and nothing when the user has changed his mind. `look` is asked later if no answer came: it tells whether
- * the records have gone on.
+ * has told them, and nothing when the user has changed his mind.
  */
 export async function showApprovalSheet(
   review: ReviewModel,
   operation: ApprovalOperationKind,
   ids: readonly number[],
-  look: () => Promise<boolean>,
+  { check, look }: Looks,
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
   const title = translateKey(captionKeys[operation])
@@ -57,6 +63,7 @@ export async function showApprovalSheet(
   })
   if (!answer) return undefined
   unsent.set(purpose, answer.opinion)
+  if (check && !(await prepareOperation(check))) return []
 
   let rows: readonly JsonMap[] | undefined
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))

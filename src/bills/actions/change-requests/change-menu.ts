@@ -9,7 +9,7 @@ import type { BillModule } from '../../model/module'
 import type { ModuleModel } from '../../model/module-model'
 import type { RecordListener } from '../../model/route-args'
 import { hasUserRight } from '../../rights'
-import { tellCurrentState } from '../current-state'
+import { settleCurrentState, tellCurrentState } from '../current-state'
 import { isUnderWay } from '../../model/standing'
 import { ChangeRequest } from './change-request'
 
@@ -37,7 +37,7 @@ export function buildChangeMenu(
       { height: '80%', closeOnOutsideTap: false },
     )
     // Also without an answer: the server may have opened the record all the same.
-    await look()
+    await settleCurrentState(model, record, listener)
     if (isApplied) await goOn()
   }
   return [{ title, icon: 'published_with_changes', action: openChangeRequest }]

@@ -28,7 +28,7 @@ export class ChangeRequest {
     { module_id, module_name, fields }: BillModule,
     record: JsonMap,
     /** Answers whether the server has opened the record. */
-    private readonly look: () => Promise<boolean>,
+    private readonly look: () => Promise<boolean | undefined>,
   ) {
     this.path = `${module_name}/apply-change`
     this.data = {

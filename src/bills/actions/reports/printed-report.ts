@@ -2,15 +2,12 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { Page } from '@/ui/page'
 
 const PAUSE = 1000
-/** No server says that it can't make a report. */
-const PATIENCE = 300_000
 
-/** A report that the server prints in its own time: as long as the page loads. */
+/** A report that the server prints in its own time: as long as the page loads. A long one can take many minutes. */
 export class PrintedReport extends Page {
   readonly file: AttachmentFile
   /** Why the server can't be asked right now. */
@@ -25,11 +22,7 @@ export class PrintedReport extends Page {
   }
 
   protected override async load() {
-    const end = Date.now() + PATIENCE
-    while (!(await this.checkReportReady())) {
-      if (Date.now() > end) throw new Error(translateKey('public.report_generation_failed'))
-      await pause(PAUSE)
-    }
+    while (!(await this.checkReportReady())) await pause(PAUSE)
   }
 
   private async checkReportReady() {
