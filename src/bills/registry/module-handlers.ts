@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '../model/route-args'
@@ -169,9 +170,17 @@ export async function openInModule(
   await runOperation(() => open(handler))
 }
 
+/** All kinds of follow-ups are one module; their own ids go on with the number of the kind. */
+export function splitModuleId(id: number): { module_id: number; trackId?: number } {
+  const isFollowUp = Math.floor(id / 10_000) === moduleIds.followUp
+  return isFollowUp ? { module_id: moduleIds.followUp, trackId: id % 10_000 } : { module_id: id }
+}
+
 /** Opens the record behind a message, a link or a list of other modules. */
-export const openLinkedRecord = ({ module_id, record_id }: Omit<ChatLinkTarget, 'title'>) =>
-  openInModule(module_id, (handler) => handler.openRecord(record_id))
+export function openLinkedRecord({ module_id: id, record_id }: Omit<ChatLinkTarget, 'title'>) {
+  const { module_id, trackId } = splitModuleId(id)
+  return openInModule(module_id, (handler) => handler.openRecord(record_id, trackId))
+}
 
 export function showNotYetOpen() {
   showInfoToast(`${translateKey('public.not_yet_open')}!`)

@@ -1,5 +1,6 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import { moduleGroups } from '@/bills/registry/catalogue'
 
 /** Modules that stand together under a name. */
 export interface WorkspaceModuleGroup {
@@ -27,24 +28,14 @@ export const FOLLOW_UP_MODULE = 390_000
 
 const isFollowUp = (moduleId: number) => moduleId >= FOLLOW_UP_MODULE
 
-const defaultGroups = [
-  { title: 'CRM', modules: [-1, 100, 200, 501, 701, 400, -3, -4, -2, 300] },
-  {
-    title: 't.home.export_business',
-    modules: [
-      1600, 1700, 1801, 2101, 2000, 2400, 3000, 3001, 3101, 3102, 3103, 1802, 4100, 4101, 5500,
-      3800,
-    ],
-  },
-  { title: 't.home.funding', modules: [3201, 3202, 3207, 3208, 3209, 4500] },
-  {
-    title: 't.module.warehouse_management',
-    modules: [
-      6341, 6321, 6301, 6312, 6311, 6315, 6316, 6330, 6331, 6332, 6334, 6351, 6361, 6371, 6313,
-      6314, 6333,
-    ],
-  },
-]
+const defaultGroups = moduleGroups.map(({ title, modules }) => ({
+  title,
+  modules: modules.map(({ module_id }) => module_id),
+}))
+
+/** The page that tells more of a group, if it is one of the usual ones and has such a page. */
+export const routeOfGroup = ({ title, isTrack }: WorkspaceModuleGroup) =>
+  isTrack ? '/tracking' : moduleGroups.find((group) => group.title === title)?.route
 
 /** How older versions saved the names of their groups. */
 const formerTitles: Record<string, string> = {
