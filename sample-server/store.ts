@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
 import { Account } from './account.ts'
-import { remainingOf } from './bills/follow-ups.ts'
+import { leftBy, remainingOf } from './bills/follow-ups.ts'
 import { CustomerRecords } from './bills/customer-records.ts'
 import { CustomerShares } from './bills/customer-shares.ts'
 import { ModuleRecords } from './bills/records.ts'
@@ -14,6 +14,7 @@ import { billFiles } from './data/bill-files.ts'
 import { deviceBindings } from './data/devices.ts'
 import { makeDictionaries } from './data/dictionaries.ts'
 import { makeForms } from './data/forms/index.ts'
+import type { ModuleId } from './data/modules/catalogue.ts'
 import { contactInfo } from './data/modules/contact-info.ts'
 import { customer } from './data/modules/customer.ts'
 import { moduleOf, type BillModule } from './data/modules/module.ts'
@@ -109,15 +110,15 @@ export class Store {
     if (module === customer) return new CustomerRecords(module, this.recordsOf(contactInfo))
     if (module === storage) return new StockRecords(module, () => this.stock.entries)
     if (!remaining) return new ModuleRecords(module)
-    const records: ModuleRecords = new ModuleRecords(module, () => {
-      const later = remaining.later.flatMap((id) => moduleOf(id) ?? [])
-      return remainingOf(
-        records,
-        remaining,
-        later.map((other) => this.recordsOf(other)),
-      )
-    })
+    const records: ModuleRecords = new ModuleRecords(module, () =>
+      remainingOf(records, remaining, this.leftBy(remaining.later)),
+    )
     return records
+  }
+
+  /** Works out what the bills of some modules have left of goods. */
+  leftBy(modules: ModuleId[]) {
+    return leftBy(modules.flatMap((id) => moduleOf(id) ?? []).map((other) => this.recordsOf(other)))
   }
 
   /** Sends what is due; a real server does so by itself. */

@@ -60,10 +60,10 @@ test('server connections are added, copied, changed, chosen and deleted', async 
   await expect(sheet(page).getByText('分公司 (默认)')).toBeVisible()
   await chooseFromMenu(page, '分公司', '复制')
   await expect(field(page, '端口')).toHaveValue('1')
-  await expect(page.getByRole('switch')).not.toBeChecked()
+  await expect(page.getByRole('checkbox', { name: '默认' })).not.toBeChecked()
   await field(page, '服务器名称').fill('备用')
   await field(page, '端口').fill('2')
-  await page.getByRole('switch').press('Space')
+  await page.getByRole('checkbox', { name: '默认' }).press('Space')
   await save(page)
 
   await page.reload()

@@ -27,6 +27,12 @@ test('from the list into a contract, its parts and back', async ({ page, address
   const head = top(page).locator('.head-card')
   await expect(head).toContainText('Approved')
   await expect(part(page)).toContainText('Terms')
+  await part(page).hover()
+  await expect(async () => {
+    await page.mouse.wheel(0, 400)
+    await expect(head).not.toBeInViewport({ timeout: 1000 })
+  }).toPass()
+  await expect(tab(page, 'Products')).toBeInViewport()
 
   erp.disturb('sale/product', { status: 500, body: '' })
   await tab(page, 'Products').click()

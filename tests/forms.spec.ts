@@ -115,7 +115,7 @@ for (const [screen, options, language] of [
       const names = typed.map(({ name }) => name.toLowerCase())
       expect(Object.keys(data).toSorted()).toEqual(names.toSorted())
       expect(data).toMatchObject({
-        type0: true,
+        type0: '1',
         type6: '第一行\n第二行',
         column_nvarchar: '列：nvarchar 1',
         column_decimal: 12,
@@ -177,7 +177,10 @@ test.describe('on a phone', () => {
     await expect(form.getByRole('alert')).toHaveCount(0)
     await page.keyboard.press('Enter')
     await expect(rate).toHaveValue('1234.5')
-    await expect(form.getByRole('combobox', { name: 'Price terms' })).toBeFocused()
+    const terms = form.getByRole('combobox', { name: 'Price terms' })
+    await expect(terms).toBeFocused()
+    await rate.press('Tab')
+    await expect(terms).toBeFocused()
 
     await page.locator('[data-page]').getByRole('button', { name: 'Save' }).tap()
     const date = form.getByRole('combobox', { name: 'Contract date' })
@@ -234,6 +237,8 @@ test.describe('on a phone', () => {
     await expect(sheet.getByRole('textbox')).toHaveValue('Handle with care')
     await sheet.getByRole('button', { name: 'OK' }).tap()
     await expect(remarks).toHaveText('Handle with care')
+    await remarks.press('Delete')
+    await expect(remarks).toHaveText('Please enter')
 
     await page.getByRole('button', { name: 'read only' }).tap()
     await expect(form.getByRole('combobox')).toHaveCount(0)

@@ -63,15 +63,21 @@ for (const system of ['ios', 'android'] as const) {
       await startFirst(page, address)
       await phone.store('cache/shared/0/样品.png', Buffer.from('a picture'))
       await phone.store('cache/shared/1/装箱单.pdf', Buffer.from('a document'))
-      const paths = ['cache/shared/0/样品.png', 'cache/shared/1/装箱单.pdf']
-      await phone.tell('SharedContent.received', { paths })
+      await phone.store('cache/shared/2/安装.exe', Buffer.from('a program'))
+      const paths = ['0/样品.png', '1/装箱单.pdf', '2/安装.exe'].map(
+        (name) => `cache/shared/${name}`,
+      )
+      await phone.tell('SharedContent.received', { paths, missing: 1 })
+      await expect(page.getByText('有 1 个文件无法读取')).toBeVisible()
       await expect(button(page, '新增产品')).toBeHidden()
       await button(page, '保存到文件库').tap()
       await page.getByRole('button', { name: '公司目录' }).tap()
       await page.getByText('自建目录').tap()
       await page.getByText('工作记录').tap()
       await page.getByRole('button', { name: '确定' }).tap()
-      await expect(page.getByText('操作成功！')).toBeVisible()
+      await expect(page.getByText('样品.png')).toBeHidden()
+      await expect(button(page, '安装.exe')).toBeVisible()
+      await page.goBack()
 
       const text = 'Please quote 500 mugs <white>\nand 200 plates'
       await phone.tell('SharedContent.received', { paths: [], text })

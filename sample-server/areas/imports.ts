@@ -10,6 +10,7 @@ import {
   type ImportScheme,
   type ImportSelection,
 } from '../data/imports.ts'
+import { toPacking } from '../data/modules/goods.ts'
 import type { Row } from '../data/modules/module.ts'
 import { supplierContactRows, supplierRows } from '../data/partners.ts'
 import type { User } from '../data/users.ts'
@@ -23,12 +24,15 @@ const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
   ofSuppliers || mayOpen(user, module)
 
 export default (store: Store): Area => {
+  /** The goods that an import finds below a record. */
+  const goodsFor = ({ leftBy = [], ofPacking }: ImportDetail) => {
+    const leftOf = store.leftBy(leftBy)
+    return (goods: Row[]) => (ofPacking ? leftOf(goods.map(toPacking)) : leftOf(goods))
+  }
+
   /** The rows that an import takes, each with what the record above it holds. */
-  const sourceRows = (
-    user: User,
-    { module, table, ofSuppliers }: ImportDetail,
-    isAsked: (row: Row) => boolean,
-  ) => {
+  const sourceRows = (user: User, detail: ImportDetail, isAsked: (row: Row) => boolean) => {
+    const { module, table, ofSuppliers } = detail
     if (ofSuppliers) return (table ? supplierContactRows() : supplierRows()).filter(isAsked)
     const records = store.recordsOf(module)
     const heads = visibleRows(records, user).filter(({ status }) => status !== '1')
@@ -41,11 +45,11 @@ export default (store: Store): Area => {
     }
     const group = module.main.sub.find(({ name }) => name === table)
     const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
+    const goodsOf = goodsFor(detail)
     return heads.flatMap((head) =>
-      records
-        .rowsOf(table, head)
-        .filter(isAsked)
-        .map((row) => Object.assign({}, showRecord(head, module, user), without(row, hidden))),
+      goodsOf(records.rowsOf(table, head).filter(isAsked)).map((row) =>
+        Object.assign({}, showRecord(head, module, user), without(row, hidden)),
+      ),
     )
   }
 
@@ -104,10 +108,15 @@ export default (store: Store): Area => {
         ...pageFields,
       },
       ({ body, account: { user } }) => {
-        const { module } = findSelection(body.select_kind).detail
+        const { detail } = findSelection(body.select_kind)
+        const { module } = detail
         const records = store.recordsOf(module)
+        const goodsOf = goodsFor(goodsDetailOf(detail))
         const running = visibleRows(records, user).filter(
-          ({ execstatus, status }) => execstatus === '1' && status !== '1',
+          (row) =>
+            row.execstatus === '1' &&
+            row.status !== '1' &&
+            (!module.tables.product || goodsOf(records.rowsOf('product', row)).length),
         )
         const sort = [{ field_name: module.idField, order: 1 }]
         const found = searchRecords(records, running, body)
@@ -118,8 +127,12 @@ export default (store: Store): Area => {
     'import/query-detail-data': call(
       { ...selectionFields, import_detail_id: 'integer', bill_id: 'text', level: 'integer' },
       ({ body, account: { user } }) => {
-        const { module, table } = findDetail(body.import_detail_id)
-        return table ? rowsBelow(store.recordsOf(module), user, table, Number(body.bill_id)) : []
+        const detail = findDetail(body.import_detail_id)
+        const { module, table } = detail
+        if (!table) return []
+        return goodsFor(detail)(
+          rowsBelow(store.recordsOf(module), user, table, Number(body.bill_id)),
+        )
       },
     ),
 
@@ -174,6 +187,10 @@ function toDesktopFile(
     url: `/file/download/1/${guid}`,
   }
 }
+
+/** Of a bill with all that stands below it, what fills the goods. */
+const goodsDetailOf = (detail: ImportDetail) =>
+  detail.below?.find(({ table }) => table === 'product') ?? detail
 
 const findDetail = (id: number) =>
   existing(
@@ -238,7 +255,7 @@ function toWireDetail(detail: ImportDetail, kind: number, parentId = 0): object 
     assign_import_detail_id: 0,
     disable: '0',
     is_modified: '0',
-    import_event_kind: 0,
+    import_event_kind: detail.event ?? 0,
     order_by_fields: '',
     bill_mark_source_type: 0,
     sub_import_interface: below.map((other) => toWireDetail(other, kind, id)),

@@ -24,7 +24,7 @@ export default (): Area => ({
       if (body.is_custom) return []
       const isOffered = ({ owner, shared }: ProductTypeRow) => {
         if (body.owner_type !== OWN) return !owner
-        return body.is_share === '1' ? !!shared : owner === account.user.code
+        return body.is_share === '1' ? !!shared : owner === (body.op_code || account.user.code)
       }
       return productTypes
         .filter((type) => type.parentId === body.product_type_id && isOffered(type))

@@ -1,12 +1,9 @@
+import { partOf, quantityOf } from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import type { ModuleRecords } from './records.ts'
 
-/** Works out what later bills have left of the goods of a module's bills. */
-export function remainingOf(
-  records: ModuleRecords,
-  { field }: NonNullable<BillModule['remaining']>,
-  later: ModuleRecords[],
-): (bill: Row) => Row {
+/** Works out what later bills have left of goods, which stay out when there are none any more. */
+export function leftBy(later: ModuleRecords[]): (goods: Row[]) => Row[] {
   const taken = new Map<unknown, number>()
   for (const followUps of later) {
     for (const bill of followUps.all.filter(({ status }) => status !== '1')) {
@@ -15,14 +12,24 @@ export function remainingOf(
       }
     }
   }
-  return (bill) => {
-    const left = records
-      .rowsOf('product', bill)
-      .map((row) => Math.max(0, quantityOf(row) - (taken.get(row.recguid) ?? 0)))
-    // Nothing more comes of what somebody has completed by hand.
-    const open = bill.isfinish === 1 ? [] : left
-    return { ...bill, [field]: open.reduce((sum, quantity) => sum + quantity, 0) }
-  }
+  return (goods) =>
+    goods.flatMap((row) => {
+      const known = taken.get(row.recguid)
+      if (!known) return [row]
+      const left = quantityOf(row) - known
+      return left > 0 ? [{ ...row, ...partOf(row, left) }] : []
+    })
 }
 
-const quantityOf = ({ goodsnum, num }: Row) => Number(goodsnum ?? num ?? 0)
+/** Tells with each of a module's bills what later ones have left of its goods. */
+export function remainingOf(
+  records: ModuleRecords,
+  { field }: NonNullable<BillModule['remaining']>,
+  leftOf: (goods: Row[]) => Row[],
+): (bill: Row) => Row {
+  return (bill) => {
+    // Nothing more comes of what somebody has completed by hand.
+    const open = bill.isfinish === 1 ? [] : leftOf(records.rowsOf('product', bill))
+    return { ...bill, [field]: open.reduce((sum, row) => sum + quantityOf(row), 0) }
+  }
+}

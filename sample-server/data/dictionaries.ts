@@ -69,6 +69,8 @@ const withCode = (code: string, name: Text) => `${code}|${name.zh}`
 
 const records = { keyField: 'ID', valueField: 'Name', savesKeys: false }
 
+const termsOfPayment = paymentTerms.map(({ name }) => name.zh)
+
 const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
 
 const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name, unit }]))
@@ -110,7 +112,7 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
   ]),
   list('DictProductImageType', '图片类型', { 1: '主图', 2: '细节图', 3: '包装图' }),
   list('DictBoxModel', '装箱方式', { 1: '整箱', 2: '拼箱' }),
-  texts('DictPayMode', '付款方式', ['电汇', '信用证', '付款交单', '承兑交单']),
+  texts('DictPayMode', '付款方式', termsOfPayment),
   texts('DictTradeMode', '贸易方式', ['一般贸易', '来料加工', '进料加工']),
   texts('DictTrafficMode', '运输方式', ['海运', '空运', '铁路运输', '快递']),
   texts('DictBatchMode', '分批装运', ['允许', '不允许']),
@@ -240,7 +242,7 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
   list('DictGoodType', '货物类型', { 0: '产品', 1: '配件', 2: '原料' }),
   list('Dict_TaskType', '任务类型', { 1: '生产', 2: '库存调用', 3: '采购' }),
   list('Dict_InspectType', '验货类型', { 1: '采购验货', 2: '生产验货', 3: '外销验货' }),
-  list('Dict_ContractType', '合同类型', { 0: '外销合同', 1: '采购合同', 2: '其他' }),
+  list('Dict_ContractType', '合同类型', { 0: '销售合同', 1: '采购合同', 2: '其他' }),
   list('DictTransferType', '调拨类型', { 0: '合同调拨', 1: '库存调拨' }),
   dictionary(
     'DictBankAcco',
@@ -255,12 +257,7 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     { keyField: 'BankID', valueField: 'BankName' },
   ),
   dictionary('DictPriceTerm', '价格条款', named(tradeTerms)),
-  dictionary(
-    'DictSettleMode',
-    '付款方式',
-    () => paymentTerms.map(({ id, name }) => ({ id, name: name.zh })),
-    { keyField: 'ID' },
-  ),
+  texts('DictSettleMode', '付款方式', termsOfPayment),
   dictionary(
     'DictTradeMark',
     '品牌',

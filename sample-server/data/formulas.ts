@@ -1,32 +1,82 @@
 import { followUpKinds } from './follow-ups.ts'
 import { columnsOf } from './forms/form.ts'
+import { dollar } from './modules/goods.ts'
 import { moduleOf, type BillModule } from './modules/module.ts'
 import { amountColumns } from './modules/sample-heads.ts'
+
+/** The formulas of a form by the fields that they fill, in the language of the ERP. */
+type Formulas = Record<string, string>
+
+/** What formulas call the tables of a bill. */
+interface Tables {
+  head: string
+  goods?: string | undefined
+  costs?: string | undefined
+  fees?: string | undefined
+  /** The field of the head with the currency: in a formula it is what one unit of it is worth. */
+  currency?: string | undefined
+}
 
 /** Movements and stocktakes: the amount of their goods is how many there are, and no money. */
 const stockModules = [6351, 6361]
 
-/** The formulas of a module by the fields that they fill, in the language of the ERP. */
-function formulasOf({ moduleId, main, formulaTables = [] }: BillModule): Record<string, string> {
-  const [head, goods] = formulaTables.map((name) => `{${name}}`)
-  const headColumns = columnsOf(main.forms[0]?.fields ?? [])
-  const rowColumns = columnsOf(main.sub[0]?.forms[0]?.fields ?? [])
+function formulasOf(module: BillModule): Formulas {
+  const [head = '', goods, costs, fees] = (module.formulaTables ?? []).map((name) => `{${name}}`)
+  const headColumns = columnsOf(module.main.forms[0]?.fields ?? [])
   const currency = headColumns.find((column) => column.startsWith('moneykind'))
-  const formulas: Record<string, string> = {}
-  if (goods && rowColumns.includes('amount') && !stockModules.includes(moduleId)) {
-    const quantity = rowColumns.includes('goodsnum') ? 'goodsnum' : 'num'
-    formulas[`${goods}.[amount]`] = `${goods}.[${quantity}] * ${goods}.[price]`
-    formulas[`${goods}.[piecenum]`] = `// the last carton may be half empty\r
-IIF(${goods}.[packagenum] = 0, 0, CEILING(${goods}.[${quantity}] / ${goods}.[packagenum]))`
-    for (const column of amountColumns.filter((name) => headColumns.includes(name))) {
-      formulas[`${head}.[${column}]`] = `SUM(${goods}.[amount])`
-    }
+  const tables = { head, goods, costs, fees, currency: currency && `${head}.[${currency}]` }
+  return {
+    ...(goods && formulasOfGoods(module, tables, headColumns)),
+    ...(costs && formulasOfCosts(tables)),
+    ...(currency &&
+      headColumns.includes('exchangerate') && {
+        [`${head}.[exchangerate]`]: `${head}.[${currency}]`,
+      }),
   }
-  // A currency counts as what one unit of it is worth.
-  if (currency && headColumns.includes('exchangerate')) {
-    formulas[`${head}.[exchangerate]`] = `${head}.[${currency}]`
+}
+
+function formulasOfGoods(
+  { moduleId, main }: BillModule,
+  { head, goods, currency }: Tables,
+  headColumns: string[],
+): Formulas {
+  const columns = columnsOf(main.sub[0]?.forms[0]?.fields ?? [])
+  if (!columns.includes('amount') || stockModules.includes(moduleId)) return {}
+  const own = (column: string) => `${goods}.[${column}]`
+  const quantity = own(columns.includes('goodsnum') ? 'goodsnum' : 'num')
+  const cartons = `${quantity} / ${own('packagenum')}`
+  /** Who knows no carton of the goods writes what they weigh. */
+  const ofCartons = (column: string, each: string, count = cartons) =>
+    `IIF(${own(each)} = 0, ${own(column)}, ${count} * ${own(each)})`
+  const sums = amountColumns.filter((column) => headColumns.includes(column))
+  return {
+    [own('amount')]: `${quantity} * ${own('price')}`,
+    [own('piecenum')]: `// the last carton may be half empty\r
+IIF(${own('packagenum')} = 0, 0, CEILING(${cartons}))`,
+    [own('netweight')]: ofCartons('netweight', 'cartonnetweight'),
+    [own('grossweight')]: ofCartons('grossweight', 'cartonweight'),
+    [own('goodsbulk')]: ofCartons('goodsbulk', 'cartonbulk', own('piecenum')),
+    ...(currency &&
+      columns.includes('fobprice') && {
+        [own('price')]: `// the list is in dollars, and only proposes\r
+IIF(${own('price')} <> 0, ${own('price')},
+  IIF(${own('fobprice')} = 0, NULL, ${own('fobprice')} * ${dollar} / ${currency}))`,
+      }),
+    ...Object.fromEntries(sums.map((column) => [`${head}.[${column}]`, `SUM(${own('amount')})`])),
   }
-  return formulas
+}
+
+/** The discount and the commission follow by themselves. */
+function formulasOfCosts({ goods, costs, fees, currency }: Tables): Formulas {
+  const own = (column: string) => `${costs}.[${column}]`
+  return {
+    [own('productsum')]: `SUM(${goods}.[amount])`,
+    ...(fees && {
+      [own('contractfeesum')]: `SUM(${fees}.[amount] * ${fees}.[moneykind]) / ${currency}`,
+    }),
+    [own('contractamt')]: `${own('productsum')} + ${own('contractfeesum')} + ${own('commmoneyone')}
++ ${own('commmoneytwo')} - ${own('commamt')} - ${own('discountamt')}`,
+  }
 }
 
 /** The page that the formulas of a module are for. */

@@ -2,6 +2,7 @@
 import type { Text } from '../texts.ts'
 import { columnsOf, type FormGroup } from './forms/form.ts'
 import { names } from './forms/vocabulary.ts'
+import type { ModuleId } from './modules/catalogue.ts'
 import type { Import } from './modules/imports.ts'
 import { billModules } from './modules/index.ts'
 import { moduleOf, type BillModule } from './modules/module.ts'
@@ -25,6 +26,9 @@ export interface ImportDetail {
   fields: Record<string, string>
   /** Filled fields that no two rows may have in common. */
   unique?: string[]
+  event?: number
+  leftBy?: ModuleId[]
+  ofPacking?: true
   below?: ImportDetail[]
 }
 
@@ -59,6 +63,14 @@ const newRow = { recguid: '[NewGuid]', sourceguid: 'recguid' }
 
 /** What a specification is called in the goods of a bill. */
 const specification = { specid: 'productspecid', specguid: 'recguid', recguid: '[NewGuid]' }
+
+/** A product tells what a carton of it weighs, and goods what all of them do. */
+const ofCarton = {
+  cartonweight: 'grossweight',
+  cartonnetweight: 'netweight',
+  cartonbulk: 'goodsbulk',
+}
+const ownOfProducts = ['remark', ...Object.values(ofCarton)]
 
 const tableOf = ({ main }: BillModule, name: string) =>
   main.sub.find((group) => group.name === name)
@@ -102,7 +114,7 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
 type Begun = Pick<ImportDetail, 'id' | 'module' | 'unique' | 'ofSuppliers'>
 
 function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDetail {
-  const { caption = { zh: '产品', en: 'Products' }, target, fields } = given
+  const { caption = { zh: '产品', en: 'Products' }, target, fields, goods: own } = given
   const goods = columnsOfGroup(tableOf(module, 'product'))
   const known = [begun.module.main, ...begun.module.main.sub].flatMap(columnsOfGroup)
   return {
@@ -113,7 +125,7 @@ function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDe
     target: target ?? module.moduleId * 100 + 2,
     fields: target
       ? (fields ?? {})
-      : { ...sharedFields(goods, known, names('remark grossweight')), ...specification, ...fields },
+      : { ...sharedFields(goods, known, ownOfProducts), ...specification, ...ofCarton, ...own },
   }
 }
 
@@ -143,7 +155,7 @@ function fromStock(
 
 /** From bills come the head with all that stands below it, or rows of goods alone. */
 function fromBills(module: BillModule, source: BillModule, given: Import): ImportDetail {
-  const { kind, table, fields, goods, unique } = given
+  const { kind, table, fields, goods, unique, leftBy, ofPacking } = given
   const { zh, en } = source.main.caption
   const article = /^[aeiou]/i.test(en) ? 'an' : 'a'
   const caption = given.caption ?? {
@@ -164,6 +176,8 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
       ...goods,
     },
     unique,
+    leftBy,
+    ofPacking,
   }
   if (table) return { id: kind * 100 + 1, caption, idField: from?.master ?? 'ID', ...rows }
 
@@ -194,6 +208,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
   return {
     id: kind * 100 + 1,
     caption,
+    event: given.event,
     module: source,
     idField: source.idField.toUpperCase(),
     target: module.moduleId,

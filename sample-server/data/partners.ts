@@ -15,6 +15,7 @@ export interface Partner {
   /** The user who looks after him, if one does. */
   owner?: string
   tradeTerm: string
+  paymentTermId: number
   contacts: { id: number; name: string; position: string; phone: string; email: string }[]
 }
 
@@ -30,6 +31,7 @@ export const supplierPartners = suppliers.map(
     country: 'CN',
     currency: 'CNY',
     tradeTerm: 'EXW',
+    paymentTermId: 4,
     contacts: [
       { id: (firstSupplier + id) * 10, name: contact, position: '销售', phone: mobile, email },
     ],

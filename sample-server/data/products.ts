@@ -19,10 +19,14 @@ export interface Product {
   /** In USD. */
   fobPrice: number
   piecesPerCarton: number
-  /** In kilograms. */
+  /** In kilograms, with the carton and without. */
   cartonWeight: number
+  cartonNetWeight: number
   specs: ProductSpec[]
 }
+
+/** All goods go into the same cartons. In centimetres, and in cubic metres. */
+export const carton = { length: 60, width: 40, height: 35, volume: 0.084 }
 
 export interface ProductSpec {
   id: number
@@ -141,6 +145,7 @@ export const products: Product[] = [
     const costPrice = toCents(cost * (0.9 + random.next() * 0.3))
     const fobPrice = toCents((costPrice * 1.28) / 7.1648)
     const piecesPerCarton = random.pick([6, 12, 24, 36])
+    const cartonWeight = toCents(piecesPerCarton * (0.15 + costPrice / 60))
     return {
       id,
       code,
@@ -154,7 +159,8 @@ export const products: Product[] = [
       costPrice,
       fobPrice,
       piecesPerCarton,
-      cartonWeight: toCents(piecesPerCarton * (0.15 + costPrice / 60)),
+      cartonWeight,
+      cartonNetWeight: toCents(cartonWeight * 0.92),
       specs: sizes.map((size, index) => {
         const specId = id * 10 + index
         return {

@@ -53,3 +53,7 @@ export const paymentTerms: PaymentTerm[] = [
   { id: 9, name: { zh: '付款交单', en: 'D/P at sight' }, deposit: 0, days: 15 },
   { id: 10, name: { zh: '60 天承兑交单', en: 'D/A 60 days' }, deposit: 0, days: 60 },
 ]
+
+/** Records keep what is shown. */
+export const paymentTermOf = (customer?: { paymentTermId?: number }) =>
+  paymentTerms.find(({ id }) => id === customer?.paymentTermId)?.name.zh ?? ''

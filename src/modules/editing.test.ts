@@ -167,15 +167,15 @@ test('one specification of a product stays its default', async () => {
     return row
   }
   const [first, second] = [await addSpecification(), await addSpecification()]
-  expect([first.data.isdefault, second.data.isdefault]).toEqual([true, false])
+  expect([first.data.isdefault, second.data.isdefault]).toEqual(['1', '0'])
 
   const { list, remove, run } = editRows(page, spec)
   await run(first, 'common.copy')
   const copy = [...spec.table.rows.values()].at(-1)
-  expect(copy?.data.isdefault).toBe(false)
+  expect(copy?.data.isdefault).toBe('0')
   if (copy) await remove(copy)
   await remove(first)
-  await vi.waitFor(() => expect(second.data.isdefault).toBe(true))
+  await vi.waitFor(() => expect(second.data.isdefault).toBe('1'))
   await remove(second)
   expect(overlay.content?.text).toBe('product.cannot_be_deleted!')
   expect(list.rows).toEqual([second.data])
@@ -240,7 +240,7 @@ test('what is known of a new record from elsewhere has its consequences', async 
     },
   })
   expect(page.head.data.outersize).toBe('60*40*35')
-  expect(partOf(page, 'spec').recordsOf()).toMatchObject([{ isdefault: true }])
+  expect(partOf(page, 'spec').recordsOf()).toMatchObject([{ isdefault: '1' }])
 })
 
 test("the customer's number of a contract goes to the goods that have none of their own", async () => {
@@ -254,6 +254,25 @@ test("the customer's number of a contract goes to the goods that have none of th
   numbers[0]?.enterText('mine')
   contract.enterText('PO-8')
   expect(numbers.map(({ value }) => value)).toEqual(['mine', 'P'])
+})
+
+test("goods follow the customer's number of their contract when it is corrected", async () => {
+  const { page: stored } = await open(sale, 2980)
+  const { page: fresh } = await open(sale)
+  fieldOf(fresh.head, 'custcontractno').enterText('PO-1')
+  const part = partOf(fresh, 'product')
+  const goods = part.addRecord()
+  if (goods) await fresh.edited.prepareRow(part, goods)
+  for (const page of [stored, fresh]) {
+    const contract = fieldOf(page.head, 'custcontractno')
+    const numbersOfGoods = () =>
+      partOf(page, 'product')
+        .recordsOf()
+        .map(({ procustcontractno }) => procustcontractno)
+    expect(new Set(numbersOfGoods())).toEqual(new Set([contract.value]))
+    contract.enterText('PO-2')
+    expect(new Set(numbersOfGoods())).toEqual(new Set(['PO-2']))
+  }
 })
 
 test('goods of a task tell what is to be done with them now, and what was', async () => {

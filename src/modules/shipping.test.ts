@@ -95,16 +95,85 @@ test('the papers of a shipment take over its goods and its contracts', async () 
   }
 })
 
-test('shipping documents follow the customer of the bill', async () => {
-  const { page } = await open(declaration, -1, { importKind: 310103, ids: ['3'] })
+test('shipping documents name whom one chooses', async () => {
+  const { page } = await open(declaration, 4)
   const documents = await openCard(page, partOf(page, 'head_info'))
-  fieldOf(page.head, 'custid').setFormFieldValue(12)
-  await vi.waitFor(() => expect(documents.data.custid).toBe(12))
-  const [final] = fieldOf(documents, 'finalcustid').options ?? []
-  expect(final?.key).toBe('12')
-  expect(fieldOf(documents, 'finalcustid').value).toBeUndefined()
+  const enter = async (name: string, value: string) => {
+    fieldOf(documents, name).enterValue(value)
+    await documents.settle()
+    return documents.data
+  }
+  const { custid, custname } = page.head.data
+  const consignee = textOf((await enter('tidanheadpeoplekind', '4')).tidanheadpeople)
+  expect(consignee.split('\n')).toEqual([
+    `TO ORDER OF ${textOf(custname)}`,
+    expect.any(String),
+    expect.any(String),
+  ])
+  expect(await enter('tidannotifierkind', '5')).toMatchObject({ tidannotifier: consignee })
+  expect(await enter('tidannotifierkind', '7')).toMatchObject({ tidannotifier: consignee })
+  expect(textOf((await enter('tidannotifierkind', '6')).tidannotifier)).toBe('')
+
+  const pick = (name: string, key: unknown) =>
+    fieldOf(documents, name).applyDictionarySelection([
+      { key: textOf(key), value: `entry ${textOf(key)}`, filter: '' },
+    ])
+  // Of two choices the last one counts, whichever answer comes first.
+  pick('custheadkind', 12)
+  pick('custheadkind', custid)
+  await documents.settle()
+  expect(documents.data.senderhead).toContain(custname)
+  expect(fieldOf(documents, 'senderheadkind').text).toBe('')
+  pick('custheadkind', 12)
+  pick('senderheadkind', 1)
+  await documents.settle()
+  expect(documents.data.senderhead).toContain('Co')
+  expect(documents.data.senderhead).not.toContain(custname)
+  expect(fieldOf(documents, 'custheadkind').text).toBe('')
+  expect(fieldOf(documents, 'senderheadkind').text).not.toBe('')
+})
+
+test('shipping documents follow the customer of the bill, but for what is typed by hand', async () => {
+  const { page } = await open(declaration)
+  const documents = await openCard(page, partOf(page, 'head_info'))
+  const [final, address] = ['finalcustid', 'finalcustaddr'].map((name) => fieldOf(documents, name))
+  const chooseCustomer = async (id: number) => {
+    fieldOf(page.head, 'custid').setFormFieldValue(id)
+    await documents.settle()
+    expect(documents.data.custid).toBe(id)
+    expect(final?.options?.[0]?.key).toBe(`${id}`)
+  }
+  expect([final?.text, address?.text]).toEqual(['', ''])
+  await chooseCustomer(12)
+  const first = address?.text
+  expect(first).not.toBe('')
+  await chooseCustomer(13)
+  expect(address?.text).not.toBe(first)
+  address?.enterText('Rotterdam')
+  await chooseCustomer(12)
+  expect([final?.text, address?.text]).toEqual(['', 'Rotterdam'])
   fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
-  expect(documents.data.tidanheadpeople).toContain(`TO ${final?.text}`)
+  await documents.settle()
+  expect(documents.data.tidanheadpeople).toContain(`TO ${textOf(final?.options?.[0]?.text)}`)
+})
+
+test('what an import brings into shipping documents that are open already stays', async () => {
+  const { page } = await open(declaration)
+  const documents = await openCard(page, partOf(page, 'head_info'))
+  page.edited.rules?.takeUpImport(() => {
+    fieldOf(page.head, 'custid').setFormFieldValue(12)
+    fieldOf(documents, 'tidanheadpeople').setFormFieldValue('TO ORDER OF SOMEBODY')
+    fieldOf(documents, 'tidanheadpeoplekind').setFormFieldValue(3)
+    fieldOf(documents, 'senderheadkind').setFormFieldValue(1)
+    fieldOf(documents, 'custheadkind').setFormFieldValue('')
+    fieldOf(documents, 'senderhead').setFormFieldValue('Sender')
+  })
+  await documents.settle()
+  expect(documents.data).toMatchObject({
+    tidanheadpeople: 'TO ORDER OF SOMEBODY',
+    senderhead: 'Sender',
+    senderheadkind: '1',
+  })
 })
 
 test('one card sums up which invoices have come in for a notice', async () => {

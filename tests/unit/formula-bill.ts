@@ -94,7 +94,8 @@ export async function openBill({
   formulas,
 }: Bill) {
   const main = new TestBlock('h', head)
-  const products = new TestBlock('g', goods)
+  // Nobody fills these below the head.
+  const products = new TestBlock('g', goods, { field: '_guid', parentField: 'recguid' })
   const components = new TestBlock('p', parts, { field: 'owner', parentField: 'guid' })
   main.childBlocks = [products]
   products.childBlocks = [components]

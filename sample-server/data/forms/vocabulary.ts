@@ -28,7 +28,7 @@ const rate = { precision: 6 }
 const vocabulary: Record<string, Word> = {
   // Numbers by which people know a bill
   contractno: ['合同号', 'Contract no.', 'text', { length: 50 }],
-  salecontractno: ['外销合同号', 'Sales contract no.', 'text', { length: 200 }],
+  salecontractno: ['销售合同号', 'Sales contract no.', 'text', { length: 200 }],
   custcontractno: ['客户合同号', "Customer's contract no.", 'text', { length: 50 }],
   quotedno: ['报价单号', 'Quotation no.', 'text', { length: 50 }],
   invoiceno: ['发票号', 'Invoice no.', 'text', { length: 50 }],

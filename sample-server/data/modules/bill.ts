@@ -185,9 +185,13 @@ const fieldsOfGoods = ({
   quantity = 'goodsNum',
   fields: more = '',
   words,
+  price,
 }: Goods) => [
   ...hidden('int', key, master, 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
+  ...hidden('decimal', 'cartonweight', 'cartonnetweight', 'cartonbulk'),
+  // What is bought has a cost instead.
+  ...(price ? [] : hidden('decimal', 'fobprice')),
   ...fields(
     `goodscode! specno goodscname goodsename goodsspec color goodsUnit! ${quantity}! price! amount costprice
       packagenum piecenum netweight grossweight goodsbulk stdunit stdnum unitrate remark`,

@@ -39,7 +39,7 @@ export interface ModuleIdentity {
   approvalRights?: Partial<Record<ApprovalOperation, number>>
   /** Whose rules its numbers follow, if not its own: a power and a child number. */
   numbering?: [power: number, child: number]
-  /** What formulas call the head of its bills and their goods. */
+  /** What formulas call the head of its bills, their goods, their costs and their fees. */
   formulaTables?: string[]
   /** The number of its formulas, if that isn't the module's first. */
   formulaKind?: number
@@ -90,13 +90,23 @@ export const catalogue = {
   1600: {
     module: 'quotation',
     numberField: 'quotedno',
-    formulaTables: ['frmQuotedEdit.FTTable1', 'QuotedProductInfo.FTWriteProduct1'],
+    formulaTables: [
+      'frmQuotedEdit.FTTable1',
+      'QuotedProductInfo.FTWriteProduct1',
+      'QuotedCost.FTblYSB',
+      'QuotedPayInfo.FTTable1',
+    ],
     approvalRights: { comment: 0, resume: 160009, finish: 160009, revoke: 160002 },
   },
   1700: {
     module: 'sale',
     numberField: 'contractno',
-    formulaTables: ['frmContractEdit.FTTable1', 'ContractProductInfo.FTWriteProduct1'],
+    formulaTables: [
+      'frmContractEdit.FTTable1',
+      'ContractProductInfo.FTWriteProduct1',
+      'ContractCostInfo.FTblYSB',
+      'ContractPayInfo.FTTable1',
+    ],
     approvalRights: {
       resume: 170018,
       finish: 170014,
@@ -149,7 +159,12 @@ export const catalogue = {
     module: 'purchase',
     numberField: 'stockno',
     kinds: { field: 'stocktype', rights: [210101, 210120, 210121] },
-    formulaTables: ['frmStockEdit.FTTable1', 'frmStockProductInfoWrite.FtWriteProduct'],
+    formulaTables: [
+      'frmStockEdit.FTTable1',
+      'frmStockProductInfoWrite.FtWriteProduct',
+      'FromContronYsb.FTblYSB',
+      'frmStockPayInfo.FTTable1',
+    ],
     approvalRights: {
       resume: 210116,
       finish: 210113,
@@ -168,13 +183,23 @@ export const catalogue = {
   3000: {
     module: 'shipmentPlan',
     numberField: 'carryinvoiceno',
-    formulaTables: ['frmCarryPlanEdit.FTTable1', 'CarryPlanProduct.FTWPCarryPlan'],
+    formulaTables: [
+      'frmCarryPlanEdit.FTTable1',
+      'CarryPlanProduct.FTWPCarryPlan',
+      'CarryPlanConstInfo.FTblYSB',
+      'CarryDetailPayInfo.FTTable1',
+    ],
     approvalRights: { submit: 0, resume: 300010, finish: 300009, revoke: 300005 },
   },
   3001: {
     module: 'shipment',
     numberField: 'carryinvoiceno',
-    formulaTables: ['frmCarryDetailEdit.FTTable1', 'CarryDetailProduct.FTWPCarryDetail'],
+    formulaTables: [
+      'frmCarryDetailEdit.FTTable1',
+      'CarryDetailProduct.FTWPCarryDetail',
+      'ContractCostInfo.FTblYSB',
+      'CarryDetailPayInfo.FTTable1',
+    ],
     approvalRights: { resume: 300110, finish: 300109, revoke: 300105 },
   },
   3101: {
@@ -182,7 +207,12 @@ export const catalogue = {
     numberField: 'invoiceno',
     numbering: [3101, 3101001],
     editRight: 310109,
-    formulaTables: ['frmBill_DeclareEdit.FTTable1', 'frmBill_DeclareWriteProduct.FTWriteProduct'],
+    formulaTables: [
+      'frmBill_DeclareEdit.FTTable1',
+      'frmBill_DeclareWriteProduct.FTWriteProduct',
+      'FrmBill_HSB.FTblYSB',
+      'frmChargeInfo.FTTable1',
+    ],
     approvalRights: { resume: 310110, finish: 310107, revoke: 310106 },
   },
   3102: {
@@ -190,7 +220,12 @@ export const catalogue = {
     numberField: 'invoiceno',
     numbering: [3102, 3102001],
     editRight: 310211,
-    formulaTables: ['frmBill_SettleEdit.FTTable1', 'frmBill_SettleWriteProduct.WriteProduct'],
+    formulaTables: [
+      'frmBill_SettleEdit.FTTable1',
+      'frmBill_SettleWriteProduct.WriteProduct',
+      'FrmBill_HSB.FTblYSB',
+      'frmChargeInfo.FTTable1',
+    ],
     approvalRights: { resume: 310212, finish: 310212, revoke: 310206 },
   },
   3103: {
@@ -201,6 +236,7 @@ export const catalogue = {
     formulaTables: [
       'frmBillingNotificateEdit.FTTable1',
       'frmBillingNotificateProduct.WriteProduct',
+      'FrmBill_HSB.FTblYSB',
     ],
     approvalRights: { resume: 310310, finish: 310309, revoke: 310306 },
   },

@@ -1,6 +1,7 @@
 import { currencyId } from '../currencies.ts'
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { Random } from '../random.ts'
+import { paymentTermOf } from '../terms.ts'
 import { nameOfUser } from '../users.ts'
 import { fields } from '../forms/vocabulary.ts'
 import { commentFields, contactRecordFields } from './contact-info.ts'
@@ -158,7 +159,7 @@ export const customer = defineModule(100, {
         website: source.website,
         moneykindid: `${currencyId(source.currency)}`,
         pricetermid: source.tradeTerm,
-        settlemode: `${source.paymentTermId}`,
+        settlemode: paymentTermOf(source),
         credit: random.between(1, 40) * 5000,
         accountno: `${random.between(10_000_000, 99_999_999)}`,
         mainproduct: random.pick(['1', '2', '1;2']),

@@ -23,10 +23,13 @@ export const declaration = billModule(3101, {
     imports: [
       { kind: 310103, from: 3001, menu: '生成报关' },
       { kind: 310105, from: 501 },
-      { kind: 310110, from: 100, fields: { moneykind: 'moneykindid', priceterm: 'pricetermid' } },
+      {
+        kind: 310110,
+        from: 100,
+        fields: { moneykind: 'moneykindid', priceterm: 'pricetermid', settlemode: 'settlemode' },
+      },
       { kind: 310114, from: 100, table: 'contact', fields: same('linkemail') },
     ],
   },
   bills: after(3001, { days: 1 }),
-  values: () => ({ settlemode: '电汇' }),
 })

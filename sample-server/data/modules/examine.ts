@@ -54,7 +54,7 @@ billModule(6321, {
   ],
   settings: {
     imports: [
-      { kind: 632101, from: 6301, menu: '质检' },
+      { kind: 632101, from: 6301, leftBy: [6312, 6321], menu: '质检' },
       { kind: 632102, from: 2101, menu: '质检' },
       { kind: 632105, from: 2000, menu: '质检' },
     ],

@@ -7,9 +7,7 @@ import { series } from './sample-bills.ts'
 const samples = (id: number) =>
   makeLines({ id, rate: dollar, seed: 400, count: 1 + (id % 3) }).map((line) => ({
     ...line,
-    cartons: 1,
     quantity: 2,
-    amount: 2 * line.price,
   }))
 
 export const express = billModule(400, {

@@ -12,6 +12,6 @@ export const generatedInquiry = billModule(4101, {
   overview: 'inquireno custname deliverydate',
   goods: { master: 'inquireid', price: 'costprice' },
   parts: [attachments()],
-  settings: { imports: [{ kind: 410101, from: 501 }] },
+  settings: { imports: [{ kind: 410101, from: 501, goods: { price: 'costprice' } }] },
   bills: after(1802, { days: 1, perSupplier: true }),
 })

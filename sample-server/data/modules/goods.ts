@@ -1,7 +1,7 @@
 // What bills are about.
 import type { Row } from '../forms/form.ts'
 import { currencies } from '../currencies.ts'
-import { products, type Product, type ProductSpec } from '../products.ts'
+import { carton, products, type Product, type ProductSpec } from '../products.ts'
 import { Random } from '../random.ts'
 
 export const dollar = currencies.find(({ code }) => code === 'USD')?.rate ?? 1
@@ -17,10 +17,8 @@ export const sumOf = (rows: Row[], column: string) =>
 export interface Line {
   product: Product
   spec: ProductSpec
-  cartons: number
   quantity: number
   price: number
-  amount: number
 }
 
 interface LineSource {
@@ -38,16 +36,15 @@ export function makeLines({ id, rate, seed, count }: LineSource): Line[] {
   return Array.from({ length: count ?? random.between(1, 7) }, () => {
     const product = random.pick(products)
     const spec = random.pick(product.specs)
-    const cartons = random.between(5, 80)
-    const quantity = cartons * product.piecesPerCarton
-    const price = round((spec.fobPrice * dollar) / rate, 2)
-    return { product, spec, cartons, quantity, price, amount: round(quantity * price, 2) }
+    const quantity = random.between(5, 80) * product.piecesPerCarton
+    return { product, spec, quantity, price: round((spec.fobPrice * dollar) / rate, 2) }
   })
 }
 
 /** As rows of goods have them, whichever of these fields a module knows. */
-export function toGoods({ product, spec, cartons, quantity, price, amount }: Line): Row {
-  const grossweight = round(cartons * product.cartonWeight, 3)
+export function toGoods({ product, spec, quantity, price }: Line): Row {
+  const cartons = quantity / product.piecesPerCarton
+  const piecenum = Math.ceil(cartons)
   return {
     productid: product.id,
     specid: spec.id,
@@ -61,13 +58,17 @@ export function toGoods({ product, spec, cartons, quantity, price, amount }: Lin
     goodsunit: product.unit,
     goodsnum: quantity,
     price,
-    amount,
+    amount: round(quantity * price, 2),
     costprice: product.costPrice,
+    fobprice: spec.fobPrice,
     packagenum: product.piecesPerCarton,
-    piecenum: cartons,
-    netweight: round(grossweight * 0.92, 3),
-    grossweight,
-    goodsbulk: round(cartons * 0.06, 3),
+    cartonweight: product.cartonWeight,
+    cartonnetweight: product.cartonNetWeight,
+    cartonbulk: carton.volume,
+    piecenum,
+    netweight: round(cartons * product.cartonNetWeight, 3),
+    grossweight: round(cartons * product.cartonWeight, 3),
+    goodsbulk: round(piecenum * carton.volume, 3),
     stdunit: product.unit,
     stdnum: quantity,
     unitrate: 1,
@@ -80,6 +81,43 @@ export function toGoods({ product, spec, cartons, quantity, price, amount }: Lin
     remark: '',
     __product_image_url: pictureOf(product.id),
   }
+}
+
+export const quantityOf = ({ goodsnum, num }: Row) => Number(goodsnum ?? num ?? 0)
+
+/** What a row of goods says when there are only so many of them. */
+export function partOf(row: Row, quantity: number): Row {
+  const scaled = (column: string) => (Number(row[column] ?? 0) * quantity) / quantityOf(row)
+  return {
+    ['goodsnum' in row ? 'goodsnum' : 'num']: quantity,
+    amount: round(quantity * Number(row.price ?? 0), 2),
+    piecenum: Math.ceil(scaled('piecenum')),
+    netweight: round(scaled('netweight'), 3),
+    grossweight: round(scaled('grossweight'), 3),
+    goodsbulk: round(scaled('goodsbulk'), 3),
+    stdnum: round(scaled('stdnum'), 3),
+  }
+}
+
+/** The printed boxes that the pieces of the goods are sold in. */
+export function toPacking(row: Row): Row {
+  const none = { specno: '', specguid: '', goodsspec: '', color: '', __product_image_url: '' }
+  const boxes = {
+    ...row,
+    ...none,
+    productid: 0,
+    specid: 0,
+    recguid: `${row.recguid}-box`,
+    goodscode: `${row.goodscode}-BOX`,
+    goodscname: `${row.goodscname}彩盒`,
+    goodsename: `${row.goodsename} Gift Box`,
+    goodsunit: 'PC',
+    price: 0.9,
+    costprice: 0.9,
+    packagenum: 500,
+    hscode: '4819200000',
+  }
+  return { ...boxes, ...partOf(boxes, quantityOf(row)) }
 }
 
 export const productOf = ({ productid }: Row) => products.find(({ id }) => id === productid)

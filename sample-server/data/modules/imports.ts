@@ -24,9 +24,15 @@ export interface Import {
   except?: string
   /** What else goes along with the head. */
   with?: ('fee' | 'files')[]
+  /** Only as many of the goods as the bills of these modules have left. */
+  leftBy?: ModuleId[]
+  /** In place of the goods what they are packed in. */
+  ofPacking?: true
   /** Filled fields that no two rows may have in common. */
   unique?: string[]
   caption?: Text
+  /** By this the bill knows what it was made from. */
+  event?: number
   /** What the menu is called that starts it in the source's module. */
   menu?: string
 }

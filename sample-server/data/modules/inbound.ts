@@ -4,7 +4,7 @@ import type { Row } from '../forms/form.ts'
 import type { OwnWords } from '../forms/vocabulary.ts'
 import type { Text } from '../../texts.ts'
 import { billModule } from './bill.ts'
-import { round } from './goods.ts'
+import { partOf } from './goods.ts'
 import type { ModuleId } from './catalogue.ts'
 import type { Import } from './imports.ts'
 import { attachments } from './parts.ts'
@@ -71,13 +71,8 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
     }),
   })
 
-const quantityOf = (num: number, { price }: Row): Row => ({
-  num,
-  amount: round(num * Number(price), 2),
-})
-
 /** Only a part of what went out comes back. */
-const tenth = (row: Row) => quantityOf(Math.ceil(Number(row.num) / 10), row)
+const tenth = (row: Row) => partOf(row, Math.ceil(Number(row.num) / 10))
 
 const supplier = { custname: ['供应商', 'Supplier'] } as const
 
@@ -87,7 +82,7 @@ export const productionInbound = inbound(6311, {
   head: 'produceno contractno',
   storeType: 0,
   imports: [
-    { kind: 631101, from: 2000 },
+    { kind: 631101, from: 2000, leftBy: [6311] },
     { kind: 631103, from: 6311 },
   ],
   bills: after(2000, { days: 15, when: (order) => !isStory(order) }),
@@ -101,9 +96,9 @@ export const purchaseInbound = inbound(6312, {
   storeType: 1,
   placesKey: 'instoreno',
   imports: [
-    { kind: 631222, from: 6301 },
+    { kind: 631222, from: 6301, leftBy: [6312, 6321] },
     { kind: 631223, from: 6312 },
-    { kind: 631228, from: 2101, menu: '直接入库' },
+    { kind: 631228, from: 2101, leftBy: [6301, 6312], menu: '直接入库' },
   ],
   bills: after(6301, { days: 5, when: (notice) => !goesByInspection(notice) }),
 })
@@ -138,7 +133,7 @@ inbound(6315, {
     { kind: 631502, from: 6321, menu: '合格品入库', goods: { num: 'eligiblenum' } },
     { kind: 631523, from: 6315 },
   ],
-  values: (row, { eligiblenum }) => quantityOf(Number(eligiblenum), row),
+  values: (row, { eligiblenum }) => partOf(row, Number(eligiblenum)),
   bills: after(6321, { days: 1 }),
 })
 
@@ -148,7 +143,7 @@ inbound(6316, {
   storeType: 6,
   values: tenth,
   imports: [
-    { kind: 631601, from: 501 },
+    { kind: 631601, from: 501, goods: { price: 'costprice' } },
     { kind: 631603, from: 6316 },
   ],
   bills: series({ count: 30, perDay: 1, isInternal: true }),
@@ -174,8 +169,7 @@ inbound(6341, {
         .filter((_, index) => index % firstBills === id - 1)
         .map(({ product, spec }) => {
           const quantity = cartons * product.piecesPerCarton
-          const price = product.costPrice
-          return { product, spec, cartons, quantity, price, amount: quantity * price }
+          return { product, spec, quantity, price: product.costPrice }
         }),
   }),
 })

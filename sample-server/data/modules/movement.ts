@@ -2,6 +2,7 @@ import { formGroup, type Row } from '../forms/form.ts'
 import { fields } from '../forms/vocabulary.ts'
 import { homeOf, places, warehouses } from '../warehouses.ts'
 import { billModule, type Part } from './bill.ts'
+import { partOf } from './goods.ts'
 import { path, type Records, type StockChange } from './module.ts'
 import { attachments } from './parts.ts'
 import { series } from './sample-bills.ts'
@@ -102,12 +103,12 @@ export const movement = billModule(6351, {
       newcontractno: ['新合同号', 'To contract', 'text', { length: 50 }],
       newcontractid: ['newcontractid', 'newcontractid', 'int', unseen],
     },
-    values: ({ num, productid }) => {
-      const { warehouseId } = homeOf({ productid })
-      const moved = Math.ceil(Number(num) / 10)
+    values: (row) => {
+      const { warehouseId } = homeOf(row)
+      const moved = Math.ceil(Number(row.num) / 10)
       return {
-        num: moved,
-        amount: num,
+        ...partOf(row, moved),
+        amount: row.num,
         allownum: moved,
         instorageid: warehouseId,
         newstorageid: otherWarehouse(warehouseId),

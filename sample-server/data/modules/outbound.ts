@@ -4,7 +4,7 @@ import type { OwnWords } from '../forms/vocabulary.ts'
 import type { Text } from '../../texts.ts'
 import { billModule } from './bill.ts'
 import type { ModuleId } from './catalogue.ts'
-import { round } from './goods.ts'
+import { partOf } from './goods.ts'
 import type { Import } from './imports.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
@@ -50,7 +50,10 @@ export const outboundNotice = billModule(6330, {
   parts: [attachments()],
   settings: {
     remaining: { field: 'leftnum', later: [6331, 6334] },
-    imports: [{ kind: 633001, from: 1700 }],
+    imports: [
+      { kind: 633001, from: 501 },
+      { kind: 633002, from: 1700, leftBy: [6330, 6331] },
+    ],
     paths: {
       complete: path({ bill_id: 'integer', type: 'integer' }, ({ body, records }) => {
         const notice = records.find(body.bill_id)
@@ -111,10 +114,7 @@ const outbound = (moduleId: ModuleId, bill: Outbound) =>
   })
 
 /** Of most goods only some leave in these ways. */
-const tenth = ({ goodsnum, price }: Row): Row => {
-  const taken = Math.ceil(Number(goodsnum) / 10)
-  return { goodsnum: taken, amount: round(taken * Number(price), 2) }
-}
+const tenth = (row: Row) => partOf(row, Math.ceil(Number(row.goodsnum) / 10))
 
 const ofCustomer = 'custname custid linkname linktel contractno'
 
@@ -124,8 +124,8 @@ export const saleOutbound = outbound(6331, {
   head: ofCustomer,
   outType: 0,
   imports: [
-    { kind: 633101, from: 1700, menu: '销售出库' },
-    { kind: 633136, from: 6330 },
+    { kind: 633101, from: 1700, leftBy: [6330, 6331], menu: '销售出库' },
+    { kind: 633136, from: 6330, leftBy: [6331, 6334] },
   ],
   bills: after(6330, { days: 2, when: ({ tasktype }) => tasktype !== 1 }),
 })
@@ -146,6 +146,7 @@ outbound(6333, {
   head: 'custname custid stockno',
   words: { custname: ['供应商', 'Supplier'] },
   values: tenth,
+  imports: [{ kind: 633301, from: 501, goods: { price: 'costprice' } }],
   bills: after(6312, { days: 6, when: (bill) => !isStory(bill) && Number(bill.id) % 6 === 0 }),
 })
 
@@ -156,9 +157,9 @@ outbound(6334, {
   outType: 2,
   values: tenth,
   imports: [
-    { kind: 633401, from: 501 },
+    { kind: 633401, from: 501, goods: { price: 'costprice' } },
     { kind: 633403, from: 6371, isByGuid: true },
-    { kind: 633414, from: 6330 },
+    { kind: 633414, from: 6330, leftBy: [6331, 6334] },
   ],
   bills: series({ count: 30, perDay: 1 }),
 })

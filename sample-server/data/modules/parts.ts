@@ -77,7 +77,7 @@ export const costs: Part = ({ moduleId, goodsOf }) =>
 
 export const income: Part = ({ moduleId }) =>
   formGroup('income', { zh: '收益', en: 'Income' }, moduleId * 100 + 41, costFields, {
-    styles: [3],
+    styles: [1, 3],
   })
 
 const feeWords: OwnWords = { remark: ['备注', 'Remarks', 'text', { length: 200 }] }
@@ -140,7 +140,7 @@ export const sums: Part = ({ moduleId, goodsOf }) =>
 function makeCosts(head: Row, goods: Row[], feeRows: Row[]): Row[] {
   const productsum = sumOf(goods, 'amount')
   const contractfeesum = sumOf(feeRows, 'amount')
-  const commamt = round(productsum * 0.03, 2)
+  const commamt = round((productsum + contractfeesum) * 0.03, 2)
   return [
     {
       id: head.id,

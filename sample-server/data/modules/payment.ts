@@ -32,7 +32,7 @@ const [account] = bankAccounts
 const paid = table('paid_detail', {
   caption: { zh: '实付明细', en: 'Amounts paid' },
   form: 41,
-  master: 'realpaydtlid',
+  master: 'paymentreqid',
   fields:
     'paydate! paybankid paybankname payaccount moneykind! rmbratio paymoney! opcode opname remark',
   words: {

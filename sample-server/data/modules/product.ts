@@ -1,6 +1,6 @@
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { productTypes } from '../product-types.ts'
-import { products } from '../products.ts'
+import { carton, products } from '../products.ts'
 import { suppliers } from '../suppliers.ts'
 import { fields } from '../forms/vocabulary.ts'
 import { pictureOf, productOf } from './goods.ts'
@@ -127,6 +127,8 @@ export const product = defineModule(501, {
       field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4, group: '价格' }),
       field('int', 'packagenum', '每箱数量', 'Pieces per carton', { group: '包装' }),
       field('decimal', 'grossweight', '毛重', 'Gross weight', { precision: 3, group: '包装' }),
+      field('decimal', 'netweight', '净重', 'Net weight', { precision: 3, group: '包装' }),
+      field('decimal', 'goodsbulk', '体积', 'Volume', { precision: 3, group: '包装' }),
       field('text', 'outersize', '外箱尺寸', 'Carton size', { length: 50, group: '包装' }),
       field('decimal', 'outerlength', '外箱长', 'Carton length', { group: '包装' }),
       field('decimal', 'outerwidth', '外箱宽', 'Carton width', { group: '包装' }),
@@ -309,10 +311,12 @@ export const product = defineModule(501, {
         fobprice: source.fobPrice,
         packagenum: source.piecesPerCarton,
         grossweight: source.cartonWeight,
-        outersize: '60*40*35',
-        outerlength: 60,
-        outerwidth: 40,
-        outerheight: 35,
+        netweight: source.cartonNetWeight,
+        goodsbulk: carton.volume,
+        outersize: `${carton.length}*${carton.width}*${carton.height}`,
+        outerlength: carton.length,
+        outerwidth: carton.width,
+        outerheight: carton.height,
         picture: `product-${source.id}`,
         opcode: 'shixuan',
         createtime: dateAfter(Date.now(), (source.id - products.length) * 5, '09:15:00'),

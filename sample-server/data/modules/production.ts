@@ -47,11 +47,12 @@ export const production = billModule(2000, {
       },
     ],
     imports: [
-      { kind: 200001, from: 1801 },
-      { kind: 200005, from: 1700 },
+      { kind: 200001, from: 1801, leftBy: [2000] },
+      { kind: 200004, from: 501, goods: { price: 'costprice' } },
+      { kind: 200005, from: 1700, leftBy: [1801, 2000] },
     ],
   },
-  bills: after(1801, { days: 2, when: ({ tasktype }) => tasktype === 1 }),
+  bills: after(1801, { days: 6, when: ({ tasktype }) => tasktype === 1 }),
   values: ({ id }) => ({
     producetype: id % 2,
     billtype: 1,

@@ -1,6 +1,20 @@
 import { billModule } from './bill.ts'
+import type { Import } from './imports.ts'
 import { attachments, costs, fees } from './parts.ts'
 import { after } from './sample-bills.ts'
+
+/** What has been sold, or is to be done, is bought at another price and from somebody else. */
+const boughtGoods = {
+  except: 'custid custname _custname linker _linker moneykind usdrate',
+  goods: { price: 'costprice' },
+  leftBy: [2101],
+} satisfies Partial<Import>
+
+const boughtPacking = {
+  ...boughtGoods,
+  ofPacking: true,
+  caption: { zh: '导入配件', en: 'Import accessories' },
+} satisfies Partial<Import>
 
 export const purchase = billModule(2101, {
   caption: { zh: '采购合同', en: 'Purchase order' },
@@ -34,19 +48,17 @@ export const purchase = billModule(2101, {
       },
     ],
     imports: [
-      {
-        kind: 210106,
-        from: 1700,
-        except: 'custid custname _custname linker _linker moneykind usdrate',
-        goods: { price: 'costprice' },
-        menu: '采购成品',
-      },
+      { ...boughtGoods, kind: 210106, from: 1700, event: 210151, menu: '采购成品' },
+      { ...boughtPacking, kind: 210117, from: 1700, event: 210156 },
+      { ...boughtGoods, kind: 210105, from: 1801, event: 210150 },
+      { ...boughtPacking, kind: 210112, from: 1801, event: 210152 },
+      { kind: 210103, from: 501, goods: { price: 'costprice' } },
       { kind: 201121, from: 100, ofSuppliers: true },
       { kind: 210134, from: 100, table: 'contact', ofSuppliers: true },
     ],
     listPath: 'batch-get',
   },
-  bills: after(1700, { days: 3, perSupplier: true }),
+  bills: after(1700, { days: 8, perSupplier: true }),
   values: ({ random, isStory }) => ({
     stocktype: isStory || random.next() > 0.1 ? 0 : 1,
     billtype: 0,

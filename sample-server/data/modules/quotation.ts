@@ -24,7 +24,11 @@ export const quotation = billModule(1600, {
   settings: {
     imports: [
       { kind: 160003, from: 501 },
-      { kind: 160006, from: 100, fields: same('moneykindid', 'pricetermid') },
+      {
+        kind: 160006,
+        from: 100,
+        fields: { ...same('moneykindid', 'pricetermid'), paymode: 'settlemode' },
+      },
       { kind: 160011, from: 100, table: 'contact', fields: { telno: 'linktel' } },
     ],
   },
@@ -36,6 +40,5 @@ export const quotation = billModule(1600, {
   }),
   values: ({ random, createdAt }) => ({
     validdate: dateAfter(createdAt, random.between(15, 45)),
-    paymode: '电汇',
   }),
 })

@@ -91,7 +91,7 @@ const customForms: CustomForm[] = [
 ]
 
 export const sale = billModule(1700, {
-  caption: { zh: '外销合同', en: 'Sales contract' },
+  caption: { zh: '销售合同', en: 'Sales contract' },
   prefix: 'SC',
   head: `contractno signdate! custname! custid! linker linkemail custcontractno opcode! opname
     moneykindid! exchangerate pricetermid paymodel trademode usdrate trafficmode boxmodelid batchmode transfermode
@@ -150,7 +150,11 @@ export const sale = billModule(1700, {
   settings: {
     imports: [
       { kind: 170003, from: 501 },
-      { kind: 170006, from: 100, fields: same('moneykindid', 'pricetermid') },
+      {
+        kind: 170006,
+        from: 100,
+        fields: { ...same('moneykindid', 'pricetermid'), paymodel: 'settlemode' },
+      },
       { kind: 170011, from: 100, table: 'contact', fields: same('linkemail') },
       { kind: 170002, from: 1600, with: ['fee', 'files'], menu: '生成销售合同' },
       { kind: 170004, from: 1600, table: 'product', unique: ['goodscode', 'specno'] },
@@ -187,7 +191,6 @@ export const sale = billModule(1700, {
   values: ({ random, createdAt }) => ({
     deliverydate: dateAfter(createdAt, random.between(30, 60)),
     custcontractno: `PO-${random.between(10_000, 99_999)}`,
-    paymodel: random.pick(['电汇', '电汇', '信用证']),
     trademode: '一般贸易',
     trafficmode: random.pick(['海运', '海运', '空运', '铁路运输']),
     boxmodelid: random.pick(['1', '2']),

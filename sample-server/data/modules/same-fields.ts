@@ -13,7 +13,7 @@ const synonyms = [
   'hsunit cdhsunit',
   'addtaxrate addrate cdaddrate',
   'drawbackrate backrate cdbackrate',
-  'paymodel paymode',
+  'paymodel paymode settlemode',
   'linkemail email',
 ].map(names)
 

@@ -3,6 +3,7 @@ import { currencyId } from '../currencies.ts'
 import type { Row } from '../forms/form.ts'
 import { names } from '../forms/vocabulary.ts'
 import { worksIn } from '../rights.ts'
+import { paymentTermOf } from '../terms.ts'
 import { users } from '../users.ts'
 import { formatDateTime } from '../../texts.ts'
 import { dollar, round } from './goods.ts'
@@ -44,6 +45,7 @@ export function toHead(draft: Draft, moduleId: number, columns: string[]): Row {
     rmbrate: rate,
     usdrate: round(rate / dollar, 6),
     pricetermid: partner?.tradeTerm,
+    paymode: paymentTermOf(partner),
     remark: '',
     createtime: formatDateTime(createdAt),
     id,

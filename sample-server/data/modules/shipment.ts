@@ -20,16 +20,25 @@ export const shipment = billModule(3001, {
   parts: [booking, documents('carrydetailid'), sums, costs, income, fees, attachments()],
   settings: {
     imports: [
-      { kind: 300101, from: 1700, goods: contractOfGoods, menu: '安排出运' },
+      {
+        kind: 300101,
+        from: 1700,
+        goods: contractOfGoods,
+        leftBy: [3000, 3001],
+        menu: '安排出运',
+      },
       { kind: 300103, from: 501 },
-      { kind: 300109, from: 100, fields: { moneykind: 'moneykindid', priceterm: 'pricetermid' } },
+      {
+        kind: 300109,
+        from: 100,
+        fields: { moneykind: 'moneykindid', priceterm: 'pricetermid', paymode: 'settlemode' },
+      },
       { kind: 300128, from: 100, table: 'contact', fields: same('linkemail') },
     ],
   },
   bills: after(3000, { days: 5 }),
   values: ({ partner, random }) => ({
     priceterm: partner?.tradeTerm,
-    paymode: '电汇',
     transmode: '海运',
     batchmode: '允许',
     transfermode: '允许',

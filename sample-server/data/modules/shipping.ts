@@ -6,7 +6,7 @@ import { table } from './parts.ts'
 
 /** Where the goods of a bill come from. */
 export const contractWords: OwnWords = {
-  salecontractid: ['外销合同', 'Sales contract', 'int', { is_visible: false }],
+  salecontractid: ['销售合同', 'Sales contract', 'int', { is_visible: false }],
 }
 
 /** An import from contracts fills these in the goods: they stand in the head of a contract. */

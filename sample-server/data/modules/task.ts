@@ -42,11 +42,12 @@ export const task = billModule(1801, {
       },
     ],
     imports: [
-      { kind: 180104, from: 1700, menu: '成品任务单' },
+      { kind: 180102, from: 501, goods: { price: 'fobprice' } },
+      { kind: 180104, from: 1700, leftBy: [1801], menu: '成品任务单' },
       { kind: 180110, from: 100 },
     ],
   },
-  bills: after(1700, { days: 1 }),
+  bills: after(1700, { days: 5 }),
   // Every fourth one is made, the others are bought.
   values: ({ id, isStory }) => ({
     tasktype: id % 4 || isStory ? 3 : 1,

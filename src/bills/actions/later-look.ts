@@ -5,7 +5,7 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 
 /** In milliseconds, one after the other: the server may still be at it, or the network away for a while. */
 const PAUSES = [1_000, 5_000, 30_000, 120_000]
@@ -46,7 +46,7 @@ export async function runSentOperation(
       }
     })
   const unanswered = translateKey('common.may_be_done')
-  const isDone = await runOperation(work, { done: translateKey('common.success'), unanswered })
+  const isDone = await tryOperation(work, { done: translateKey('common.success'), unanswered })
   if (isCancelled) showWarningToast(unanswered)
   if (isCancelled || isUnanswered) void lookLater(look)
   return isDone

@@ -82,6 +82,19 @@ describe('files in directories', () => {
     expect(namesIn(later, 2)).toEqual(['a.pdf'])
   })
 
+  test('are there, too, where the server gives their fields the names of the desktop program', async () => {
+    const row = { id: 5, filetype: 1, fileguid: 'g-5', filename: 'terms.pdf', recguid: ' ' }
+    server.disturb('customize/attachment', {
+      body: JSON.stringify({ err_code: 0, result: [row] }),
+    })
+    const { part } = await openFiles()
+    server.disturb('customize/attachment')
+    expect(part.files).toMatchObject([
+      { kind: 'file', id: 5, key: 'g-5', name: 'terms.pdf', rec_guid: '', editState: 'unchanged' },
+    ])
+    expect(part.files[0]?.url).toMatch(/\/file\/download\/1\/g-5$/)
+  })
+
   test.each([
     ['stay', 'no', 2],
     ['go with it', 'yes', 1],

@@ -13,11 +13,7 @@ import { FileDirectory } from './file-directory'
 export async function loadFiles(block: BillBlock, row?: JsonMap) {
   const { bill, files, directories } = block
   const rec_guid = textOf(row?.recguid)
-  if (bill.id <= 0) {
-    const isNew = !directories.some((directory) => directory.rec_guid === rec_guid)
-    if (isNew) directories.push(...presetDirectories(block, rec_guid))
-    return
-  }
+  if (bill.id <= 0) return addPresetDirectories(block, rec_guid)
   const isFiles = block.kind.look === 'files'
   const module_id = filesModuleOf(bill.model.module)
   const data = { module_id, catalog_id: block.catalog_id, bill_id: bill.id }
@@ -63,13 +59,12 @@ export function takeUp<Item extends Kept>(
 }
 
 /** Those that the form wants in each new record. */
-function presetDirectories({ entry }: BillBlock, rec_guid: string) {
+export function addPresetDirectories({ entry, directories }: BillBlock, rec_guid = '') {
   const names = isJsonMap(entry.attribute) ? entry.attribute.default_directory : undefined
-  if (!Array.isArray(names)) return []
-  return names
-    .map((name) => textOf(isJsonMap(name) ? name.dirname : name))
-    .filter(Boolean)
-    .map((name) => new FileDirectory(name, 'preset', rec_guid))
+  const isBegun = directories.some((directory) => directory.rec_guid === rec_guid)
+  if (isBegun || !Array.isArray(names)) return
+  const texts = names.map((name) => textOf(isJsonMap(name) ? name.dirname : name)).filter(Boolean)
+  directories.push(...texts.map((name) => new FileDirectory(name, 'preset', rec_guid)))
 }
 
 function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
@@ -77,6 +72,7 @@ function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
 }
 
 export function parseAttachmentFile(row: JsonMap) {
+  if (row.fileguid !== undefined) return parseDesktopFile(row)
   const address = (path: unknown) => textOf(path) && currentSession().resolveServerUrl(textOf(path))
   return new BillFile(Number(row.type) === 1 ? 'file' : 'picture', {
     id: Number(row.id),
@@ -96,4 +92,35 @@ export function parseAttachmentFile(row: JsonMap) {
     default: row.default === true,
     catalog: textOf(row.catalog),
   })
+}
+
+/** Some servers tell of files as they do to the desktop program. */
+const parseDesktopFile = (row: JsonMap) =>
+  new BillFile(Number(row.filetype) === 1 ? 'file' : 'picture', {
+    id: Number(row.id),
+    catalog_id: Number(row.catalogid ?? 0),
+    guid: textOf(row.fileguid),
+    rec_guid: textOf(row.recguid).trim(),
+    ...readDesktopFile(row),
+  })
+
+/** What such a row says of the file itself. */
+export function readDesktopFile(row: JsonMap): Partial<BillFile> {
+  const place = `${textOf(row.filetype)}/${textOf(row.fileguid)}`
+  const address = (known: unknown, folder: string) =>
+    currentSession().resolveServerUrl(textOf(known) || `/file/${folder}/${place}`)
+  return {
+    url: address(row.url, 'download'),
+    thumb_url: address(row.thumb_url, 'thumb'),
+    name: textOf(row.filename),
+    suffix: textOf(row.filesuffix),
+    remark: textOf(row.remark),
+    size: Number(row.filesize ?? 0),
+    file_date: parseDateTimeValue(row.filedate),
+    edited_at: parseDateTimeValue(row.editdate),
+    created_by: textOf(row.opcode),
+    edited_by: textOf(row.editcode),
+    default: textOf(row.isdefault) === '1',
+    catalog: textOf(row.catalog),
+  }
 }

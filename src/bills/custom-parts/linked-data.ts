@@ -1,7 +1,7 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { BillBlock } from '../model/bill'
-import type { BlockKind } from '../model/block-kind'
+import { isVisible, type BlockKind } from '../model/block-kind'
 
 /** How many rows the server tells at once. */
 export const LINKED_PAGE_SIZE = 50
@@ -32,7 +32,7 @@ export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
   })
   if (!isGroup) return parts
   const isShown = (key: 'edit_visible' | 'detail_visible') =>
-    textOf(form[key]) === '1' && links.some((link) => ['', '1'].includes(textOf(link[key])))
+    textOf(form[key]) === '1' && links.some((link) => isVisible(link[key]))
   return [
     {
       ...form,

@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { pause } from '@/core/pause'
 import { currentSession } from '@/core/session'
 import { translateKey, withVerb } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
@@ -8,18 +9,20 @@ import { revealField } from '@/forms/form-view/reveal-field'
 import { fetchFormulas } from '@/formulas/engine'
 import { loadCurrencyRates } from '@/formulas/exchange-rates'
 import type { ImportFieldValue } from '@/formulas/page'
-import { showSaveConfirmDialog } from '@/ui/dialogs'
+import { showConfirmDialog, showSaveConfirmDialog } from '@/ui/dialogs'
 import {
   dismissLoading,
   showErrorSnackBar,
   showFailure,
   showInfoToast,
-  showLoading,
   showSuccessToast,
+  showWarningToast,
 } from '@/ui/overlay'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { lookLater } from '../actions/later-look'
+import { addPresetDirectories } from '../attachments/stored-files'
 import { Bill } from '../model/bill'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
@@ -35,6 +38,7 @@ import { EditedBill, type FillBill } from './edited-bill'
 import { BillSaver } from './save/bill-saver'
 import { operationLogSettings } from './save/change-log'
 import { confirmMove, settleRivals } from './save/rivals'
+import { PATIENCE, runSave, type RunningSave } from './save/run-save'
 
 const NEW_BILL = -1
 
@@ -155,7 +159,8 @@ export class BillEditPage extends Page {
   private async importSource({ importKind, ids, rowIds }: SourceBillSpec) {
     const source = { ids: ids.map(String), rowIds }
     const result = await this.edited.imports.importRecords(importKind, source)
-    if (!result) throw new Error(translateKey('common.no_import_main'))
+    // What is missing can be put in by hand.
+    if (!result) return showWarningToast(translateKey('common.no_import_main'))
     const { missing } = result
     if (missing) throw new Error(translateKey('common.import_missing', missing))
   }
@@ -181,9 +186,8 @@ export class BillEditPage extends Page {
   private async tellLostSave() {
     const { bill, saver, args, session } = this
     const id = await saver.findStoredId(bill)
-    const record = id
-      ? await new Bill(bill.model, id, session, bill.query).fetchRecord()
-      : undefined
+    if (!id) return false
+    const record = await new Bill(bill.model, id, session, bill.query).fetchRecord()
     if (!record || JSON.stringify(record) === JSON.stringify(bill.head?.received)) return false
     const number = textOf(record[this.module.fields.bill_no])
     if (id !== bill.id) showInfoToast(translateKey('common.was_saved', number))
@@ -200,8 +204,9 @@ export class BillEditPage extends Page {
     }
     this.saving = true
     try {
-      const id = await this.saveRecord()
+      const id = await runSave((save) => this.saveRecord(save))
       if (id) await this.finish(id)
+      else if (id === undefined) this.tellUnanswered()
     } catch (error) {
       if (!this.closed) showFailure(error, translateKey('common.save_failed'))
     } finally {
@@ -210,23 +215,32 @@ export class BillEditPage extends Page {
     }
   }
 
+  /** The user has given up waiting. */
+  private tellUnanswered() {
+    if (this.saver.isUnanswered) showWarningToast(translateKey('common.may_be_done'))
+  }
+
   /** Answers the id of the saved record; 0: the user knows what keeps it from being saved. */
-  private async saveRecord() {
+  private async saveRecord({ signal, showSaving }: RunningSave) {
     const { saver, isModified } = this
-    const showSaving = () =>
-      showLoading({ text: translateKey('common.saving'), kind: 'custom', closeOnTap: false })
-    showSaving()
     // What still follows from the last choices would look like the work of others.
     const { head, bill } = this
     const touched = [head, ...bill.blocks.flatMap(({ modifiedRows }) => modifiedRows)]
     await Promise.all(touched.map((row) => row.settle()))
     const id = await saver.findStoredId(bill)
-    if (id && !(await this.takeUpNewerVersion(id))) return 0
+    if (id === undefined && !(await this.confirmSecondSave())) return 0
+    if (id && !(await this.takeUpNewerVersion(id, signal))) return 0
     // The last save has reached the server after all, and nothing was left to do.
     if (isModified && !this.isModified) return id
-    if (!(await this.validateBillBeforeSave())) return 0
+    if (!(await this.validateBillBeforeSave()) || signal.aborted) return 0
     showSaving()
-    return saver.send(this.bill)
+    return saver.send(this.bill, signal)
+  }
+
+  /** Nobody can tell whether the last one has arrived, and the record would be there twice. */
+  private async confirmSecondSave() {
+    const question = translateKey('common.may_be_saved')
+    return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
   }
 
   /**
@@ -234,7 +248,7 @@ export class BillEditPage extends Page {
    * it; he decides where both have changed the same. Answers false if he'd rather not save then. If the record can't be
    * changed any more, he keeps what he has before him.
    */
-  private async takeUpNewerVersion(id: number) {
+  private async takeUpNewerVersion(id: number, signal: AbortSignal) {
     const { saver } = this
     const { bill, engine } = this.edited
     const newer = await this.createBill(id)
@@ -245,6 +259,7 @@ export class BillEditPage extends Page {
       throw new Error(translateKey('common.not_editable_any_more'))
     }
     await this.loadParts(newer)
+    if (signal.aborted) return false
     const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
     const found = findChanges(bill, newer, { isCalculated, sent: saver.sent })
     const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
@@ -255,6 +270,10 @@ export class BillEditPage extends Page {
       }
       await (to.engine?.calculateAfterImport(redo) ?? redo([]))
     })
+    if (signal.aborted) {
+      edited.close()
+      return false
+    }
     this.showBill(edited)
     // What was worked out from the rows is so anew.
     for (const block of newer.blocks.filter(({ isCard }) => isCard)) {
@@ -305,7 +324,7 @@ export class BillEditPage extends Page {
     const { head, args, module, session } = this
     const isShownBelow = id === args.billId
     const fetched = isShownBelow ? undefined : new Bill(this.bill.model, id, session).fetchRecord()
-    const record = await fetched?.catch(() => undefined)
+    const record = await Promise.race([fetched?.catch(() => undefined), pause(PATIENCE)])
     showSuccessToast(translateKey('common.save_success'))
     this.leave()
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
@@ -328,7 +347,10 @@ export class BillEditPage extends Page {
   }
 
   private async openBill(id: number, fill?: FillBill) {
-    this.showBill(await this.prepareBill(await this.loadBill(id), fill))
+    const bill = await this.loadBill(id)
+    // They are saved whether or not anybody looks at the files.
+    if (bill.id < 1) for (const block of bill.blocks) addPresetDirectories(block)
+    this.showBill(await this.prepareBill(bill, fill))
   }
 
   private async mayEdit({ head, model }: Bill) {

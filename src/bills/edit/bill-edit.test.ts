@@ -1,4 +1,4 @@
-import { nextTick } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { formatDateText } from '@/core/dates'
 import { isJsonMap, type JsonMap } from '@/core/json'
@@ -6,6 +6,7 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
+import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -20,6 +21,7 @@ import { BillEditPage } from './bill-edit-page'
 import { findMistake } from './checks'
 import { RowEditRouteArgs } from './row-edit-args'
 import { RowEditPage } from './row-edit-page'
+import { DetailRows } from './rows/detail-rows'
 import { buildSaveBody } from './save/save-body'
 
 /** What the user says to the questions that come up, one after the other. */
@@ -158,6 +160,7 @@ describe('a new contract', () => {
           remark: '',
         },
         custom_fields: [{ name: 'inspector', value: '' }],
+        attachment: { directory: [{ edit_mode: 1, fields: { dirname: '合同' } }] },
         product: {
           data: [
             {
@@ -184,6 +187,11 @@ describe('a new contract', () => {
     const [id, values] = onRecordSaved.mock.calls[0] ?? [0, {}]
     expect(values).toMatchObject({ id, contractno: expect.stringMatching(/^SC\d{8}$/) })
     expect(await storedGoods(id)).toMatchObject([{ goodscode: 'X1', price: 2.5 }])
+  })
+
+  test('opens also where the company has no import for what it follows', async () => {
+    const { page } = await open(-1, { source: { importKind: 999, ids: [1], rowIds: [] } })
+    expect([overlay.content?.text, page.isReadOnly]).toEqual(['common.no_import_main', false])
   })
 
   test('names what is missing, in the record and then in its goods', async () => {
@@ -219,7 +227,8 @@ describe('a new contract', () => {
     expect(copy.contractno).not.toBe(source.contractno)
     expect(await storedGoods(id)).toHaveLength((await storedGoods(longContractId - 1)).length)
     // Nothing in it names the record that it is a copy of.
-    const sent = JSON.stringify(lastSave())
+    const { attachment: _, ...records } = lastSave()?.data ?? {}
+    const sent = JSON.stringify(records)
     expect(sent).not.toMatch(new RegExp(`id":${longContractId - 1}\\b|${source.contractno}`))
     expect(sent).not.toContain('"recguid":""')
   })
@@ -374,6 +383,44 @@ describe('two who save the same contract', () => {
     },
   )
 
+  test.each([
+    ['yes', [{ supplyername: 'Ningbo Tools' }]],
+    ['no', []],
+  ])(
+    'are asked about a specification that one deletes and the other gives a supplier: %s',
+    async (answer, suppliers) => {
+      const id = 12
+      const { page: first } = await open(id, {}, product)
+      const added = partOf(first, 'spec').addRecord({ specno: 'X-2', color: 'red' })
+      if (!added) throw new Error('no specification')
+      await first.edited.prepareRow(partOf(first, 'spec'), added)
+      await first.save()
+      const [{ page: mine, leave }, { page: theirs }] = [
+        await open(id, {}, product),
+        await open(id, {}, product),
+      ]
+      const isAdded = ({ data }: RecordRowModel) => data.specno === 'X-2'
+      const find = (page: BillEditPage) =>
+        [...partOf(page, 'spec').table.rows.values()].find(isAdded)
+      const [kept, deleted] = [find(mine), find(theirs)]
+      if (!kept || !deleted) throw new Error('no specification')
+      partOf(theirs, 'spec').removeRecords(deleted.recordId)
+      await theirs.save()
+
+      const supply = partOf(mine, 'spec').childBlocks.find(({ name }) => name === 'supply')
+      await supply?.load(kept.data)
+      supply?.addRecord({ supplyername: 'Ningbo Tools' }, kept)
+      answers.push(answer)
+      await mine.save()
+      expect(question()).toContain('common.others_deleted')
+      expect(leave).toHaveBeenCalledOnce()
+      const data = { product_id: id }
+      const stored = await currentSession().loadDataList('product/supply', { data })
+      const own = stored.filter(({ recguid }) => recguid === kept.data.recguid)
+      expect(own).toMatchObject(suppliers)
+    },
+  )
+
   test('hear that it has been approved meanwhile', async () => {
     const id = await makeContract()
     const { page } = await open(id)
@@ -461,6 +508,25 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
   })
+})
+
+test('nobody has to wait for a server that says nothing', async () => {
+  const { page, leave } = await open(2981)
+  type(page.head, { remark: 'patient' })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  server.disturb('sale/save', { hang: true })
+  const count = server.requests.length
+  const saving = page.save()
+  await vi.waitFor(() => expect(savesSince(count)).toBe(1))
+  expect([overlay.blocks, overlay.content?.cancel]).toEqual([true, undefined])
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  overlay.content?.cancel?.()
+  await saving
+  expect([overlay.content?.text, page.saving]).toEqual(['common.may_be_done', false])
+  server.disturb('sale/save')
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
 })
 
 test('a save that is given up without an answer is told as soon as it is found', async () => {
@@ -598,9 +664,25 @@ describe('a row of goods', () => {
 })
 
 test.each([
+  ['goods that he may not add or delete', purchase, 'product', 210117, [false, false, false]],
+  ['specifications of a product that he may make', product, 'spec', 50104, [true, true, false]],
+])('who has opened a new record finds %s', async (_, module, part, missing, offered) => {
+  const session = currentSession()
+  const { rights } = session
+  const group = Math.trunc(missing / 100)
+  const held = rights[group]?.filter((right) => right !== missing) ?? []
+  session.rights = { ...rights, [group]: held }
+  const { page } = await open(-1, {}, module)
+  const rows = effectScope().run(() => new DetailRows(page.edited, partOf(page, part)))
+  expect([rows?.mayAdd, rows?.mayDelete, rows?.mayClear]).toEqual(offered)
+  session.rights = rights
+})
+
+test.each([
   [{ outerlength: '12', outerheight: '3.5' }, '12*0*3.5', [12, 0, 3.5]],
   [{ outersize: '10*20' }, '10*20', [10, 20, 0]],
   [{ outersize: 'a*2*3*4' }, 'a*2*3*4', [0, 2, 3]],
+  [{ outerlength: '12', outersize: '' }, '0*0*0', [0, 0, 0]],
 ])('the size of a carton follows %o', async (typed, size, measures) => {
   const { page } = await open(-1, {}, product)
   type(page.head, typed)

@@ -65,13 +65,23 @@ function pairs(from: readonly BillBlock[], to: readonly BillBlock[]) {
   })
 }
 
+/** Those of its records that the user has changed, or something that belongs to them. */
+function touchedRows({ table, childBlocks }: BillBlock): RecordRowModel[] {
+  const changedBelow = childBlocks.flatMap((child) =>
+    [...touchedRows(child), ...child.table.removedRows.values()].map((row) => child.ownerOf(row)),
+  )
+  const owners = new Set(changedBelow)
+  const guidsOfFiles = new Set(childBlocks.flatMap((child) => [...guidsOfChangedFiles(child)]))
+  return [...table.rows.values()].filter(
+    (row) => row.isModified || owners.has(row) || guidsOfFiles.has(textOf(row.data.recguid)),
+  )
+}
+
 /** What belongs to the records of another part comes only when somebody looks at it. */
-async function loadChangedRecords({ table, link }: BillBlock, target: BillBlock) {
+async function loadChangedRecords(block: BillBlock, target: BillBlock) {
+  const { table, link } = block
   if (!link) return
-  const changed = [
-    ...[...table.rows.values()].filter(({ isModified }) => isModified),
-    ...table.removedRows.values(),
-  ]
+  const changed = [...touchedRows(block), ...table.removedRows.values()]
   // Nobody else has put anything below a new record.
   const owners = new Set(changed.map(({ data }) => data[link.field])).values()
   const stored = [...owners].filter((owner) => !(Number(owner) < 1))
@@ -84,9 +94,8 @@ async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock
   target.files.push(...files)
   target.directories.push(...directories)
   const load = block.kind.look === 'product_pictures' ? loadPictures : loadFiles
-  const guids = new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
   await Promise.all(
-    [...guids].map((guid) =>
+    [...guidsOfChangedFiles(block)].map((guid) =>
       load(target, guid ? above?.recordsOf().find(({ recguid }) => recguid === guid) : undefined),
     ),
   )
@@ -96,6 +105,12 @@ const changedFiles = ({ files, directories }: BillBlock) => ({
   files: files.filter(({ editState }) => !['unchanged', 'dropped'].includes(editState)),
   directories: directories.filter(({ isModified }) => isModified),
 })
+
+/** Those of the records that they belong to; an empty one for the bill. */
+function guidsOfChangedFiles(block: BillBlock) {
+  const { files, directories } = changedFiles(block)
+  return new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
+}
 
 /** Whether somebody has changed the record or its touched tables since the user got them, himself included. */
 export function hasNews(from: Bill, to: Bill) {
@@ -110,12 +125,14 @@ const haveNews = (from: readonly BillBlock[], to: readonly BillBlock[]): boolean
       haveNews(block.childBlocks, target.childBlocks),
   )
 
-function hasOtherRows({ table, above }: BillBlock, { table: target }: BillBlock) {
+function hasOtherRows(block: BillBlock, { table: target }: BillBlock) {
+  const { table, above } = block
   const known = new Map([...table.removedRows, ...table.rows])
+  const touched = new Set([...touchedRows(block), ...table.removedRows.values()])
   const isOther = ([id, row]: [number, RecordRowModel]) => !isAsReceived(known.get(id), row)
   // What belongs to rows that nobody has touched was not asked for again.
   const isMissed = ([id, row]: [number, RecordRowModel]) =>
-    id > 0 && !target.rows.has(id) && (!above || row.isModified || table.removedRows.has(id))
+    id > 0 && !target.rows.has(id) && (!above || touched.has(row))
   return [...target.rows].some(isOther) || [...known].some(isMissed)
 }
 
@@ -150,9 +167,8 @@ const changesOfBlocks = (
   ])
 
 function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): CarriedChange[] {
-  const { rows, removedRows } = block.table
   const others = new Map(target.table.rows)
-  const removals = [...removedRows].flatMap(([id, row]) => {
+  const removals = [...block.table.removedRows].flatMap(([id, row]) => {
     const other = others.get(id)
     if (!other) return []
     others.delete(id)
@@ -160,8 +176,9 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
     return [{ rival, redo: () => target.table.removeListRow(id) }]
   })
-  const changes = [...rows.values()].flatMap((row) => {
-    if (!row.isModified) return []
+  const changes = touchedRows(block).flatMap((row) => {
+    // It comes along with its owner.
+    if (block.ownerOf(row) && !target.ownerOf(row)) return []
     const known =
       others.get(row.recordId) ??
       [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
@@ -172,15 +189,29 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
   return [...removals, ...changes]
 }
 
-/** Puts a new row in, or once more one that somebody else has deleted. */
+/** Puts a new row in, or once more one that somebody else has deleted, with all that belongs to it. */
 function addition(block: BillBlock, target: BillBlock, row: RecordRowModel): CarriedChange {
   return {
     rival: row.isNew ? undefined : translateKey('common.others_deleted', nameOf(block, row)),
-    redo(values) {
-      const added = target.table.putRowFromMap({ ...row.data }, { isNew: true })
-      if (added) values.push(...valuesOfRow(target, added))
-    },
+    redo: (values) => void values.push(...putIn(block, target, row, target.ownerOf(row))),
   }
+}
+
+/** Answers what formulas have to hear of. */
+function putIn(
+  block: BillBlock,
+  target: BillBlock,
+  row: RecordRowModel,
+  owner?: RecordRowModel,
+): ImportFieldValue[] {
+  const added = target.addCopy({ ...row.data }, owner)
+  if (!added) return []
+  const below = block.childBlocks.flatMap((child, index) => {
+    const targetChild = target.childBlocks[index]
+    const rows = [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
+    return targetChild ? rows.flatMap((one) => putIn(child, targetChild, one, added)) : []
+  })
+  return [...valuesOfRow(target, added), ...below]
 }
 
 /** Whether the server has a new row by now. */

@@ -22,11 +22,11 @@ export function findMistake({ head, model, blocks }: Bill): Mistake | undefined 
   return findRowMistake(head, model.title) ?? findBlockMistake(blocks)
 }
 
-/** Rows that nobody has touched may lack what they like. */
+/** What isn't saved may lack what it likes. */
 function findBlockMistake(blocks: readonly BillBlock[]): Mistake | undefined {
   for (const block of blocks) {
     for (const row of block.table.rows.values()) {
-      const mistake = row.isModified && findRowMistake(row, block.caption_detail)
+      const mistake = block.isToSave(row) && findRowMistake(row, block.caption_detail)
       if (mistake) return { ...mistake, block }
     }
     const below = findBlockMistake(block.childBlocks)

@@ -1,7 +1,11 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
+import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { withBlocksBelow, type Bill, type BillBlock } from '../model/bill'
+import type { Bill, BillBlock } from '../model/bill'
+import { copyGoodsPictures, type RowCopy } from '../product-images/copy-pictures'
+import type { EditRules } from '../rules/edit-rules'
+import { rulesOfRows } from '../rules/row-rules'
 
 const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status)$/
 /** Some tables know their rows by these besides. */
@@ -11,49 +15,88 @@ const otherGuid = /^(supply|part)guid$/
 export async function copyBill(from: Bill, to: Bill) {
   const { fields, head = {} } = to.model.module
   const { id, bill_no, approve_status, approve_flow, exec_status, change_count } = fields
-  const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
-  const own = [id, bill_no, ...stages, fields.op_code, fields.op_name]
-  // The fields by which the rows of a bill name it.
-  const masterKeys = withBlocksBelow(from.blocks).flatMap(
-    ({ kind }) => kind.masterKey?.toLowerCase() ?? [],
-  )
-  const keysOfBill = ['billid', 'mainid', ...masterKeys]
   if (from.head && to.head) {
+    const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
+    const own = [id, bill_no, fields.op_code, fields.op_name, ...stages, ...keyOfBill(from)]
     const keysOfRows = from.blocks.map(({ keyField }) => keyField)
-    const dates = Object.keys(head.presets ?? {}).filter(
-      (name) => to.head?.findFormField(name)?.fieldType === 'ftDateTime',
-    )
-    const names = [...own.filter(Boolean), ...keysOfBill, ...keysOfRows, ...dates]
-    to.head.applyFormData(withoutOwn(from.head.data, names))
+    const begunAnew = [...automaticNumbers(from.fields, head), ...datesOfRecord(to.head, head)]
+    to.head.applyFormData(withoutFields(from.head.data, [...own, ...keysOfRows, ...begunAnew]))
     to.head.isUnsaved = true
+    to.head.isCopy = true
   }
-  await copyBlocks(from.blocks, to.blocks, [bill_no, ...keysOfBill])
+  await copyBlocks(from.blocks, to.blocks)
+}
+
+/** Where its goods name it, and some records themselves. */
+const keyOfBill = ({ blocks }: Bill) =>
+  blocks.flatMap(({ kind }) => (kind.goods && kind.masterKey) || []).slice(0, 1)
+
+/** When it was made, and what nobody enters because it follows from what happens to the record. */
+function datesOfRecord(record: RecordRowModel, { presets = {}, fields = {} }: EditRules) {
+  const locked = Object.keys(fields).filter((name) => fields[name]?.readOnly)
+  return [...Object.keys(presets), ...locked].filter(
+    (name) => record.findFormField(name)?.fieldType === 'ftDateTime',
+  )
 }
 
 /** `owner`: a record and its copy, to copy only what belongs to it. */
 async function copyBlocks(
   from: readonly BillBlock[],
   to: readonly BillBlock[],
-  own: readonly string[],
-  owner?: { from: RecordRowModel; to: RecordRowModel },
-) {
+  owner?: RowCopy,
+): Promise<void> {
   for (const [index, block] of from.entries()) {
     const target = to[index]
-    if (!target || (owner && !block.link)) continue
-    if (owner) await Promise.all([block.load(owner.from.data), target.load(owner.to.data)])
-    for (const record of block.recordsOf(owner?.from.data)) {
-      const row = block.table.rows.get(Number(record[block.keyField]))
-      const copy = target.addRecord(withoutOwn(record, [block.keyField, ...own]), owner?.to)
-      if (row && copy)
-        await copyBlocks(block.childBlocks, target.childBlocks, own, { from: row, to: copy })
+    if (!target || !hasCopies(target) || (owner && !block.link)) continue
+    await Promise.all([block.load(owner?.from.data), target.load(owner?.to.data)])
+    const copies: RowCopy[] = []
+    for (const row of block.table.rows.values()) {
+      if (!block.belongsTo(row.data, owner?.from.data)) continue
+      const values = withoutFields(valuesForCopy(block, row.data), keysOfOwners(block, row.data))
+      const copy = target.addCopy(values, owner?.to)
+      if (copy) copies.push({ from: row, to: copy })
     }
+    await copyGoodsPictures(block, target, copies)
+    for (const copy of copies) await copyBlocks(block.childBlocks, target.childBlocks, copy)
   }
 }
 
-export function withoutOwn(data: JsonMap, names: readonly string[]) {
+/** Rows that nobody can put in come with what the new record is made of. */
+const hasCopies = ({ isCard, kind, mayAddRecords }: BillBlock) =>
+  (isCard || (kind.look === 'rows' && mayAddRecords)) &&
+  !kind.loadPage &&
+  !kind.isOnlyToView &&
+  !kind.isHistory
+
+/** By what a row names the bill that it belongs to, or the row above it. */
+function keysOfOwners({ bill, kind, above }: BillBlock, row: JsonMap) {
+  const { bill_no } = bill.model.module.fields
+  const keys = [...keyOfBill(bill), kind.masterKey ?? 'billid', above?.kind.masterKey ?? '']
+  return textOf(row[bill_no]) === bill.billNo ? [...keys, bill_no] : keys
+}
+
+/** What another row of the same bill can take over. */
+export function valuesForCopy({ kind, keyField, fields, pictures }: BillBlock, row: JsonMap) {
+  const numbers = automaticNumbers(fields, rulesOfRows(kind))
+  const values = withoutFields(row, [keyField, ...numbers])
+  // The server would take goods without a product for the same ones, and so their pictures.
+  const isFree = !!pictures && !Number(row.productid)
+  return isFree ? { ...values, specguid: newDatedGuid(), _imageid: undefined } : values
+}
+
+/** Each record has its own. */
+const automaticNumbers = (fields: readonly FieldDefinition[], { numbers = {} }: EditRules) => [
+  ...Object.keys(numbers),
+  ...fields.flatMap(({ dataType, dataKey }) => (dataType === 'dtAutoNum' ? [dataKey] : [])),
+]
+
+/** With each field goes what the server keeps beside it, such as "_custname". */
+function withoutFields(data: JsonMap, names: readonly string[]) {
+  const plain = (name: string) => name.toLowerCase().replace(/^_+/, '')
+  const left = new Set(names.map(plain))
   return Object.fromEntries(
     Object.entries(data)
-      .filter(([name]) => !ownOfEachRecord.test(name) && !names.includes(name.replace(/^_+/, '')))
+      .filter(([name]) => !ownOfEachRecord.test(name) && !left.has(plain(name)))
       .map(([name, value]) => [name, otherGuid.test(name) ? newDatedGuid() : value]),
   )
 }

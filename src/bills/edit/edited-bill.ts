@@ -3,11 +3,13 @@ import { textOf } from '@/core/json'
 import { onceFor } from '@/core/once'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { FormulaEngine, type fetchFormulas } from '@/formulas/engine'
+import { valuesOfRow } from '@/formulas/page'
 import { pages } from '@/ui/page-stack/pages'
 import { BillImporter, type ImportedBill } from '../import/bill-importer'
-import type { Bill, BillBlock } from '../model/bill'
+import { withBlocksBelow, type Bill, type BillBlock } from '../model/bill'
 import type { RecordValues } from '../model/module'
 import { findKind } from '../model/record-kinds'
+import { copyGoodsPictures } from '../product-images/copy-pictures'
 import { BillRules } from '../rules/bill-rules'
 import { setUpFields } from '../rules/field-setups'
 import {
@@ -18,6 +20,7 @@ import {
   prepareRecord,
 } from '../rules/prepare-record'
 import { rulesOfRows } from '../rules/row-rules'
+import { valuesForCopy } from './copy-bill'
 import { RowEditRouteArgs } from './row-edit-args'
 
 /** Fills the record from others, before anything follows from what it holds. */
@@ -78,10 +81,13 @@ export class EditedBill implements ImportedBill {
     if (head.isNew) {
       await head.applyDefaultValues()
       await this.rules.fillFirstRates()
+      if (head.isCopy) await this.followNewValues()
       // What the page has filled in by itself is nothing that the user could lose.
       head.applyFormData()
       head.isUnsaved = isUnsaved
+      await this.openCards()
     }
+    await this.prepareCopies()
     if (this.isClosed) this.close()
   }
 
@@ -101,7 +107,7 @@ export class EditedBill implements ImportedBill {
   /** Makes a row ready for the user each time he comes to it. */
   async prepareRow(block: BillBlock, row: RecordRowModel) {
     await onceFor(this.preparedRows, row, () => this.makeRowEditable(block, row))
-    if (this.mayChange(block, row)) {
+    if (this.mayChange(block)) {
       await applyLocks(row, rulesOfRows(block.kind), { bill: this.bill, block })
     }
   }
@@ -117,19 +123,59 @@ export class EditedBill implements ImportedBill {
     this.rules?.dispose()
   }
 
+  /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. */
+  async copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
+    const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
+    const to = block.addCopy(values, parent)
+    if (!to) return
+    await this.prepareRow(block, to)
+    await this.engine?.calculateAfterImport(async (written) => {
+      written.push(...valuesOfRow(block, to))
+    })
+    await copyGoodsPictures(block, block, [{ from, to }])
+  }
+
+  /** What a copy doesn't take over begins anew, and so does what is worked out from it. */
+  private async followNewValues() {
+    const { bill, head, engine } = this
+    await engine?.calculateAfterImport(async (written) => {
+      const values = valuesOfRow(bill, head)
+      written.push(...values.filter(({ fieldName }) => !(fieldName in head.received)))
+    })
+  }
+
+  /** What formulas and rules find out for the parts with one record doesn't wait for the user to come there. */
+  private async openCards() {
+    for (const block of this.bill.blocks.filter(({ isCard }) => isCard)) {
+      await block.load()
+      block.openCard()
+    }
+  }
+
+  /** Rows that nobody opens need their numbers, too. */
+  private async prepareCopies() {
+    for (const block of withBlocksBelow(this.bill.blocks)) {
+      for (const row of block.table.rows.values()) if (row.isCopy) await this.prepareRow(block, row)
+    }
+  }
+
   private async makeRowEditable(block: BillBlock, row: RecordRowModel) {
     const { kind } = block
+    const { isModified, received } = row
     offerChoices(row, kind.choices)
-    if (!this.mayChange(block, row)) return lockFields(row)
+    if (!this.mayChange(block)) return lockFields(row)
     row.attachRowToOwner(row.owner ?? block.ownerOf(row) ?? this.head)
     await prepareRecord(row, rulesOfRows(kind), { bill: this.bill, block })
     const kindOfRow = row.findFormField(kind.additions?.field)
     if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
     if (row.isNew) await row.applyDefaultValues()
+    // A card that the user only looks at is no change of his.
+    if (block.isCard && row.isNew && !isModified) row.applyFormData(received)
   }
 
-  private mayChange(block: BillBlock, row: RecordRowModel) {
-    return !this.isReadOnly && (row.isNew ? block.mayAddRecords : !block.isReadOnly)
+  /** Also rows that only come by themselves can be changed. */
+  private mayChange(block: BillBlock) {
+    return !this.isReadOnly && !block.isReadOnly
   }
 
   private numberHead() {

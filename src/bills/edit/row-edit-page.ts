@@ -8,6 +8,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar } from '@/ui/overlay'
 import { Page } from '@/ui/page'
+import { rememberBill } from './bill-state'
 import type { RowEditRouteArgs } from './row-edit-args'
 import { findRowMistake } from './checks'
 
@@ -20,6 +21,8 @@ export class RowEditPage extends Page {
   row: RecordRowModel
   /** What it held when the user came to it. */
   private before = new Map<string, FieldValue>()
+  /** Puts the whole bill back to where it was then. */
+  private takeBack: (() => void) | undefined
   private isAdded: boolean
 
   constructor(private readonly args: RowEditRouteArgs) {
@@ -50,7 +53,10 @@ export class RowEditPage extends Page {
   }
 
   protected override async load() {
-    await this.args.edited.prepareRow(this.block, this.row)
+    const { row, block, bill } = this
+    await this.settle(row)
+    if (this.isAdded) this.takeBack = rememberBill(bill, block, row)
+    await this.args.edited.prepareRow(block, row)
     if (!this.closed) this.begin()
   }
 
@@ -72,9 +78,11 @@ export class RowEditPage extends Page {
     const mistake = this.findMistake()
     const isDiscarded = async () =>
       (await showConfirmDialog(translateKey('common.discard_change_confirm'))) === 'yes'
-    if (!this.isChanged || (mistake && (await isDiscarded()))) this.giveUp()
-    else if (mistake) return this.checkRow()
-    else this.keep()
+    if (!this.isChanged) {
+      if (this.isAdded) await this.giveUp()
+    } else if (!mistake) this.keep()
+    else if (await isDiscarded()) await this.giveUp()
+    else return this.checkRow()
     return true
   }
 
@@ -90,6 +98,7 @@ export class RowEditPage extends Page {
   async openNextRow() {
     const { nextRow } = this
     if (!nextRow || !this.checkRow()) return
+    await this.settle(nextRow)
     await this.args.edited.prepareRow(this.block, nextRow)
     if (this.closed || !(await this.confirmLeave())) return
     this.end()
@@ -122,9 +131,16 @@ export class RowEditPage extends Page {
     if (place) void nextTick(() => revealField(place))
   }
 
+  /** What still follows from earlier choices would be taken back with the changes of this row. */
+  private async settle(row: RecordRowModel) {
+    await Promise.all([this.bill.head?.settle(), row.settle()])
+  }
+
   private begin() {
-    this.before = new Map(this.row.fields.map(({ field_name, value }) => [field_name, value]))
-    this.block.currentRowModel = this.row
+    const { row, block, bill } = this
+    this.before = new Map(row.fields.map(({ field_name, value }) => [field_name, value]))
+    if (!this.isAdded) this.takeBack = rememberBill(bill, block)
+    block.currentRowModel = row
   }
 
   private end() {
@@ -138,18 +154,17 @@ export class RowEditPage extends Page {
     if (owner) block.kind.afterChange?.(block, owner)
   }
 
-  /** An added row goes again, another one is as it was. */
-  private giveUp() {
-    const { row, before, block } = this
-    this.args.edited.rules?.giveUp(row)
+  /** An added row goes again, another one is as it was, and so is all that has followed from it. */
+  private async giveUp() {
+    const { row, block, takeBack } = this
+    const { rules, engine } = this.args.edited
+    rules?.giveUp(row)
     if (this.isAdded) block.removeRecords(row.recordId)
-    else for (const field of row.fields) restoreFieldValue(field, before.get(field.field_name))
+    engine?.forgetChanges()
+    for (const field of row.fields) field.forgetTypedText()
+    takeBack?.()
+    // What watches the rows takes this for one more change.
+    await nextTick()
+    takeBack?.()
   }
-}
-
-/** The sums of the bill hear of it. */
-function restoreFieldValue(field: FormField, value: FieldValue) {
-  if (field.value === value) return
-  field.setFormFieldValue(value)
-  if (field.loadedValue === value) field.setFieldValue(value)
 }

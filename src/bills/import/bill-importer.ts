@@ -12,6 +12,7 @@ import { BillBlock, type Bill } from '../model/bill'
 import type { BillRules } from '../rules/bill-rules'
 import type { ImportOffer, RecordPlace } from '../rules/edit-rules'
 import type { RuleImports } from '../rules/field-rules'
+import { choiceOf } from '../rules/row-rules'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -19,12 +20,18 @@ import {
   toGuidSource,
   type ChooseSource,
 } from './choose-source'
-import { loadImportInterface, loadImportSchemes, type ImportScheme } from './definitions'
+import {
+  loadImportInterface,
+  loadImportSchemes,
+  makeProductScheme,
+  type ImportScheme,
+} from './definitions'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   countMissingRows,
   findImportTargetTable,
   loadImportNode,
+  originOf,
   type ImportRequest,
   type ImportSource,
   type ImportTable,
@@ -32,6 +39,8 @@ import {
 
 /** In milliseconds; each time it is twice as long. */
 const FIRST_WAIT = 500
+/** The catalogue of the only table below others that isn't filled from the products. */
+const WITHOUT_PRODUCTS = 5005801
 /** More of them nobody reads. */
 const MAX_REFUSALS = 5
 
@@ -89,16 +98,26 @@ export class BillImporter implements RuleImports {
     })
     const isOffered = this.offers.get(table.catalog_id) ?? (() => true)
     const hasOwnScans = table instanceof BillBlock && !!table.kind.scans
-    return (this.schemes.get(table.catalog_id) ?? []).filter(isOffered).flatMap((scheme) => {
-      if (scheme.import_type === 'normal') {
-        return { ...entry(scheme, chooseSourceRows), icon: 'description' }
-      }
-      const scan = { ...entry(scheme, scanProduct), title: translateKey('common.scan') }
-      return [
-        { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
-        ...(scheme.import_type === 'product' && !hasOwnScans ? [{ ...scan, image: 'scan' }] : []),
-      ]
-    })
+    return this.schemesOf(table)
+      .filter(isOffered)
+      .flatMap((scheme) => {
+        if (scheme.import_type === 'normal') {
+          return { ...entry(scheme, chooseSourceRows), icon: 'description' }
+        }
+        const scan = { ...entry(scheme, scanProduct), title: translateKey('common.scan') }
+        return [
+          { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
+          ...(scheme.import_type === 'product' && !hasOwnScans ? [{ ...scan, image: 'scan' }] : []),
+        ]
+      })
+  }
+
+  /** What belongs to goods and consists of products can be filled with them, whatever the server lists. */
+  private schemesOf(table: ImportTable) {
+    const listed = this.schemes.get(table.catalog_id) ?? []
+    const own = ownImportOf(table)
+    if (!own || listed.some(({ import_type }) => import_type.startsWith('product'))) return listed
+    return [...listed, makeProductScheme(own)]
   }
 
   /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
@@ -108,7 +127,7 @@ export class BillImporter implements RuleImports {
 
   /** The same, and tells what has come. The source may name single rows of its records. */
   async importRecords(kind: number, source: ImportSource, signal?: AbortSignal) {
-    const writer = new ImportWriter(this.head)
+    const writer = new ImportWriter(this.head, undefined, source.goods)
     const missing = await this.importSelectedRows(writer, async () => {
       const detail = await loadImportInterface(kind)
       const table = detail && findImportTargetTable(this.edited.bill, detail)
@@ -138,7 +157,9 @@ export class BillImporter implements RuleImports {
     this.isChoosing = true
     try {
       const detail = await loadImportInterface(scheme.import_kind)
-      const table = detail && findImportTargetTable(this.edited.bill, detail, start)
+      const isOwn = scheme.import_kind === ownImportOf(start)
+      const table =
+        detail && (isOwn ? start : findImportTargetTable(this.edited.bill, detail, start))
       if (!table) return showErrorToast(translateKey('common.no_import_main'))
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
@@ -172,7 +193,11 @@ export class BillImporter implements RuleImports {
       if (!request) return undefined
       const node = await loadImportNode(request)
       if (request.signal?.aborted || edited.isClosed) return 0
-      const write = () => changeRowsTogether(() => writer.write(node))
+      const write = () =>
+        changeRowsTogether(() => {
+          writer.write(node)
+          this.tellOrigin(writer.records)
+        })
       edited.rules?.takeUpImport(write, writer.keptFields)
       values.push(...writer.values)
       // A record that fails here only lacks what it would have got besides.
@@ -182,6 +207,14 @@ export class BillImporter implements RuleImports {
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
     return missing
+  }
+
+  /** The last import counts. */
+  private tellOrigin(records: readonly ImportedRecord[]) {
+    const origins = records.map(({ detail }) => originOf(this.edited.bill, detail))
+    for (const [name, value] of Object.entries<unknown>(Object.assign({}, ...origins))) {
+      this.head.findFormField(name)?.setFormFieldValue(value)
+    }
   }
 
   private async complete({ table, row, source, detail, isAdded }: ImportedRecord) {
@@ -202,6 +235,12 @@ export class BillImporter implements RuleImports {
   private rulesOf(table: ImportTable) {
     return (table instanceof BillBlock ? table.kind.rows : table.model.module.head) ?? {}
   }
+}
+
+/** The import by which a row below others follows the product that is chosen for it. */
+function ownImportOf(table: ImportTable) {
+  const isBelow = table instanceof BillBlock && table.link && table.catalog_id !== WITHOUT_PRODUCTS
+  return isBelow ? choiceOf(table.kind.goods)?.importKind : undefined
 }
 
 const placeOf = (table: ImportTable): RecordPlace =>

@@ -1,9 +1,11 @@
+import { defineAsyncComponent } from 'vue'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey } from '@/core/translations'
+import { dictionaryKind } from '@/dict/dictionary-kinds'
 import { scanCodeText } from '@/scan/open'
+import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { openSelectionSheet } from '@/ui/sheets'
 import { Bill, BillBlock } from '../model/bill'
 import { ImportSourceRouteArgs, ProductSelectRouteArgs } from '../model/route-args'
 import type { ImportDetail, ImportScheme } from './definitions'
@@ -11,6 +13,17 @@ import { idUnder, type ImportSource, type ImportTable } from './source-rows'
 
 /** Tables of what products consist of. */
 const partNames = ['parts', 'product_parts']
+
+/** Room for a word of their captions. */
+const COLUMN_WIDTH = 110
+
+const PickRowSheet = defineAsyncComponent(() => import('./PickRowSheet.vue'))
+
+export interface PickColumn {
+  field: string
+  title: string
+  width: number
+}
 
 /** How the user tells which records an import takes. */
 export type ChooseSource = (request: {
@@ -46,20 +59,29 @@ export const scanProduct: ChooseSource = async ({ table }) => {
 const chooseProduct = (products: readonly JsonMap[], columns: readonly JsonMap[]) =>
   showPickRowSheet(products, columns, translateKey('common.select_product'))
 
-/** Lets the user choose one of the rows that a code has found, by their names and what the server names besides. */
+/** Lets the user choose one of the rows that a code has found. `named`: the columns that the server asks for. */
 export async function showPickRowSheet<Row extends JsonMap>(
   rows: readonly Row[],
-  columns: readonly JsonMap[],
+  named: readonly JsonMap[],
   title: string,
 ) {
-  const named = columns.map(({ field_name }) => textOf(field_name))
-  const shown = ['code', 'specno', 'name', 'ename', ...named]
-  const options = rows.map((row, index) => {
-    const words = new Set(shown.map((name) => idUnder(row, name)).filter(Boolean))
-    return { key: `${index}`, text: [...words].join(' ') }
-  })
-  const chosen = await openSelectionSheet(options, { title, searchable: true })
-  return chosen && rows[Number(chosen.key)]
+  const asked = named.map(({ field_name, field_caption }) => ({
+    field: textOf(field_name).toLowerCase(),
+    title: localizeServerText(textOf(field_caption)),
+  }))
+  const textsUnder = (name: string) => new Set(rows.map((row) => textOf(row[name])))
+  const { columns: ofProducts = [] } = dictionaryKind('DictInputProduct')
+  const columns = [
+    // Most codes stand for one product.
+    ...ofProducts
+      .filter(({ field }) => !asked.length || textsUnder(field).size > 1)
+      .filter(({ field }) => !asked.some((one) => one.field === field))
+      .map(({ field, captionKey }) => ({ field, title: translateKey(captionKey) })),
+    ...asked.filter(({ field }) => [...textsUnder(field)].some(Boolean)),
+  ].map((column) => ({ ...column, width: COLUMN_WIDTH }))
+  const props = { title, rows, columns }
+  const chosen = await showBottomSheetPanel<number>(PickRowSheet, props, { height: '80%' })
+  return chosen === undefined ? undefined : rows[chosen]
 }
 
 const toSource = ({ bill_id_name }: ImportDetail, rows: readonly JsonMap[]): ImportSource => ({

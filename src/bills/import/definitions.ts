@@ -84,6 +84,15 @@ export function loadDefinition(path: string, data: JsonMap) {
   return loadCached(path + JSON.stringify(data), () => currentSession().loadData(path, { data }))
 }
 
+/** Fills a table from the products. */
+export const makeProductScheme = (import_kind: number): ImportScheme => ({
+  import_kind,
+  import_type: 'product',
+  import_ext_type: 0,
+  select_kind: 0,
+  caption: translateKey('common.import_product'),
+})
+
 const isSet = (value: unknown) => textOf(value) === '1'
 
 function parseImportInterface(map: JsonMap): ImportScheme {

@@ -1,5 +1,6 @@
 import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
@@ -43,7 +44,7 @@ export class ImportWriter {
   /** What formulas have to hear of. */
   readonly values: ImportFieldValue[] = []
   readonly records: ImportedRecord[] = []
-  /** Why rows were left out. */
+  /** Why rows were left out, or none came. */
   readonly refusals: string[] = []
   /** What the record held when the import began. */
   private readonly before: JsonMap
@@ -53,6 +54,8 @@ export class ImportWriter {
     private readonly record: RecordRowModel,
     /** To which those of the first table belong; otherwise they belong to the record itself. */
     private readonly parent?: RecordRowModel,
+    /** What is known of the goods besides. */
+    private readonly goods?: JsonMap,
   ) {
     this.before = { ...record.data }
   }
@@ -66,12 +69,15 @@ export class ImportWriter {
 
   /** `owners`: what has come into the table above. */
   write(node: ImportNode, owners?: ImportedGuids) {
-    const { table, below } = node
+    const { table, below, detail } = node
+    if (node.isApart && !node.rows.length) {
+      this.refusals.push(translateKey('common.import_nothing', detail.import_desc))
+    }
     const guids = new ImportedGuids()
     if (table instanceof Bill) {
       this.fillRecord(node, this.record, guids)
     } else if (['files', 'pictures'].includes(table.kind.look)) {
-      this.addFiles(node.rows, table)
+      this.addFiles(node, table, owners)
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []
       const record = table.table.rows.get(this.record.recordId) === this.record ? this.record : card
@@ -82,10 +88,17 @@ export class ImportWriter {
   }
 
   /** Whoever takes some more rows of the same record has its files already. */
-  private addFiles(rows: readonly JsonMap[], block: BillBlock) {
+  private addFiles({ rows, detail }: ImportNode, block: BillBlock, owners?: ImportedGuids) {
     for (const row of rows) {
+      const owner = owners
+        ? owners.find(idUnder(row, detail.master_id_name), detail)
+        : textOf(this.parent?.data.recguid)
+      // What it belongs to has not come.
+      if (block.above && !owner) continue
       const file = parseDesktopAttachmentFile(row, block)
-      if (!block.filesOf().some(({ key }) => key === file.key)) block.files.push(file)
+      if (block.above) file.rec_guid = owner
+      const known = block.filesOf({ recguid: file.rec_guid })
+      if (!known.some(({ key }) => key === file.key)) block.files.push(file)
     }
   }
 
@@ -133,7 +146,8 @@ export class ImportWriter {
         this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue
       }
-      const row = block.addRecord(applyImportFieldMappings(node, source, { owner, guids }), parent)
+      const values = applyImportFieldMappings(node, source, { owner, guids })
+      const row = block.addRecord({ ...values, ...(block.kind.goods && this.goods) }, parent)
       if (!row) continue
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })

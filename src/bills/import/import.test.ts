@@ -1,12 +1,14 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showLayoutField } from '@/forms/display/shown-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import { ProductSelectPage } from '@/modules/product/product-select-page'
+import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
+import task from '@/modules/task'
 import { scanCodeText } from '@/scan/open'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -15,14 +17,16 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { RowEditPage } from '../edit/row-edit-page'
 import { withBlocksBelow } from '../model/bill'
+import { getOrCreateModuleModel } from '../model/module-model'
 import {
   BillEditRouteArgs,
   ImportSourceRouteArgs,
   ProductSelectRouteArgs,
 } from '../model/route-args'
 import { RowEditRouteArgs } from '../edit/row-edit-args'
-import { loadImportInterface, type ImportDetail } from './definitions'
+import { loadImportFields, loadImportInterface, type ImportDetail } from './definitions'
 import { ImportSourcePage } from './import-source-page'
+import { ImportWriter } from './import-writer'
 import type { ImportSource } from './source-rows'
 
 vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
@@ -80,7 +84,7 @@ async function runImport(
   title: string,
   source?: ImportSource | JsonMap[],
 ) {
-  openPage.mockResolvedValueOnce(source)
+  if (source) openPage.mockResolvedValueOnce(source)
   const table = name === 'head' ? page.bill : blockOf(page, name)
   await page.edited.imports.loadSchemes(table)
   const entry = page.edited.imports
@@ -189,6 +193,22 @@ describe('a contract from a quotation', () => {
     expect(files).toHaveLength(count)
   })
 
+  test('takes the fees of the first of several quotations, though the company hides them', async () => {
+    const { structure } = await getOrCreateModuleModel(sale)
+    const { fix_form } = isJsonMap(structure.sub) ? structure.sub : {}
+    const fees = listMaps(fix_form).find(({ name }) => name === 'fee') ?? {}
+    Object.assign(fees, { edit_visible: '0', is_readonly: '1' })
+    const page = await open()
+    const ids = ['580', `${longQuotationId}`]
+    await runImport(page, 'head', '从报价单导入', { ids })
+    Object.assign(fees, { edit_visible: '1', is_readonly: '0' })
+    const [first = [], second = []] = await Promise.all(
+      ids.map((id) => load('common/fee', { bill_id: Number(id), module_id: 1600 })),
+    )
+    expect(second.length).toBeGreaterThan(0)
+    await vi.waitFor(() => expect(blockOf(page, 'fee').recordsOf()).toHaveLength(first.length))
+  })
+
   test('tells when something chosen is gone by now', async () => {
     const gone = await open({ source: { importKind: 170002, ids: [999999] } }, 'failed')
     expect(gone.loadError).toBe('common.import_missing')
@@ -198,6 +218,76 @@ describe('a contract from a quotation', () => {
     await runImport(page, 'head', '从报价单导入', { ids: [`${longQuotationId}`], rowIds })
     await vi.waitFor(() => expect(overlay.content?.text).toBe('common.import_missing'))
     expect(goodsOf(page)).toHaveLength(1)
+  })
+})
+
+test('files of goods come below the goods that they belong to', async () => {
+  const { structure } = await getOrCreateModuleModel(sale)
+  const { fix_form } = isJsonMap(structure.sub) ? structure.sub : {}
+  const entry = listMaps(fix_form).find(({ name }) => name === 'product') ?? {}
+  const { sub } = entry
+  entry.sub = { customize_form: [{ id: 9, customize_form: 'attachment', catalog_id: 9 }] }
+  const page = await open()
+  entry.sub = sub
+  const detail = (await loadImportInterface(170002))?.below[0]
+  const files = blockOf(page, 'product').childBlocks.find(({ kind }) => kind.look === 'files')
+  if (!detail || !files) throw new Error('no goods, or no files below them')
+  const file = (owner: string) => ({ owner, fileguid: 'terms', filename: 'terms.pdf' })
+  new ImportWriter(page.head).write({
+    detail,
+    table: blockOf(page, 'product'),
+    mappings: await loadImportFields(detail),
+    rows: ['1', '2'].map((id) => ({ [detail.bill_id_name.toLowerCase()]: id })),
+    below: [
+      {
+        detail: { ...detail, master_id_name: 'Owner' },
+        table: files,
+        mappings: [],
+        rows: ['1', '2', '2', '3'].map(file),
+        below: [],
+      },
+    ],
+  })
+  expect(goodsOf(page).map((row) => files.filesOf(row).length)).toEqual([1, 1])
+  expect(files.filesOf()).toHaveLength(2)
+})
+
+describe('goods that another import brings', () => {
+  /** Lets an import leave its goods to another one, as companies set it up. */
+  async function feedGoods(import_kind: number, feeding: number) {
+    const map = await currentSession().loadData('import/interface', { data: { import_kind } })
+    const [goods = {}] = listMaps(map?.sub_import_interface)
+    const sub_import_interface = [{ ...goods, table_uses: 1 }]
+    for (const [kind, result] of [
+      [import_kind, { ...map, sub_import_interface }],
+      [feeding, { ...goods, import_kind: feeding }],
+    ] as const) {
+      server.disturb('import/interface', { body: JSON.stringify({ err_code: 0, result }) })
+      await loadImportInterface(kind)
+    }
+    server.disturb('import/interface')
+  }
+
+  test('follow from what the bill is made from', async () => {
+    await feedGoods(210106, 210101)
+    const source = { importKind: 210106, ids: [1] }
+    const page = await open({ kind: 'product', source }, 'ready', { module: purchase })
+    const sold = await load('sale/product', { bill_id: 1 })
+    expect(goodsOf(page).map(({ goodscode }) => goodscode)).toEqual(
+      sold.map(({ goodscode }) => goodscode),
+    )
+    expect(page.head.data.billtype).toBe(0)
+  })
+
+  test('may be none, which is told', async () => {
+    await feedGoods(180104, 180103)
+    const noPlan = { body: JSON.stringify({ err_code: 0, result: [] }) }
+    server.disturb('common/contract-parts-plan', noPlan)
+    const source = { importKind: 180104, ids: [1] }
+    const page = await open({ kind: 'part', source }, 'ready', { module: task })
+    expect(page.head.data.custname).toBeTruthy()
+    expect(goodsOf(page)).toEqual([])
+    expect(overlay.snackBar).toContain('common.import_nothing')
   })
 })
 
@@ -288,9 +378,17 @@ describe('products', () => {
 
     const again = await openRow(page, 'product', id)
     await choose(row, 'goodscode', 'K1001')
-    row.findFormField('goodscode')?.enterText('own')
+    const type = (text: string) => row.findFormField('goodscode')?.enterText(text)
+    type('own')
     await page.edited.engine?.finishCalculation()
     expect(row.data).toMatchObject({ goodscode: 'own', productid: 0, specid: 0, goodscname })
+    // The picture was that of the product.
+    expect([row.data.specno, row.data.__product_image_url]).toEqual([undefined, ''])
+    // Goods of one's own keep theirs under any number.
+    const { specguid } = row.data
+    expect(specguid).not.toContain('spec-')
+    type('SAMPLE-77')
+    expect(row.data.specguid).toBe(specguid)
     again.close()
   })
 
@@ -311,6 +409,26 @@ describe('products', () => {
     expect(row.data.partsname).toBeTruthy()
     rowPage.close()
   })
+})
+
+test('parts of products come from the products, also where the server lists no import', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  server.disturb('import/main', { body: JSON.stringify({ err_code: 0, result: [] }) })
+  const page = await open({}, 'ready', { module: product, id: 7 })
+  const parts = blockOf(page, 'parts')
+  const [owner] = blockOf(page, 'spec').table.rows.values()
+  await page.edited.imports.loadSchemes(parts)
+  server.disturb('import/main')
+  const before = parts.recordsOf(owner?.data).length
+  const choice = new ProductSelectPage(new ProductSelectRouteArgs(0, false))
+  await choice.start()
+  await choice.list.loadMore()
+  for (const row of choice.list.rows.slice(0, 2)) choice.selection.toggle(row)
+  openPage.mockResolvedValueOnce(choice.selection.chosenItems)
+  const [entry] = page.edited.imports.buildImportMenuItems(parts, owner)
+  expect(entry?.title).toBe('common.import_product')
+  entry?.action?.()
+  await vi.waitFor(() => expect(parts.recordsOf(owner?.data)).toHaveLength(before + 2))
 })
 
 describe('choosing records', () => {

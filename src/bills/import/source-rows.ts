@@ -16,6 +16,8 @@ export interface ImportSource {
   rowIds?: readonly string[] | undefined
   /** The bill was filled from the same record before: only rows come. Otherwise that is found out. */
   keepsHead?: boolean
+  /** What the goods are known to have besides: an article of the stock lies in one place, and is of one lot. */
+  goods?: JsonMap
 }
 
 /** All that fills one table, and the tables below it. */
@@ -49,6 +51,14 @@ export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefi
   return first
 }
 
+/** What an import lets the bill say of where it comes from. */
+export const originOf = ({ model }: Bill, { import_event_kind }: ImportDetail): JsonMap =>
+  Object.fromEntries(
+    Object.entries(model.module.head?.origins ?? {})
+      .filter(([, values]) => import_event_kind in values)
+      .map(([name, values]) => [name, values[import_event_kind]]),
+  )
+
 /** Gets everything that an import needs, before it changes anything. */
 export async function loadImportNode({
   table,
@@ -76,33 +86,44 @@ export async function loadImportNode({
     node: ImportDetail,
     asked: Promise<JsonMap[]>,
   ): Promise<ImportNode> {
-    const [fields, rows] = await Promise.all([loadImportFields(node), asked])
-    const below = await Promise.all(node.below.map((child) => loadBelow(child, node, rows)))
+    const [fields, rows] = await Promise.all([loadImportFields(node), asked, makeReady(filled)])
+    // One record has room for the first of them, and only what belongs to that one comes with it.
+    const owners = filled instanceof Bill || filled.isCard ? rows.slice(0, 1) : rows
+    const below = await Promise.all(node.below.map((child) => loadBelow(child, node, owners)))
     const found = below.filter((child) => !!child)
     return { detail: node, table: filled, mappings: fields, rows, below: found }
   }
 
-  async function loadBelow(child: ImportDetail, { bill_id_name }: ImportDetail, owners: JsonMap[]) {
+  async function loadBelow(child: ImportDetail, parent: ImportDetail, owners: JsonMap[]) {
     const block = findBlock(blocks, child.dest_table_catalog_id)
     if (!block) return undefined
-    const ownerIds = owners.map((row) => idUnder(row, bill_id_name)).filter(Boolean)
+    const ownerIds = owners.map((row) => idUnder(row, parent.bill_id_name)).filter(Boolean)
     const findRows = () =>
       child === main
         ? query(child, child.bill_id_name, rowIds)
         : query(child, child.master_id_name, ownerIds)
-    return child.isFed ? loadFed(child, findRows) : load(block, child, findRows())
+    if (!child.isFed) return load(block, child, findRows())
+    const fed = await loadFed(child, parent, findRows)
+    return {
+      ...(fed ?? { detail: child, table: block, mappings: [], rows: [], below: [] }),
+      isApart: true,
+    }
   }
 
-  async function loadFed(child: ImportDetail, findRows: () => Promise<JsonMap[]>) {
+  async function loadFed(
+    child: ImportDetail,
+    parent: ImportDetail,
+    findRows: () => Promise<JsonMap[]>,
+  ) {
+    const record = { ...bill.head?.data, ...originOf(bill, parent) }
     const { head } = bill.model.module
-    const feed = await head?.feed?.(detail.import_kind, ids[0] ?? '', { bill })
+    const feed = await head?.feed?.(detail.import_kind, ids[0] ?? '', { bill, record })
     const other = feed && (await loadImportInterface(feed.importKind))
     const block = other && findBlock(blocks, other.dest_table_catalog_id)
     if (!block) return undefined
-    const chosen = rowIds.length ? rowIds : feed?.ids?.length ? feed.ids : undefined
+    const chosen = rowIds.length ? rowIds : feed.ids
     const taken = chosen ?? (await findRows()).map((row) => idUnder(row, child.bill_id_name))
-    const node = await load(block, other, query(other, other.bill_id_name, taken))
-    return { ...node, isApart: true }
+    return load(block, other, query(other, other.bill_id_name, taken))
   }
 
   /** Whether rows of these records have come before: those in the bill keep the guids of theirs. */
@@ -130,9 +151,15 @@ function isMainNode(above: ImportDetail) {
   return ({ detail, isApart }: ImportNode) => detail === main || (!!main?.isFed && !!isApart)
 }
 
+/** Parts that don't show have not been loaded with the bill. */
+const makeReady = (table: ImportTable) =>
+  table instanceof Bill || table.above ? table.forms.load() : table.load()
+
 /** How many of the chosen records and rows the server has not given: they may be gone by now. */
 export function countMissingRows(node: ImportNode, { ids, rowIds = [] }: ImportSource) {
-  const main = node.below.find(({ detail }) => detail === getMainTableNode(node.detail))
+  const main = node.below.find(
+    ({ detail, isApart }) => !isApart && detail === getMainTableNode(node.detail),
+  )
   return countMissing(node, ids) + (main ? countMissing(main, rowIds) : 0)
 }
 
@@ -151,10 +178,11 @@ export function findImportTargetTable(
   return own ?? findBlock(bill.blocks, catalogId)
 }
 
-/** Only a part that the user can edit on the page. */
+/** Also one that the company hides, or locks, while the bill is edited. */
 function findBlock(blocks: readonly BillBlock[], catalogId: number): BillBlock | undefined {
   for (const block of blocks) {
-    if (!block.isShownInEdit || block.isReadOnly) continue
+    const { isOnlyToView, isLocked } = block.kind
+    if (isOnlyToView || isLocked?.(block.bill)) continue
     const found = block.catalog_id === catalogId ? block : findBlock(block.childBlocks, catalogId)
     if (found) return found
   }

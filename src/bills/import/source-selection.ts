@@ -1,22 +1,11 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
-import type { PairedFields } from '@/forms/display/shown-field'
 import { FieldDefinition } from '@/forms/fields/definition'
-import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
-import { isCurrency } from '@/formulas/field-values'
 import { loadDefinition } from './definitions'
+import { arrangeColumns, type RecordColumns } from './record-columns'
 
 /** How the server calls a date without a time of day; for other types it means nothing. */
 const DAY = 31
-
-/** What a card shows of a record. */
-interface SourceColumns {
-  fields: readonly FieldDefinition[]
-  layout?: FormLayout
-  pairedFields: PairedFields
-  picture?: RecordPictureOptions
-}
 
 /** How the records of an import are found and chosen. */
 export interface SourceSelection {
@@ -25,8 +14,8 @@ export interface SourceSelection {
   query_kind: number
   /** Rows of one record are chosen one by one; otherwise several records as they are. */
   isByRow: boolean
-  records: SourceColumns
-  rows: SourceColumns
+  records: RecordColumns
+  rows: RecordColumns
 }
 
 export async function loadSourceSelection(select_kind: number): Promise<SourceSelection> {
@@ -48,24 +37,9 @@ export async function loadSourceSelection(select_kind: number): Promise<SourceSe
   }
 }
 
-/** The first one is the title, the others stand below it two by two. */
-function readColumns(maps: readonly JsonMap[]): SourceColumns {
+function readColumns(maps: readonly JsonMap[]) {
   const shown = maps
     .filter(({ is_visible }) => textOf(is_visible) === '1')
     .toSorted((a, b) => Number(a.sort_id ?? 0) - Number(b.sort_id ?? 0))
-  const layout = new FormLayout(0, 0)
-  layout.phone = layout.tablet = parseFormSetFields(
-    shown.map((map, index) => ({ ...map, row_id: Math.ceil(index / 2), col_id: (index + 1) % 2 })),
-  )
-  const fields = shown.map((map) => new FieldDefinition({ ...map, control_type: DAY }))
-  return { fields, layout, pairedFields: pairAmount(fields) }
-}
-
-/** Of several amounts nobody knows which one is in the currency. */
-function pairAmount(fields: readonly FieldDefinition[]): PairedFields {
-  const currency = fields.find(isCurrency)
-  const [amount, other] = fields.filter(
-    (field) => field.fieldType === 'ftFloat' && !isCurrency(field),
-  )
-  return currency && amount && !other ? { [amount.dataKey]: currency.dataKey } : {}
+  return arrangeColumns(shown.map((map) => new FieldDefinition({ ...map, control_type: DAY })))
 }

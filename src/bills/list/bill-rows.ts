@@ -71,10 +71,15 @@ export class BillRows extends Model implements RowsOrigin {
     this.list = new PagedRows<JsonMap>({
       rowKey: (row) => Number(row[id]) || 0,
       query: options.query,
-      open: (row) => this.openListRow(row),
+      ...(this.hasPages && { open: (row: JsonMap) => this.openListRow(row) }),
       rowActions: (row) => this.rowActions(row),
       ...(this.batchActions && { batchActions: () => this.batchActions?.() ?? [] }),
     })
+  }
+
+  /** Whether the user can look at one of them. */
+  protected get hasPages() {
+    return true
   }
 
   /** What can be done with several at once. */
@@ -272,7 +277,6 @@ export class BillRows extends Model implements RowsOrigin {
   /** Tells how it ended; answers whether the server did it. */
   protected runDelete(send: () => Promise<boolean>) {
     return runOperation(send, {
-      waiting: translateKey('mail.processing'),
       done: translateKey('common.delete_success'),
       failed: translateKey('common.delete_failed'),
     })

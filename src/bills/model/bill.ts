@@ -6,16 +6,16 @@ import { currentSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey, localizeServerText } from '@/core/translations'
-import type { TextRewriter } from '@/forms/display/shown-field'
-import type { FieldDefinition } from '@/forms/fields/definition'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { SECRET_TEXT, type TextRewriter } from '@/forms/display/shown-field'
+import type { FormContent, RecordRowModel } from '@/forms/record/record-row-model'
 import { nextDetailRowId, RowModels } from '@/forms/record/row-models'
 import type { FormulaBlock, FormulaHead } from '@/formulas/page'
 import type { BillFile } from '../attachments/bill-file'
 import type { FileDirectory } from '../attachments/file-directory'
 import { billForms, customTableBlock, rowForms } from '../custom-parts/kinds'
 import { linkKinds, toLinkParts } from '../custom-parts/linked-data'
-import { goodsPictures, type BlockKind } from './block-kind'
+import { goodsPictures, isVisible, type BlockKind } from './block-kind'
 import { pathOf } from './module'
 import type { ModuleModel } from './module-model'
 import { TableForms, type TableOrigin } from './table-forms'
@@ -60,12 +60,13 @@ export class BillBlock extends Model implements FormulaBlock {
     this.catalog_id = kind.catalog_id ?? Number(entry.catalog_id ?? 0)
     this.forms = new TableForms(entry, bill.session, origin)
     this.hiddenFields = kind.hiddenFields ?? []
-    // Some pages show what the server describes for them, whatever it says besides.
-    const shown = origin === 'fixed' && !above ? bill.model.module.showsHiddenParts : undefined
+    // Some pages show their goods and files whatever the server says.
+    const isAlwaysThere = origin === 'fixed' && !above && (kind.goods || isOfFiles(kind))
+    const shown = isAlwaysThere ? bill.model.module.showsHiddenParts : undefined
     this.isShownInView =
-      !kind.takeFromRecord && (shown === 'everywhere' || ['', '1'].includes(textOf(detail_visible)))
-    this.isShownInEdit = !kind.isOnlyToView && (!!shown || ['', '1'].includes(textOf(edit_visible)))
-    this.table = makeTable(this.forms, this.keyField, bill.model.module.module_id, kind.fields)
+      !kind.takeFromRecord && (shown === 'everywhere' || isVisible(detail_visible))
+    this.isShownInEdit = !kind.isOnlyToView && (!!shown || isVisible(edit_visible))
+    this.table = new RowModels(this.forms.ids.edit, () => this.formContent, this.keyField)
     // What belongs to a product names that one, and not the product that it is itself.
     if (kind.goods && kind.masterKey !== 'productid') {
       this.pictures = new BillBlock(bill, goodsPictures, picturesEntry, 'fixed', this)
@@ -107,8 +108,29 @@ export class BillBlock extends Model implements FormulaBlock {
     return this.kind.link
   }
 
+  /** What a bill brings in stands in the record of what it costs, but has forms of its own: those of a part without records. */
+  get incomeForms() {
+    const income = this.bill.blocks.find(({ kind }) => kind.look === 'layout')
+    return this.kind.look === 'cost' ? income?.forms : undefined
+  }
+
+  /** Its rows have the fields of the edit form, which are all that there are. */
+  private get formContent(): FormContent {
+    const { forms, kind, bill, isSecret, incomeForms } = this
+    const { definitions, layout } = forms.edit
+    return {
+      definitions: kind.fields ?? definitions,
+      layout: (incomeForms?.edit.layout ?? layout)?.fields,
+      moduleId: bill.model.module.module_id,
+      isSecret,
+    }
+  }
+
+  private readonly isSecret = (fieldName: string) => !!this.kind.isSecret?.(fieldName, this.bill)
+
   /** Shows what the numbers of some fields stand for, and changes other texts as its kind says. */
   readonly rewrite: TextRewriter = (text, fieldName, data) => {
+    if (this.isSecret(fieldName)) return SECRET_TEXT
     const { choices, rewrite } = this.kind
     const captions = choices?.[fieldName]
     if (captions) return translateKey(captions[Number(data[fieldName])] ?? '')
@@ -151,8 +173,26 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Those of its records that the next save sends, with those that belong to them. */
   get modifiedRows(): RecordRowModel[] {
-    const own = [...this.table.rows.values()].filter(({ isModified }) => isModified)
+    const own = [...this.table.rows.values()].filter((row) => this.isToSave(row))
     return [...own, ...this.childBlocks.flatMap(({ modifiedRows }) => modifiedRows)]
+  }
+
+  /**
+   * Whether the next save sends a record. That of a card goes along with the new one that it belongs to, as it shows, also
+   * if the user finds nothing to change in it.
+   */
+  isToSave(row: RecordRowModel) {
+    if (row.isModified) return true
+    const owner = this.above ? this.ownerOf(row) : this.bill.head
+    return this.isCard && row.isNew && !!owner?.isNew && this.isFilled(row)
+  }
+
+  /** Keys alone say nothing. */
+  private isFilled({ data }: RecordRowModel) {
+    const keys = [this.keyField, this.link?.field]
+    return Object.entries(data).some(
+      ([name, value]) => textOf(value) && !keys.includes(name) && !name.endsWith('guid'),
+    )
   }
 
   /** Its records as they are now, or those that belong to one of the part above. */
@@ -186,7 +226,11 @@ export class BillBlock extends Model implements FormulaBlock {
   /** Whether the user has put in something that belongs to a record of the part above. */
   hasAdditionsTo(parent: JsonMap) {
     const isAdded = ({ editState }: BillFile) => editState === 'added'
-    return (!!this.link && !!this.recordsOf(parent).length) || this.filesOf(parent).some(isAdded)
+    const isOwn = (row: RecordRowModel) => row.isModified && this.belongsTo(row.data, parent)
+    return (
+      (!!this.link && [...this.table.rows.values()].some(isOwn)) ||
+      this.filesOf(parent).some(isAdded)
+    )
   }
 
   /** Puts in a new record, below one of the part above where it belongs to one. */
@@ -196,6 +240,13 @@ export class BillBlock extends Model implements FormulaBlock {
     const recguid = textOf(values.recguid) || newDatedGuid()
     const row = this.table.putRowFromMap({ ...values, recguid, ...owner }, { isNew: true })
     if (parent) row?.attachRowToOwner(parent)
+    return row
+  }
+
+  /** Puts in what another record holds. Nothing is filled in or worked out anew in it. */
+  addCopy(values: JsonMap, parent?: RecordRowModel) {
+    const row = this.addRecord(values, parent)
+    if (row) row.isCopy = true
     return row
   }
 
@@ -229,14 +280,28 @@ export class BillBlock extends Model implements FormulaBlock {
     const known = [...rows.values()].find(
       ({ data }) => !link || !guid || textOf(data[link.field]) === guid,
     )
-    const owner = link && guid ? { [link.field]: guid } : undefined
-    return known ?? this.table.getOrCreateRowModel(nextDetailRowId(rows.keys()), owner)
+    const keys = { recguid: newDatedGuid(), ...(link && guid && { [link.field]: guid }) }
+    return known ?? this.table.getOrCreateRowModel(nextDetailRowId(rows.keys()), keys)
   }
 
   /** Gets its records, or those of one of the part above, once. After a failure the next call tries again. */
   load(parent?: JsonMap) {
     const data = this.buildQuery(parent)
     return onceFor(this.loads, JSON.stringify(data), () => this.fetchRecords(data))
+  }
+
+  /** Gets all its records: those that belong to records of the part above come one by one otherwise. */
+  async loadRows(): Promise<void> {
+    const { above, forms } = this
+    if (!above) return this.load()
+    await above.loadRows()
+    const owners = [...above.table.rows.values()].filter(({ isNew }) => !isNew)
+    await Promise.all([forms.load(), ...owners.map(({ data }) => this.load(data))])
+  }
+
+  /** Whether it has its records, or those of a record of the part above. */
+  get isLoaded() {
+    return this.loads.size > 0
   }
 
   /** Gets its records anew, and with them the record itself, which sums them up: unless somebody writes in it. */
@@ -260,18 +325,23 @@ export class BillBlock extends Model implements FormulaBlock {
     const { bill, kind, table } = this
     if (!kind.path) return
     const path = kind.path.replace(/^\//, `${bill.model.module.module_name}/`)
+    const kindsOfNewRows = bill.isEdited && kind.additions?.dictionary
     const [answer] = await Promise.all([
-      bill.id > 0 ? bill.session.loadDataList(path, { data }) : undefined,
+      bill.id > 0 ? bill.session.loadDataList(path, { data, signal: bill.signal }) : undefined,
       this.forms.load(),
+      kindsOfNewRows && dictionaryCache().loadDictionary(kindsOfNewRows),
     ])
     const { isOwn = () => true } = kind
-    const records = answer?.map(withPlainGuids).filter((record) => isOwn(record, bill)) ?? []
+    if (!answer) return
+    const records = answer.map(withPlainGuids).filter((record) => isOwn(record, bill))
     // What the user has put in meanwhile stays, and so does what belongs to other records.
     const isAddition = this.loads.size > 1 || table.isModified
     if (isAddition) for (const record of records) table.putRowFromMap(record)
     else table.loadRows(records)
   }
 }
+
+const isOfFiles = ({ look }: BlockKind) => look === 'files' || look === 'pictures'
 
 /** Some servers fill up the guids by which records belong together with blanks. */
 const withPlainGuids = (record: JsonMap): JsonMap =>
@@ -314,11 +384,13 @@ export class Bill extends Model implements FormulaHead {
     readonly session: UserSession = currentSession(),
     /** What a request for it says besides. */
     readonly query: JsonMap = {},
+    /** Aborted when nobody looks at it any more: what the server still says of it is no news. */
+    readonly signal?: AbortSignal,
   ) {
     super()
     const { module, structure } = model
     this.forms = new TableForms(structure, session)
-    this.table = makeTable(this.forms, module.fields.id, module.module_id)
+    this.table = new RowModels(this.forms.ids.edit, () => this.formContent, module.fields.id)
     this.blocks = buildBlocks(this, structure, module.blocks)
   }
 
@@ -352,6 +424,12 @@ export class Bill extends Model implements FormulaHead {
     return this.forms.edit.definitions
   }
 
+  private get formContent(): FormContent {
+    const { definitions, layout } = this.forms.edit
+    const { module_id: moduleId, isSecret } = this.model.module
+    return { definitions, layout: layout?.fields, moduleId, isSecret }
+  }
+
   get billNo() {
     return textOf(this.head?.data[this.model.module.fields.bill_no])
   }
@@ -374,9 +452,10 @@ export class Bill extends Model implements FormulaHead {
     const { recordQuery, fields } = module
     const data = { ...(recordQuery?.(this.id) ?? { bill_id: this.id }), ...this.query }
     const path = pathOf(module, 'get')
+    const options = { data, signal: this.signal }
     const records = module.isOneOfSeveral
-      ? await this.session.loadDataList(path, { data })
-      : [await this.session.loadData(path, { data })]
+      ? await this.session.loadDataList(path, options)
+      : [await this.session.loadData(path, options)]
     // Some servers answer for it without a record, others with one that holds nothing.
     const found = records.find((record) => Number(record?.[fields.id]) === this.id)
     return found && withPlainGuids(found)
@@ -393,20 +472,6 @@ export class Bill extends Model implements FormulaHead {
     await Promise.all([record, ...parts.map((block) => block.load())])
     await Promise.all(parts.map((block) => block.kind.takeFromRecord?.(block)))
   }
-}
-
-/** Its rows have the fields of the edit form, which are all that there are. */
-function makeTable(
-  forms: TableForms,
-  keyField: string,
-  moduleId: number,
-  ownFields?: readonly FieldDefinition[],
-) {
-  const content = () => {
-    const { definitions, layout } = forms.edit
-    return { definitions: ownFields ?? definitions, layout: layout?.fields, moduleId }
-  }
-  return new RowModels(forms.ids.edit, content, keyField)
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -89,6 +89,8 @@ export interface BlockKind {
   readonly formulaKey?: string
   /** Where it stands on the page that shows a record, whatever the server's order; from 0 on. */
   readonly placeInView?: number
+  /** It tells what has become of the bill since it was made: a copy begins without that. */
+  readonly isHistory?: boolean
   /** It has no place where the bill is edited. */
   readonly isOnlyToView?: boolean
   /** Its rows come from other bills, and none is added by hand: it has imports of its own, or only its bill has some. */
@@ -112,7 +114,11 @@ export interface BlockKind {
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** What can be done with a row besides, where it is edited. */
-  readonly rowActions?: (row: JsonMap, changer: RowChanger, bill: Bill) => readonly SwipeAction[]
+  readonly rowActions?: (
+    row: JsonMap,
+    changer: RowChanger,
+    block: BillBlock,
+  ) => readonly SwipeAction[]
   /** What moves a row on in an approval of its own, also where the bill is only looked at. */
   readonly approvalActions?: (row: JsonMap, block: BillBlock) => readonly SwipeAction[]
   /** What a copy of a row has otherwise. */
@@ -129,7 +135,9 @@ export interface BlockKind {
   readonly hiddenFields?: readonly string[]
   /** What the numbers of a field stand for, from 0 on: translation keys, or texts for everybody. */
   readonly choices?: Readonly<Record<string, readonly string[]>>
-  /** Changes what is shown of its values, to hide a part of them for example. */
+  /** Whether a value of its records is kept from the signed-in user. The name is in lower case. */
+  readonly isSecret?: (fieldName: string, bill: Bill) => boolean
+  /** Changes what is shown of its values, to leave out what says nothing for example. */
   readonly rewrite?: (...value: [...Parameters<TextRewriter>, BillBlock]) => string | undefined
   /** Whether the company plans its costs, so that the part has a budget, too. */
   readonly hasBudget?: (block: BillBlock) => Promise<boolean>
@@ -149,6 +157,9 @@ export interface BlockKind {
    */
   readonly link?: { field: string; parentField: string }
 }
+
+/** A part shows if its form says nothing of that, or exactly 1. */
+export const isVisible = (flag: unknown) => textOf(flag ?? '1') === '1'
 
 /** The pictures of a row of goods. */
 export const goodsPictures: BlockKind = {

@@ -1,12 +1,11 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { RequestError } from '@/core/requests'
 import { currentSession, type UserSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
 import { loadCached } from '@/forms/load-cached'
 import { ModuleForms } from '@/forms/structures/module-forms'
-import { showFailure } from '@/ui/overlay'
+import { showRefusal } from '@/ui/overlay'
 import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
 import { loadListBoxes, type ListBox } from './list-boxes'
 import { loadCustomTasks, type CustomTask } from '../tasks/custom-task'
@@ -77,6 +76,7 @@ export class ModuleModel {
       (module.loadBoxes ?? loadListBoxes)(this.session, module_id).catch(showRefusal),
       module.tasks ? loadCustomTasks(this.session, module.module_name).catch(debugLog) : [],
       this.forms.load(),
+      module.prepare?.(this.session),
     ])
     this.isWhole = !!boxes && !!tasks
     this.boxes = boxes ?? []
@@ -115,12 +115,6 @@ export class ModuleModel {
   get listForm() {
     return new TableForms(this.structure, this.session).list
   }
-}
-
-/** Without an answer the page fails, and can be tried again. */
-function showRefusal(error: unknown) {
-  if (!(error instanceof RequestError) || error.mayHaveArrived) throw error
-  showFailure(error)
 }
 
 /** All pages of a module share its model. One that failed to load, or lacks something, is loaded anew for the next page. */

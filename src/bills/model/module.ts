@@ -90,10 +90,10 @@ export interface FollowOnBill {
   values?: RecordValues
   /** All that the user must hold for the owner of the bill. */
   rights: readonly number[]
-  /** The import that fills the new bill where the server names none under the title. */
+  /** The import that fills the new bill. */
   importKind: number
-  /** Under which title the server names it, if not under that of the entry. */
-  importTitle?: string
+  /** Under this title the company can set up another one; `true`: under that of the entry. */
+  importTitle?: string | true
   /** What must be true of a bill besides. */
   when?: (record: JsonMap) => boolean
   /** Also for one that is not approved and under way. */
@@ -234,6 +234,10 @@ export interface BillModule {
   isOneOfSeveral?: boolean
   /** Whether the signed-in user may change a record, where that depends on other things than its status. */
   mayEdit?: (record: JsonMap) => boolean | Promise<boolean>
+  /** Whether a value of a record is kept from the signed-in user, in lists as in forms. The name is in lower case. */
+  isSecret?: (fieldName: string, record: JsonMap) => boolean
+  /** Gets what must be known before any of its records shows. */
+  prepare?: (session: UserSession) => Promise<unknown>
   /** Fields with an amount, and the one that holds its currency. */
   amounts?: Readonly<Record<string, string>>
   /** Bills of other modules that are made from its records. */

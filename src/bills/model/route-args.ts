@@ -31,6 +31,8 @@ export interface RecordListener {
    * known to have changed; a list puts them into its row. An id below 1: a new one that the server has not named.
    */
   onRecordSaved(id: number, values: JsonMap): void
+  /** A page has got the record: it may have gone on since the list was loaded. */
+  onRecordLoaded?(record: JsonMap): void
 }
 
 /** Opens a record to look at. */
@@ -40,6 +42,8 @@ export class BillViewRouteArgs {
     readonly opener?: RecordListener,
     /** The record itself, where nobody is asked for it. */
     readonly record?: JsonMap,
+    /** `isOnlyRead`: it is neither edited nor deleted, as by those who are just choosing records. */
+    readonly options: { isOnlyRead?: boolean } = {},
   ) {}
 }
 

@@ -1,7 +1,8 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { getPermittedModuleHandler } from '../registry/module-handlers'
+import { showFullText } from '@/forms/display/full-text'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -9,13 +10,18 @@ import { LINKED_PAGE_SIZE } from '../custom-parts/linked-data'
 import type { BillBlock } from '../model/bill'
 import { BlockRowRouteArgs } from '../model/route-args'
 
+/** A list shows only how a comment begins. */
+export const showComment = ({ comments }: JsonMap) =>
+  showFullText(translateKey('customer.annotation_content'), textOf(comments))
+
 /** The records of a part as a list: all at once, since the server keeps its own so. */
 export function listBlockRows(block: BillBlock, parent?: JsonMap) {
-  const { detailRoute, openRecord, loadPage } = block.kind
+  const { look, detailRoute, openRecord, loadPage } = block.kind
   const idOf = (row: JsonMap) => Number(row[block.keyField] ?? 0)
   const openDetails = (row: JsonMap) =>
     detailRoute && pages.push(detailRoute, new BlockRowRouteArgs(block, idOf(row), parent))
-  const open = openRecord ?? (detailRoute && openDetails)
+  const openOther = openRecord ?? (detailRoute && openDetails)
+  const open = look === 'comments' ? showComment : openOther
   let isFirst = true
   return new PagedRows<JsonMap>({
     rowKey: idOf,

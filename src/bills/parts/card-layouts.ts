@@ -6,12 +6,7 @@ import type { BillBlock } from '../model/bill'
 export function useCardLayouts(block: BillBlock, use: 'view' | 'edit') {
   const hasBudget = ref(false)
   const chosen = ref(0)
-  /** The form of the income belongs to a part of its own, which has no records. */
-  const income = computed(() =>
-    block.kind.look === 'cost'
-      ? block.bill.blocks.find(({ kind }) => kind.look === 'layout')?.forms.view.layout
-      : undefined,
-  )
+  const income = computed(() => block.incomeForms?.[use].layout)
   const own = computed(() => block.forms[use].layout)
   return {
     chosen,

@@ -41,13 +41,7 @@ export class PicturesPart extends Page {
   }
 
   get slots(): PictureSlot[] {
-    if (this.block.isReadOnly) {
-      return this.pictures.map((picture, index) => ({
-        caption: `${index + 1}`,
-        picture,
-        place: undefined,
-      }))
-    }
+    if (this.block.isReadOnly) return this.slotsToRead
     return this.block.kind.isOfGoods ? this.slotsOfGoods : this.slotsOf({ recguid: this.guid })
   }
 
@@ -148,6 +142,16 @@ export class PicturesPart extends Page {
       ...(hasSpecificationPictures ? known('common.spec', recguid) : []),
       own,
     ]
+  }
+
+  /** Where several products have theirs side by side, the types tell nothing. */
+  private get slotsToRead(): PictureSlot[] {
+    const { pictures, types } = this
+    const isOfOne = new Set(pictures.map(({ imagetype }) => imagetype)).size === pictures.length
+    return pictures.map((picture, index) => {
+      const type = isOfOne ? types.find(({ id }) => id === picture.imagetype) : undefined
+      return { caption: type?.caption ?? `${index + 1}`, picture, place: undefined }
+    })
   }
 
   /** A place for each type. */

@@ -7,7 +7,7 @@ import { hasUserRight } from '../rights'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
 import { showInfoToast } from '@/ui/overlay'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { workspaceModuleTable, type BillModuleEntry } from './catalogue'
 
@@ -167,7 +167,7 @@ export async function openInModule(
 ) {
   const handler = getPermittedModuleHandler(moduleId)
   if (!handler) return showNotYetOpen()
-  await runOperation(() => open(handler))
+  await tryOperation(() => open(handler))
 }
 
 /** All kinds of follow-ups are one module; their own ids go on with the number of the kind. */

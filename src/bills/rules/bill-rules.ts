@@ -66,8 +66,9 @@ export class BillRules {
   /** Fills the rates that belong to the currencies of a new bill. */
   async fillFirstRates() {
     const { head, model } = this.bill
-    if (head)
-      await this.runnerOf(head, { bill: this.bill }, model.module.head ?? {}).fillFirstRates()
+    const rules = model.module.head ?? {}
+    if (!head || rules.startsWithoutRates) return
+    await this.runnerOf(head, { bill: this.bill }, rules).fillFirstRates()
   }
 
   /** The user gives up what he has done to a row: nothing comes after it. */

@@ -48,6 +48,8 @@ export interface EditRules {
   presets?: FieldSetups
   /** Fields of a new record that begin with the first entry of their dictionary. */
   firstEntries?: readonly string[]
+  /** The currency of a new one has no rates before the user chooses it. */
+  startsWithoutRates?: true
   locks?: readonly FieldLock[]
   /** Fields with automatic numbers of their own, and by what they are numbered. */
   numbers?: Readonly<Record<string, NumberSource>>
@@ -64,14 +66,17 @@ export interface EditRules {
   imported?: Readonly<
     Record<number, (source: JsonMap, runImport: RunImport, row: RecordRowModel) => unknown>
   >
+  /** Fields that say what the bill was made from: their values by the event of the import that has filled it. */
+  origins?: Readonly<Record<string, Readonly<Record<number, number>>>>
   /**
    * Some imports leave it to the module how one of their tables is filled. Answers the import that does so, and the records
    * that it takes if not those that the user has chosen; nothing: the table stays as it is. `sourceId`: the first of them.
+   * `record`: the bill's own with its origin, which is not written yet.
    */
   feed?: (
     importKind: number,
     sourceId: string,
-    place: RecordPlace,
+    place: RecordPlace & { record: JsonMap },
   ) => ImportFeed | undefined | Promise<ImportFeed | undefined>
   /** Which imports the server's list offers here; otherwise all. What it needs to know it gets first. */
   imports?: (place: RecordPlace) => ImportOffer | Promise<ImportOffer>

@@ -8,7 +8,13 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import sale from '@/modules/sale'
 import { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { FieldRuleRunner, type FieldRules, type RunImport } from './field-rules'
+import {
+  FieldRuleRunner,
+  WrittenFields,
+  type FieldRules,
+  type ImportWriting,
+  type RunImport,
+} from './field-rules'
 import { setUpFields } from './field-setups'
 
 const server = await connectSampleServer()
@@ -19,13 +25,9 @@ let line: RecordRowModel
 const headRules: FieldRules = {
   custid: {
     importScheme: 170006,
-    firstEntry: {
-      field: 'linker',
-      dictionary: 'DictCustLinkerFast',
-      fill: { linkemail: 'email' },
-    },
+    firstEntry: { field: 'linker', dictionary: 'DictCustLinkerFast' },
   },
-  linker: { importScheme: 170011 },
+  linker: { importScheme: 170011, fill: { linkemail: 'email' } },
   moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
 }
 
@@ -53,9 +55,14 @@ function openRecord(formId: number) {
   return row
 }
 
-function follow(row: RecordRowModel, rules: FieldRules, runImport: RunImport = async () => {}) {
+function follow(
+  row: RecordRowModel,
+  rules: FieldRules,
+  runImport: RunImport = async () => {},
+  imported?: ImportWriting,
+) {
   const importProduct = async () => 0
-  const runner = new FieldRuleRunner(row, rules, { bill }, { runImport, importProduct })
+  const runner = new FieldRuleRunner(row, rules, { bill }, { runImport, importProduct }, imported)
   row.onFieldChange((change) => runner.follow(change))
   return runner
 }
@@ -80,7 +87,7 @@ it('a customer brings his data and his first contact; who is chosen meanwhile co
   const runImport: RunImport = async (scheme, key) => {
     imports.push([scheme, key])
     // What an import writes is no choice.
-    contract.findFormField('linker')?.setFormFieldValue('Somebody')
+    if (scheme === 170006) contract.findFormField('linker')?.setFormFieldValue('Somebody')
     other ??= choose(contract, 'custname', 'DictCustFast', 3)
     await other
   }
@@ -109,6 +116,54 @@ it('a customer brings his data and his first contact; who is chosen meanwhile co
   rules.dispose()
   await choose(contract, 'custname', 'DictCustFast', 5)
   expect(imports).toHaveLength(4)
+})
+
+it('a contact who is chosen before the data of his customer come stays, and brings his own', async () => {
+  const imports: unknown[] = []
+  let answer = () => {}
+  const runImport: RunImport = async (scheme, key) => {
+    imports.push([scheme, key])
+    if (scheme === 170006) await new Promise<void>((resolve) => (answer = resolve))
+    // It names the contact, but lacks the mail address.
+    else contract.findFormField('linker')?.setFormFieldValue(contract.data.linker)
+  }
+  follow(contract, headRules, runImport)
+  const customer = await choose(contract, 'custname', 'DictCustFast', 0)
+  const contact = await choose(contract, 'linker', 'DictCustLinkerFast', 1)
+  answer()
+  await contract.settle()
+  expect(imports).toEqual([
+    [170006, customer.key],
+    [170011, contact.key],
+  ])
+  expect(valuesOf(contract, 'linker', 'linkemail')).toEqual([contact.value, contact.extra?.email])
+})
+
+it('a rule that has to wait leaves what an import or the user has written meanwhile', async () => {
+  let answer = () => {}
+  const arrival = new Promise<void>((resolve) => (answer = resolve))
+  const imported: ImportWriting = { fields: new WrittenFields() }
+  const rules: FieldRules = {
+    custcontractno: {
+      async run(_change, { fill }) {
+        await arrival
+        fill({ linker: 'First', linkemail: 'first@example.com', exchangerate: 2 })
+        fill({ exchangerate: 3 })
+      },
+    },
+  }
+  follow(contract, rules, undefined, imported)
+  contract.findFormField('custcontractno')?.setFormFieldValue('A-1')
+  contract.findFormField('linker')?.setFormFieldValue('Imported')
+  imported.fields = undefined
+  contract.findFormField('linkemail')?.enterText('typed@example.com')
+  answer()
+  await contract.settle()
+  expect(valuesOf(contract, 'linker', 'linkemail', 'exchangerate')).toEqual([
+    'Imported',
+    'typed@example.com',
+    3,
+  ])
 })
 
 it('a new customer takes the place of what is still coming for the former one', async () => {

@@ -15,17 +15,16 @@ import type { RecordPlace } from './edit-rules'
 export type FieldSources = Readonly<Record<string, string>>
 
 interface FirstEntry {
-  /** Where it is chosen; its own import follows. */
+  /** Where it is chosen; what follows there comes with it. */
   field: string
   dictionary: string
-  fill?: FieldSources
 }
 
 /** What follows when a field changes. Fields that a form lacks are passed over. */
 export interface FieldRule {
   /** The chosen record fills this one by an import of the server. */
   importScheme?: number
-  /** After the import the first entry that belongs to the chosen record is chosen in its turn. */
+  /** After the import the first entry that belongs to the chosen record is chosen in its turn, unless the user does so. */
   firstEntry?: FirstEntry
   /** Fields that take columns of the chosen entry, and are emptied without one. */
   fill?: FieldSources
@@ -45,7 +44,10 @@ export interface RuleContext extends RecordPlace {
   readonly signal: AbortSignal
   /** An import has written the value; it was not the user's choice. */
   readonly isImported: boolean
-  /** Writes into fields of the record without starting such rules of its again. What an import has written stays. */
+  /**
+   * Writes into fields of the record without starting such rules of its again. What an import has written stays, and so
+   * does what others have written since the rule began.
+   */
   fill(values: Readonly<Record<string, unknown>>): void
   readonly imports: RuleImports
 }
@@ -100,6 +102,16 @@ interface RunningImport {
   field: FormField
   value: FieldValue
   ending: AbortController
+  /** Where an entry is chosen that belongs to the record. */
+  entryField: FormField | undefined
+  /** The entry that was chosen there last, until its own data come. */
+  entry?: FieldChange
+}
+
+interface RunningRule {
+  ending: AbortController
+  /** What the user, an import or a later rule has written since it began. */
+  written: Set<FormField>
 }
 
 /** Lets a record follow what is chosen in its fields, as its module tells. */
@@ -107,8 +119,12 @@ export class FieldRuleRunner {
   private running: RunningImport | undefined
   /** The field that a rule of its own is filling. */
   private filled: FormField | undefined
-  private isFilling = false
-  private readonly runs = new Map<FieldRule, AbortController>()
+  /** The rule whose values are being written. */
+  private filling: RunningRule | undefined
+  /** In the order in which they began. */
+  private readonly runs = new Map<FieldRule, RunningRule>()
+  /** What was chosen last: an import may well name the same entry again. */
+  private readonly chosen = new Map<FormField, DictionaryItem>()
   private released = false
 
   constructor(
@@ -128,7 +144,7 @@ export class FieldRuleRunner {
   dispose() {
     this.released = true
     this.running?.ending.abort()
-    for (const ending of this.runs.values()) ending.abort()
+    for (const { ending } of this.runs.values()) ending.abort()
   }
 
   /** Fills the rates that belong to the currencies of a new record. */
@@ -140,21 +156,40 @@ export class FieldRuleRunner {
   }
 
   follow(change: FieldChange) {
-    const { field, item } = change
+    const { field } = change
     const isImported = !!this.imported.fields
-    this.imported.fields?.add(field)
+    this.noteChange(change)
     const rule = this.ruleOf(field)
     if (!rule || field === this.filled || this.released) return
     if (rule.fill) {
       this.filled = field
-      this.fillFields(rule.fill, item, field)
+      this.fillFields(rule.fill, field, this.entryOf(change))
       this.filled = undefined
     }
     if (rule.rates) {
       this.row.saveAfter(this.fillExchangeRates(rule.rates, field))
     }
     if (rule.importScheme && !isImported) this.row.saveAfter(this.importChosen(change))
-    if (rule.run && !this.isFilling) this.run(rule.run, rule, change, isImported)
+    if (rule.run && !this.filling) this.run(rule.run, rule, change, isImported)
+  }
+
+  private noteChange(change: FieldChange) {
+    const { field, item } = change
+    this.imported.fields?.add(field)
+    for (const run of this.runs.values()) {
+      // What began earlier comes too late.
+      if (run === this.filling) break
+      run.written.add(field)
+    }
+    if (!item) return
+    this.chosen.set(field, item)
+    if (field === this.running?.entryField) this.running.entry = change
+  }
+
+  private entryOf({ field, item }: FieldChange) {
+    const last = this.chosen.get(field)
+    const isLast = last && [last.key, last.value].includes(textOf(field.value))
+    return item ?? (isLast ? last : undefined)
   }
 
   private run(
@@ -163,13 +198,15 @@ export class FieldRuleRunner {
     change: FieldChange,
     isImported: boolean,
   ) {
-    this.runs.get(rule)?.abort()
-    const ending = new AbortController()
-    this.runs.set(rule, ending)
-    const { signal } = ending
+    this.runs.get(rule)?.ending.abort()
+    this.runs.delete(rule)
+    const running: RunningRule = { ending: new AbortController(), written: new Set() }
+    this.runs.set(rule, running)
+    const { signal } = running.ending
     const { row, place, imports } = this
+    const { fields } = this.imported
     const fill = (values: Readonly<Record<string, unknown>>) => {
-      if (!signal.aborted) this.write(values)
+      if (!signal.aborted) this.write(values, running, fields)
     }
     const work = run(change, { ...place, row, signal, isImported, fill, imports })
     if (!work) return
@@ -180,16 +217,21 @@ export class FieldRuleRunner {
     )
   }
 
-  private write(values: Readonly<Record<string, unknown>>) {
-    const { isFilling } = this
-    this.isFilling = true
+  private write(
+    values: Readonly<Record<string, unknown>>,
+    rule: RunningRule,
+    imported: WrittenFields | undefined,
+  ) {
+    const { filling } = this
+    this.filling = rule
     try {
       for (const [name, value] of Object.entries(values)) {
         const field = this.row.findFormField(name)
-        if (field && !this.imported.fields?.has(field)) field.setFormFieldValue(value)
+        const isKept = field && (imported?.has(field) || rule.written.has(field))
+        if (!isKept) field?.setFormFieldValue(value)
       }
     } finally {
-      this.isFilling = isFilling
+      this.filling = filling
     }
   }
 
@@ -198,7 +240,7 @@ export class FieldRuleRunner {
   }
 
   /** A field that takes a column of its own entry keeps what is typed into it. */
-  private fillFields(sources: FieldSources, item?: DictionaryItem, changed?: FormField) {
+  private fillFields(sources: FieldSources, changed: FormField, item?: DictionaryItem) {
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
       if (!field || this.imported.fields?.has(field)) continue
@@ -240,44 +282,36 @@ export class FieldRuleRunner {
     if (running && (running.field !== field || running.value === field.value)) return
     running?.ending.abort()
     this.running = undefined
-    this.dropFirstEntry(field)
     if (!keyOf(change)) return
-    const ending = new AbortController()
-    this.running = { field, value: field.value, ending }
+    const { firstEntry } = this.ruleOf(field) ?? {}
+    const entryField = this.row.findFormField(firstEntry?.field)
+    const started = { field, value: field.value, ending: new AbortController(), entryField }
+    this.running = started
+    const { signal } = started.ending
     try {
-      await this.importRecord(change, ending.signal)
+      await this.importRecord(change, started)
     } catch (error) {
-      if (!ending.signal.aborted) showFailure(error)
+      if (!signal.aborted) showFailure(error)
     }
-    if (!ending.signal.aborted) this.running = undefined
+    if (!signal.aborted) this.running = undefined
   }
 
-  /** The contact of the former customer has gone with him, and so does his address. */
-  private dropFirstEntry(owner: FormField) {
-    const { firstEntry } = this.ruleOf(owner) ?? {}
-    const isEmpty = firstEntry && !this.row.findFormField(firstEntry.field)?.value
-    if (isEmpty && firstEntry.fill) this.fillFields(firstEntry.fill)
-  }
-
-  private async importRecord(change: FieldChange, signal: AbortSignal) {
+  private async importRecord(change: FieldChange, running: RunningImport) {
     const { importScheme, firstEntry } = this.ruleOf(change.field) ?? {}
-    if (!importScheme) return
+    const { signal } = running.ending
     const key = keyOf(change)
+    if (!importScheme || !key) return
     await this.imports.runImport(importScheme, key, signal)
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
-    if (first && !signal.aborted) await this.choose(first, firstEntry, signal)
-  }
-
-  private async choose(
-    entry: DictionaryItem,
-    { field, fill = {} }: FirstEntry,
-    signal: AbortSignal,
-  ) {
-    this.row.findFormField(field)?.applyDictionarySelection([entry])
-    this.fillFields(fill, entry)
-    const { importScheme } = this.rules[field] ?? {}
-    if (importScheme && entry.value) await this.imports.runImport(importScheme, entry.key, signal)
+    if (signal.aborted) return
+    if (first && !running.entry) running.entryField?.applyDictionarySelection([first])
+    // The user can go on choosing while the data of one come.
+    while (running.entry && !signal.aborted) {
+      const { entry } = running
+      running.entry = undefined
+      await this.importRecord(entry, running)
+    }
   }
 }
 

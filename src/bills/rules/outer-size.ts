@@ -10,10 +10,14 @@ const joinMeasures: FieldRule = {
   },
 }
 
+const noSize = '0*0*0'
+
 /** What the text doesn't tell stays. */
 const splitSize: FieldRule = {
-  run({ field }, { fill }) {
-    const parts = (textOf(field.value) || '0*0*0').split('*')
+  run({ field }, { row, fill }) {
+    // Who is still typing goes on from the empty input.
+    if (!field.value) row.data[field.definition.dataKey] = noSize
+    const parts = textOf(field.value).split('*')
     const told = measures.slice(0, parts.length)
     fill(Object.fromEntries(told.map((name, index) => [name, Number(parts[index]) || 0])))
   },

@@ -1,41 +1,55 @@
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
+import type { FormField } from '@/forms/record/form-field'
 import { installUnitConversion } from '@/forms/record/unit-conversion'
 import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from './edit-rules'
-import type { FieldRule } from './field-rules'
+import type { FieldRule, RuleContext } from './field-rules'
 import { typedChoice } from './field-setups'
 
 /** How rows of goods follow a product; undefined where they don't. */
-function choiceOf({ choice, pictures }: Goods = {}) {
+export function choiceOf({ choice, pictures }: Goods = {}) {
   return choice ?? (pictures ? { importKind: pictures, specification: 'specid' } : undefined)
 }
 
 /** A row of goods follows the product that the user chooses for it. Without one the goods are none of the company's. */
 const chooseProduct: FieldRule = {
-  async run({ item }, { row, block, bill, fill, isImported, signal, imports }) {
+  async run({ field, item }, context) {
+    const { row, block, bill, fill, isImported, signal, imports } = context
     const choice = choiceOf(block?.kind.goods)
     if (!block || !choice || isImported) return
     const product = item?.extra
-    const { productid = 0, productspecid = 0, recguid, specno } = product ?? {}
-    const keys: Record<string, unknown> = {
-      productid,
+    if (!product) return dropProduct(field, context, choice.specification)
+    const { productid = row.data.productid, productspecid = 0, recguid, specno } = product
+    fill({
+      // Below a product this field names that one.
+      ...(block.kind.masterKey !== 'productid' && {
+        productid: field.dict_name === 'DictInputSpec' ? productid : item.key,
+      }),
       [choice.specification]: productspecid,
       specguid: recguid ?? newDatedGuid(),
       sourceguid: recguid ?? '',
-      ...(product && { specno }),
-    }
-    // Below a product this field names that one.
-    if (block.kind.masterKey) delete keys[block.kind.masterKey]
-    fill(keys)
-    if (!product) return
-    const { importKind } = choice
-    const request = { importKind, source: product, signal }
+      specno,
+    })
+    const request = { importKind: choice.importKind, source: product, signal }
     const missing = await imports.importProduct({ bill, block }, row, request)
     // Dictionaries can still name what somebody has thrown away.
     if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
   },
+}
+
+/** Goods that are no product stay the same under any number, and so do the pictures that the server knows by the guid. */
+function dropProduct(field: FormField, { row, block, fill }: RuleContext, specification: string) {
+  const keys = ['productid', specification].filter((name) => name !== block?.kind.masterKey)
+  if (!keys.some((name) => Number(row.data[name]))) return
+  fill({
+    ...Object.fromEntries(keys.map((name) => [name, 0])),
+    specguid: newDatedGuid(),
+    sourceguid: '',
+    ...(field.definition.dataKey !== 'specno' && { specno: undefined }),
+  })
+  row.data.__product_image_url = ''
 }
 
 const goodsRules: EditRules = {
@@ -66,15 +80,16 @@ export function rulesOfRows(kind: BlockKind): EditRules {
 }
 
 function joinRules({ goods, rows = {} }: BlockKind): EditRules {
-  if (!choiceOf(goods)) return rows
-  const { unit = 'goodsunit', quantity = 'goodsnum' } = goods ?? {}
+  if (!goods) return rows
+  const { unit = 'goodsunit', quantity = 'goodsnum' } = goods
+  const { fields, rules } = choiceOf(goods) ? goodsRules : {}
   return {
     ...rows,
-    fields: { ...goodsRules.fields, ...rows.fields },
-    rules: { ...goodsRules.rules, ...rows.rules },
-    prepare(row, place) {
+    fields: { ...fields, ...rows.fields },
+    rules: { ...rules, ...rows.rules },
+    follow(row, place) {
       if (unit && quantity) installUnitConversion(row, { unit, quantity })
-      return rows.prepare?.(row, place)
+      rows.follow?.(row, place)
     },
   }
 }

@@ -25,7 +25,6 @@ const inputModes: Record<number, JsonMap> = {
   2: { dict_name: 'DictBoolean' },
   3: { data_type: 0 },
   4: { dict_name: 'DictOrganize' },
-  6: { data_type: 4, control_type: 31 },
   9: { dict_name: 'DictCustFast' },
   10: { dict_name: 'DictInputProduct' },
 }
@@ -36,6 +35,10 @@ const typeChanges: Record<number, JsonMap> = {
   6: { data_type: 1 },
   7: { data_type: 1 },
 }
+
+/** By the server's numbers: how a condition is filled in. */
+const SEVERAL = 5
+const SCANNED = 51
 
 /** The server writes defaults as people read them. */
 const flagWords: Record<string, string> = { 是: '1', 否: '0' }
@@ -101,23 +104,26 @@ export class QueryScheme extends Model {
   get summary() {
     return this.all.flatMap(({ row }) =>
       row.fields
-        .filter((field) => field.is_visible && toSentText(field))
-        .map((field) =>
-          field.value === true
-            ? field.label
-            : `${field.label}: ${withoutCodes(field.dict_name, field.text)}`,
-        ),
+        .filter((field) => field.is_visible && toSentText(field) && !isOff(field))
+        .map((field) => {
+          if (isSwitch(field)) return field.label
+          return `${field.label}: ${withoutCodes(field.dict_name, field.text)}`
+        }),
     )
   }
 
-  get isEmpty() {
+  /** Why nobody can search like this yet; empty when one can. */
+  get problem() {
     const { fields, sub_detail } = this.buildQuery()
-    return !fields.length && !sub_detail.length
+    if (!this.needsCondition || fields.length || sub_detail.length) return ''
+    return `${translateKey('tracking.please_enter_criteria')}!`
   }
 
-  /** Empties all conditions, also those with a default. */
+  /** Empties all conditions that the form offers, also those with a default. */
   reset() {
-    for (const { row } of this.all) for (const field of row.fields) field.setFieldValue(undefined)
+    for (const field of this.all.flatMap(({ row }) => row.fields)) {
+      if (field.definition.is_visible) field.setFieldValue(undefined)
+    }
   }
 
   buildQuery() {
@@ -178,12 +184,13 @@ function readCondition(map: JsonMap) {
   const type = Number(map.field_type)
   const mode = inputModes[Number(map.input_mode)]
   const isMultiple = isTrue(map.is_multi_select)
+  // A text of which nothing more is known can also be scanned.
+  const plainControl = Number(map.input_mode) ? 0 : SCANNED
   return new FieldDefinition({
     ...map,
     data_type: type,
     is_visible: !isTrue(map.is_hide),
-    // Several entries of a dictionary, or a text that can also be scanned.
-    control_type: isMultiple ? 5 : 51,
+    control_type: isMultiple ? SEVERAL : plainControl,
     // The server doesn't tell how many decimals a number has.
     precision: 6,
     ...(!textOf(map.dict_name) && typeChanges[type]),
@@ -200,10 +207,15 @@ function fillInDefault(field: FormField) {
   if (field.value === undefined && plain) field.setFieldValue(key ?? plain)
 }
 
-/** Empty for a condition that doesn't count. A flag that is off does only where it was on from the start. */
-function toSentText({ value, definition }: FormField) {
-  if (value === false) return definition.default_value ? '0' : ''
-  if (value === true) return '1'
+/** Empty for a condition that doesn't count. No number, and a flag that is off, do only in place of a default. */
+function toSentText(field: FormField) {
+  const { value, definition } = field
+  if ((value === 0 || isOff(field)) && !definition.default_value) return ''
   if (value instanceof Uint8Array || value === undefined) return ''
-  return typeof value === 'number' ? formatNumberText(value) : value
+  return typeof value === 'number' ? formatNumberText(value) : `${value}`
 }
+
+const isSwitch = ({ fieldType, isFromDictionary }: FormField) =>
+  fieldType === 'ftBool' && !isFromDictionary
+
+const isOff = (field: FormField) => isSwitch(field) && field.value === '0'

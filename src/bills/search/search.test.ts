@@ -162,6 +162,8 @@ describe('a search form', () => {
       condition(3, { field_type: 0 }),
       condition(4, { value: '7', field_type: 2 }),
       condition(5, { default_value: 'x', is_hide: true }),
+      condition(6, { input_mode: 6 }),
+      condition(7, { field_type: 2 }),
     ]
     const body = JSON.stringify({ err_code: 0, result: { id: 9, fields } })
     server.disturb('query/fields', { body })
@@ -171,6 +173,13 @@ describe('a search form', () => {
     conditionOf(scheme, 'f2').enterValue(false)
     conditionOf(scheme, 'f3').enterValue(false)
     expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x'])
+    // A year is typed, and no number is no condition.
+    conditionOf(scheme, 'f6').enterText('2026')
+    conditionOf(scheme, 'f7').enterText('0')
+    expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x', '6:2026'])
+    expect(scheme.summary.join()).toMatch(/^F1: .*,F4: 7,F6: 2026$/)
+    scheme.reset()
+    expect(values()).toEqual(['5:x'])
   })
 })
 
@@ -200,4 +209,14 @@ it('each contact of a customer is a duplicate of its own', async () => {
   const { rows } = page.rows.list
   expect(rows).toHaveLength(50)
   expect(new Set(rows.map(({ custno }) => custno)).size).toBeLessThan(50)
+})
+
+it('customers found by their name are told apart, whatever the server says of contacts', async () => {
+  const result = [3, 4].map((id) => ({ id, linkid: 0, custname: 'Lindqvist' }))
+  server.disturb('customer/repeat-check', { body: JSON.stringify({ err_code: 0, result }) })
+  const page = await openSearch(customers)
+  page.searchByText([{ text: 'Lindqvist' }])
+  await settled(page)
+  server.disturb('customer/repeat-check')
+  expect(page.rows.list.rows).toHaveLength(2)
 })

@@ -11,6 +11,7 @@ import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/r
 import { countTags, standingTags } from '../model/standing'
 import { productActions } from '../parts/block-rows'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
+import { loadTaskCards, type TaskCards } from './task-cards'
 
 interface TaskBill {
   head: JsonMap
@@ -26,6 +27,7 @@ export class CustomTaskPage extends Page implements RecordListener {
   /** All of its goods are chosen. */
   private isWhole = true
   private lastTapped = ''
+  private loadedCards: TaskCards | undefined
   private readonly session = currentSession()
   /** What was asked for once. */
   private readonly bills = new Map<string, Promise<TaskBill>>()
@@ -53,6 +55,15 @@ export class CustomTaskPage extends Page implements RecordListener {
 
   get task() {
     return this.args.task
+  }
+
+  get cards() {
+    if (!this.loadedCards) throw new Error('the forms of the task are not loaded')
+    return this.loadedCards
+  }
+
+  protected override async load() {
+    this.loadedCards = await loadTaskCards(this.task)
   }
 
   get title() {
@@ -104,7 +115,6 @@ export class CustomTaskPage extends Page implements RecordListener {
     const id = this.billIdOf(row)
     const bill = await this.loadCustomTaskBill(id)
     if (!bill || this.closed) return
-    const { fields, productFields = [] } = this.task
     const products = new PagedRows<JsonMap>({
       rowKey: keyOf,
       pageSize: Infinity,
@@ -114,8 +124,8 @@ export class CustomTaskPage extends Page implements RecordListener {
     for (const productId of this.isChosen(row) ? this.productIds : []) {
       products.selection.toggleRow(productId)
     }
-    const rows = { fields: productFields, picture: {} }
-    const selection = { isByRow: true, records: { fields }, rows }
+    const { bills, products: rows } = this.cards
+    const selection = { isByRow: true, records: bills, rows }
     const props = { title: this.title, selection, record: bill.head, list: products }
     const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
     if (!chosen) return
@@ -145,11 +155,11 @@ export class CustomTaskPage extends Page implements RecordListener {
   }
 
   private async fetchBill(bill_id: string): Promise<TaskBill> {
-    const { module_name, productFields } = this.task
+    const { module_name, hasProducts } = this.task
     const data = { ...this.taskKey, bill_id }
     const [head, products] = await Promise.all([
       this.session.loadData(`${module_name}/task-get`, { data }),
-      productFields ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
+      hasProducts ? this.session.loadDataList(`${module_name}/task-product`, { data }) : [],
     ])
     return {
       head: head ?? {},

@@ -1,6 +1,5 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import { parseFieldDefinitions, type FieldDefinition } from '@/forms/fields/definition'
 import type { RecordListener } from '../model/route-args'
 
 /** A work list that a company has set up: bills of other modules, from which those of this one are made. */
@@ -19,10 +18,9 @@ export interface CustomTask {
   import_ext_type: number
   /** The field of its bills that names them, in lower case. */
   bill_id_name: string
-  /** What shows of its bills. */
-  fields: readonly FieldDefinition[]
-  /** What shows of their goods; missing where they have none. */
-  productFields: readonly FieldDefinition[] | undefined
+  hasProducts: boolean
+  /** As the server sends it: its fields and forms, and those of its goods under "sub". */
+  structure: JsonMap
 }
 
 /** The bill of a task that the user has chosen, as the list shows it. */
@@ -42,12 +40,8 @@ export async function loadCustomTasks(session: UserSession, module_name: string)
 
 function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
   const { task_type, task_id, task_name, import_kind, tag_num, import_ext_type } = task
-  const [fields = [], productFields = []] = Object.values(
-    isJsonMap(task.task_field) ? task.task_field : {},
-  ).map(parseShownFields)
   const { bill_id_name } = isJsonMap(task.import_interface) ? task.import_interface : {}
   const isByImport = Number(task_type) === 0 && task.form_type === 'main'
-  const hasProducts = isJsonMap(task.sub) && listMaps(task.sub.fix_form).length > 0
   return {
     task_type: Number(task_type),
     task_id: Number(task_id),
@@ -57,11 +51,7 @@ function parseTaskStructure(task: JsonMap, module_name: string): CustomTask {
     tag_num: Number(tag_num ?? 0),
     import_ext_type: Number(import_ext_type ?? 0),
     bill_id_name: (isByImport && textOf(bill_id_name).toLowerCase()) || 'id',
-    fields,
-    productFields: hasProducts ? productFields : undefined,
+    hasProducts: isJsonMap(task.sub) && listMaps(task.sub.fix_form).length > 0,
+    structure: task,
   }
 }
-
-/** A task names only what it shows. */
-const parseShownFields = (fields: unknown) =>
-  parseFieldDefinitions(listMaps(fields).map((field) => ({ ...field, is_visible: true })))

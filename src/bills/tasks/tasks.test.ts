@@ -11,6 +11,7 @@ import { CustomTaskRouteArgs } from '../model/route-args'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { loadCustomTasks, type ChosenBill } from './custom-task'
 import { CustomTaskPage } from './custom-task-page'
+import { loadTaskCards } from './task-cards'
 import { buildTaskMenu } from './task-menu'
 
 interface Sheet {
@@ -85,6 +86,28 @@ test('the import of a task says what its bills are known by', async () => {
   const names = (await loadCustomTasks(currentSession(), 'purchase')).map((one) => one.bill_id_name)
   server.disturb('purchase/task-structure')
   expect(names).toEqual(['contractid', 'id', 'id'])
+})
+
+test("the user's own list shows what its form does, and goods as they name it themselves", async () => {
+  const result = [
+    { name: 'mine', style: 0, data: [{ field_name: 'ContractNo', field_caption: 'No.' }] },
+  ]
+  server.disturb('purchase/task-field', { body: JSON.stringify({ err_code: 0, result }) })
+  const goods = { field_name: 'GoodsCode', field_caption: 'Article' }
+  const own = {
+    task_type: 1,
+    form_id: 999,
+    task_name: 'mine',
+    sub: { fix_form: [{ task_field: { product: [goods] } }] },
+  }
+  const answer = { body: JSON.stringify({ err_code: 0, result: { custom_task: [own] } }) }
+  server.disturb('purchase/task-structure', answer)
+  const [task] = await loadCustomTasks(currentSession(), 'purchase')
+  server.disturb('purchase/task-structure')
+  if (!task) throw new Error('no task')
+  const { bills, products } = await loadTaskCards(task)
+  expect(bills.fields.map(({ label }) => label)).toEqual(['No.'])
+  expect(products.layout?.fields).toMatchObject([{ field_name: 'goodscode' }])
 })
 
 test('the add menu leads to the tasks of a module that has some', () => {

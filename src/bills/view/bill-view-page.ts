@@ -83,13 +83,15 @@ export class BillViewPage extends Page implements RecordListener {
   /** What can be done with the record, in the order of the buttons. Lists offer the same, but for the editing. */
   buildViewActions(): ActionMenuEntry[] {
     const { record, rows, module, mayEdit } = this
+    const { isOnlyRead } = this.args.options
     const open = () => this.openEditFromView()
     const edit = mayEdit
       ? menuEntry('common.edit', 'edit', open)
       : menuEntry('common.browse', 'visibility', open)
-    const others = rows.buildRowMenuEntries(record).toReversed()
+    const entries = rows.buildRowMenuEntries(record).toReversed()
+    const others = isOnlyRead ? entries.filter(({ dangerous }) => !dangerous) : entries
     return [
-      ...(module.routes.edit ? [edit] : []),
+      ...(module.routes.edit && !isOnlyRead ? [edit] : []),
       ...others.map((entry) => ({ icon: entry.dangerous ? 'delete' : 'more_horiz', ...entry })),
     ]
   }
@@ -129,14 +131,13 @@ export class BillViewPage extends Page implements RecordListener {
     this.turns += 1
     const turn = this.turns
     const model = await getOrCreateModuleModel(this.module, this.session)
-    const bill = new Bill(model, this.args.billId, this.session, this.recordQuery)
-    const query = async () => [this.record]
-    const [rows] = await Promise.all([
-      createBillRows(model, { query, listener: this, opener: this.args.opener }, this.module),
-      this.loadRecord(bill),
-    ])
+    const bill = new Bill(model, this.args.billId, this.session, this.recordQuery, this.signal)
+    await this.loadRecord(bill)
     // Who asked later knows better.
     if (this.shown && this.shown.turn > turn) return
+    const query = async () => [this.record]
+    const { opener } = this.args
+    const rows = createBillRows(model, { query, listener: this, opener }, this.module)
     this.shown = { bill, rows, turn }
     this.generation += 1
     // Whoever only reads the record needn't wait for the answer.
@@ -145,7 +146,7 @@ export class BillViewPage extends Page implements RecordListener {
     }, debugLog)
   }
 
-  /** Somebody else may have deleted it: then it leaves the list, too. */
+  /** Somebody else may have deleted it, or moved it on: the list follows. */
   private async loadRecord(bill: Bill) {
     if (this.args.record) return bill.table.loadRows([this.args.record])
     try {
@@ -153,6 +154,7 @@ export class BillViewPage extends Page implements RecordListener {
     } finally {
       if (bill.isGone) this.args.opener?.onRowsChanged([bill.id], { removed: true })
     }
+    if (bill.head) this.args.opener?.onRecordLoaded?.(bill.head.data)
   }
 
   private get loaded() {

@@ -10,6 +10,7 @@ import { ProductRows } from '@/modules/product/product-rows'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import settlement from '@/modules/settlement'
+import shipmentPlan from '@/modules/shipment-plan'
 import task from '@/modules/task'
 import { inboundBills } from '@/modules/warehouse/inbound'
 import { placesBelow } from '@/warehouse/places'
@@ -237,6 +238,9 @@ test('what can be done with a product depends on where it lies', async () => {
   expect((await titles(live))[0]).toEqual(['common.operator'])
   expect((await titles(live, 'tkRecently'))[0]).toEqual(['common.operator'])
   expect((await titles(live, 'tkShop'))[0]).toEqual(['common.delete', 'common.operator'])
+  const odd = { productid: 1, status: '5' }
+  expect((await titles(odd, 'tkCompany'))[0]).toEqual(['common.operator'])
+  expect((await titles(odd, 'tkTask'))[0]).toEqual(['common.delete', 'common.operator'])
   expect(await titles({ productid: 1, status: '1' }, 'tkGarbage')).toEqual([
     ['common.operator'],
     ['file.reduction', 'product.generate_reports'],
@@ -287,7 +291,16 @@ test('what belongs to a row shows with that row only', async () => {
 })
 
 test.each([
-  ['contracts hide what the server hides', sale, { product: 'hidden', image_info: 'hidden' }],
+  [
+    'contracts hide what the server hides',
+    sale,
+    { product: 'hidden', image_info: 'hidden', fee: 'hidden' },
+  ],
+  [
+    'shipment plans show goods, but no costs',
+    shipmentPlan,
+    { product: 'edit', image_info: 'edit', fee: 'hidden' },
+  ],
   ['inquiries show it while they are edited', inquiry, { product: 'edit', image_info: 'edit' }],
   ['parcels show it everywhere', express, { product: 'edit view', image_info: 'edit view' }],
   ['what comes into the warehouse has no pictures', inboundBills.purchase, { product: 'hidden' }],
@@ -295,7 +308,7 @@ test.each([
   await signIn('boss')
   const model = await getOrCreateModuleModel(module)
   const below = { fix_form: [{ name: 'shelves' }, { name: 'Location' }] }
-  const fix_form = [{ name: 'product', sub: below }, { name: 'image_info' }]
+  const fix_form = [{ name: 'product', sub: below }, { name: 'image_info' }, { name: 'fee' }]
   const hidden = fix_form.map((part) => ({ ...part, edit_visible: '0', detail_visible: '0' }))
   model.forms.structure = { ...model.structure, sub: { fix_form: hidden } }
   const { blocks } = new Bill(model, 1)
@@ -306,6 +319,23 @@ test.each([
   const hasPlaces = !!module.blocks.product?.blocks?.location
   expect(places?.map(({ name }) => name)).toEqual(hasPlaces ? ['shelves', 'Location'] : [])
   expect(placesBelow(blocks[0])).toBe(places?.[0])
+})
+
+test.each([
+  [undefined, true],
+  [1, true],
+  ['1', true],
+  ['', false],
+  ['0', false],
+])('a part of which the server says %j shows: %j', async (flag, isShown) => {
+  await signIn('boss')
+  const model = await getOrCreateModuleModel(sale)
+  const entry = { name: 'fee', edit_visible: flag, detail_visible: flag }
+  model.forms.structure = { ...model.structure, sub: { fix_form: [entry] } }
+  expect(new Bill(model, 1).blocks[0]).toMatchObject({
+    isShownInView: isShown,
+    isShownInEdit: isShown,
+  })
 })
 
 test('companies add other forms to a bill than to its goods', async () => {

@@ -1,4 +1,4 @@
-import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { isTrue } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
@@ -11,7 +11,7 @@ import { standingOf, type Standing } from '@/bills/model/standing'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { loadCached } from '@/forms/load-cached'
 import { TrackingListPage } from './tracking-list-page'
-import { FollowUpRows } from './follow-up-rows'
+import { FollowUpRows, withStatuses } from './follow-up-rows'
 import { buildTrackingPayload } from './tracking-payload'
 import { TrackingForms } from './tracking-forms'
 import { kindNumber, parseTrackingConfig, stepsName, type TrackingConfig } from './tracking-config'
@@ -139,13 +139,6 @@ function approvalOf({ rights }: TrackingConfig): ApprovalRow[] {
     ...(rights.audit_no_pass ? [['aotNoPass'] satisfies ApprovalRow] : []),
   ]
 }
-
-/** What nobody approves may have none. */
-const withStatuses = ({ _approvestatus, _execstatus, ...record }: JsonMap): JsonMap => ({
-  ...record,
-  _approvestatus: textOf(_approvestatus) || '0',
-  _execstatus: textOf(_execstatus) || '0',
-})
 
 /** Whether people may change what they have made, as it stands now. */
 function mayEdit({ source, rights }: TrackingConfig, standing: Standing | undefined) {

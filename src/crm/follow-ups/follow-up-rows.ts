@@ -10,6 +10,13 @@ import { hasConfig, type TrackingConfig } from './tracking-config'
 export const toDoBox = 1
 export const finishedBox = 6
 
+/** A draft may have none. */
+export const withStatuses = ({ _approvestatus, _execstatus, ...record }: JsonMap): JsonMap => ({
+  ...record,
+  _approvestatus: textOf(_approvestatus) || '0',
+  _execstatus: textOf(_execstatus) || '0',
+})
+
 /** The follow-ups of one kind, and what can be done with each. */
 export class FollowUpRows extends BillRows {
   override readonly picture = this.config.product_image ? { counted: true } : undefined
@@ -30,7 +37,7 @@ export class FollowUpRows extends BillRows {
   }
 
   override buildStatusTags(row: JsonMap) {
-    return this.config.is_audit ? super.buildStatusTags(row) : []
+    return this.config.is_audit ? super.buildStatusTags(withStatuses(row)) : []
   }
 
   override rowActions(row: JsonMap): SwipeAction[] {
@@ -39,6 +46,10 @@ export class FollowUpRows extends BillRows {
     if (this.config.source !== 'elsewhere' || !step) return []
     const title = translateKey(step === 'finish' ? 'product.finish' : 'tracking.return')
     return [{ title, action: () => this.finishTrackingRows([row], step) }]
+  }
+
+  override buildRowMoreActions(row: JsonMap) {
+    return super.buildRowMoreActions(withStatuses(row))
   }
 
   protected override batchActions(): ActionMenuEntry[] {
@@ -56,7 +67,6 @@ export class FollowUpRows extends BillRows {
     const data = { track_id: this.config.track_id, bill_id: ids, status }
     const done = `${translateKey('message.operation_complete')}!`
     const isDone = await runOperation(() => this.session.postForResult('tracking/finish', data), {
-      waiting: translateKey('mail.processing'),
       done,
     })
     if (!isDone) return
@@ -72,7 +82,7 @@ export class FollowUpRows extends BillRows {
   }
 
   protected override mayDelete(row: JsonMap) {
-    return this.config.rights.delete && ['', '0'].includes(textOf(row._approvestatus))
+    return this.config.rights.delete && withStatuses(row)._approvestatus === '0'
   }
 
   protected override hasMoreActions() {

@@ -102,7 +102,7 @@ test('the steps of an order are saved with it; one that is finished in its form 
       { name: 'remark', value: 'In production' },
       { name: 'isfinished', value: '1' },
     ],
-    log_Info: 'task.app_edit大货跟单 remark:>In production; isfinished:false>true; ',
+    log_Info: 'task.app_edit大货跟单 remark:>In production; isfinished:0>1; ',
     sub_data: [
       {
         track_id: 11,
@@ -115,6 +115,35 @@ test('the steps of an order are saved with it; one that is finished in its form 
   expect(list.findRow(Number(propertyid))).toBeUndefined()
   // What is finished is only read.
   expect((await openRecord(1, Number(propertyid))).edit.isReadOnly).toBe(true)
+})
+
+async function makeSample(name: string) {
+  const { module, page } = await openList(2)
+  const leave = vi.fn()
+  const edit = new BillEditPage(module, new BillEditRouteArgs(-1, page.rows), leave)
+  await edit.start()
+  edit.head.findFormField('samplename')?.enterText(name)
+  return { edit, leave }
+}
+
+test.each([null, 17, {}, 'ok'])('a sample is saved when the server says %j', async (result) => {
+  const { edit, leave } = await makeSample('Vase')
+  const body = JSON.stringify({ err_code: 0, result })
+  server.disturb('tracking/save', { loseAnswer: true, body })
+  await edit.save()
+  server.disturb('tracking/save')
+  expect([overlay.content?.text, leave.mock.calls.length]).toEqual(['common.save_success', 1])
+})
+
+test('a sample whose answer got lost can be saved again where nobody can look for it', async () => {
+  const { edit, leave } = await makeSample('Teapot')
+  server.disturb('tracking/save', { status: 503 })
+  await edit.save()
+  server.disturb('tracking/save')
+  server.disturb('tracking/quick-query', { status: 404 })
+  await edit.save()
+  server.disturb('tracking/quick-query')
+  expect(leave).toHaveBeenCalledOnce()
 })
 
 test('samples are followed from the app: made, approved, deleted and found', async () => {
@@ -136,6 +165,9 @@ test('samples are followed from the app: made, approved, deleted and found', asy
   const [row = {}] = list.rows
   const run = async (title: string) =>
     (await page.rows.buildRowMoreActions(list.rows[0] ?? {})).find((one) => one.title === title)
+  const undecided = { ...row, _approvestatus: null, _execstatus: null }
+  const offered = await page.rows.buildRowMoreActions(undecided)
+  expect(offered.map(({ title }) => title)).toContain('quotation.submit_for_approval')
   const submit = await run('quotation.submit_for_approval')
   submit?.action?.()
   await vi.waitFor(() => expect(list.rows[0]?._approvestatus).toBe('1'))

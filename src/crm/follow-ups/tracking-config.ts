@@ -73,7 +73,7 @@ export function parseTrackingConfig(map: JsonMap): TrackingConfig {
       ['attachment', 'image'].includes(textOf(customize_form)),
     ),
     customize_table: listMaps(map.customize_table),
-    edit_visible: textOf(map.edit_visible),
+    edit_visible: textOf(map.edit_visible ?? '1'),
   }
 }
 

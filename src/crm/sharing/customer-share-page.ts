@@ -6,6 +6,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
 import { openUserPicker } from '@/dict/users'
 import { showSaveConfirmDialog } from '@/ui/dialogs'
+import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
@@ -17,9 +18,10 @@ import {
   carryMembers,
   isKept,
   isMarked,
-  markChanged,
+  isSameOne,
   marks,
   parseShareMember,
+  setLimits,
   type ShareMember,
 } from './share-member'
 
@@ -77,7 +79,7 @@ export class CustomerSharePage extends Page {
 
   async addShareUsers() {
     const title = translateKey('customer.add_user')
-    const chosen = await openUserPicker({ title, multiple: true })
+    const chosen = await openUserPicker({ title, multiple: true, excludeSelf: true })
     addMembers(this.members, chosen ?? [], { isGroup: false })
   }
 
@@ -95,15 +97,13 @@ export class CustomerSharePage extends Page {
   }
 
   toggleShareEditRight(member: ShareMember) {
-    member.editctinfo = !member.editctinfo
-    markChanged(member)
+    setLimits(member, { editctinfo: !member.editctinfo })
   }
 
   /** Whoever limits a group goes on to say to what. */
   async toggleShareModuleRestriction(member: ShareMember) {
     if (!member.isGroup) return
-    member.moduleisnotall = !member.moduleisnotall
-    markChanged(member)
+    setLimits(member, { moduleisnotall: !member.moduleisnotall })
     if (member.moduleisnotall) await this.openShareModulePage(member)
     else for (const module of member.modules) module.edit_mode = marks.removed
   }
@@ -143,8 +143,11 @@ export class CustomerSharePage extends Page {
   }
 
   private async sendShares() {
-    if (this.isUnanswered) await this.takeUpStored()
-    if (this.isUnanswered && !this.isModified) return true
+    if (!(await this.takeUpStored())) {
+      showWarningToast(translateKey('common.changed_meanwhile'))
+      return false
+    }
+    if (!this.isModified) return true
     const data = buildShareBody(this.args.customerId, this.members)
     try {
       return !!(await this.session.getPostData('customer/share', { data }))
@@ -154,7 +157,11 @@ export class CustomerSharePage extends Page {
     }
   }
 
+  /** Answers false if somebody else has taken out whom the user has changed. */
   private async takeUpStored() {
-    this.members = carryMembers(this.members, await this.loadCustomerShares())
+    const stored = await this.loadCustomerShares()
+    const changed = this.members.filter(({ edit_mode }) => edit_mode === marks.changed)
+    this.members = carryMembers(this.members, stored, { mayBeStored: this.isUnanswered })
+    return changed.every((member) => stored.some((known) => isSameOne(known, member)))
   }
 }

@@ -9,24 +9,43 @@ interface Marked extends PickOption {
   edit_mode: (typeof marks)[keyof typeof marks]
   /** Below 1 until the server has it. */
   id: number
+  /** A group may have the same key as a user. */
+  isGroup?: boolean
 }
 
-/** A user, or a group of users, whom a customer is shared with. */
-export interface ShareMember extends Marked {
-  isGroup: boolean
-  /** What the server takes it for: it may know several kinds of groups. */
-  membertype: number
+interface ShareLimits {
   /** They see only the modules listed. Users see all. */
   moduleisnotall: boolean
   editctinfo: boolean
+}
+
+/** A user, or a group of users, whom a customer is shared with. */
+export interface ShareMember extends Marked, ShareLimits {
+  isGroup: boolean
+  /** What the server takes it for: it may know several kinds of groups. */
+  membertype: number
+  usergroupid: number | null
   modules: Marked[]
+  /** What was chosen here, not by somebody else. */
+  chosen: Partial<ShareLimits>
 }
 
 export const isKept = ({ edit_mode }: Marked) => edit_mode !== marks.removed
 export const isMarked = ({ edit_mode }: Marked) => edit_mode !== marks.unchanged
 
+type Identity = Pick<Marked, 'key' | 'isGroup'>
+
+export const isSameOne = (one: Identity, other: Identity) =>
+  one.isGroup === other.isGroup && one.key === other.key
+
 export function markChanged(entry: Marked) {
   if (entry.edit_mode !== marks.added) entry.edit_mode = marks.changed
+}
+
+export function setLimits(member: ShareMember, limits: Partial<ShareLimits>) {
+  Object.assign(member, limits)
+  Object.assign(member.chosen, limits)
+  markChanged(member)
 }
 
 /** New entries count downwards from -1. */
@@ -51,6 +70,8 @@ export function parseShareMember(
     text: nameOf({ key, isGroup }),
     isGroup,
     membertype: Number(membertype ?? GROUP),
+    usergroupid: textOf(usergroupid) ? Number(usergroupid) : null,
+    chosen: {},
     moduleisnotall: isTrue(moduleisnotall),
     editctinfo: isTrue(editctinfo),
     modules: own.map((module) => ({
@@ -68,7 +89,7 @@ export function addMembers(
   { isGroup }: Pick<ShareMember, 'isGroup'>,
 ) {
   for (const { key, text } of chosen) {
-    if (members.some((one) => isKept(one) && one.isGroup === isGroup && one.key === key)) continue
+    if (members.some((one) => isKept(one) && isSameOne(one, { key, isGroup }))) continue
     members.push({
       edit_mode: marks.added,
       id: nextId(members),
@@ -76,6 +97,8 @@ export function addMembers(
       text,
       isGroup,
       membertype: isGroup ? GROUP : USER,
+      usergroupid: isGroup ? Number(key) : null,
+      chosen: {},
       moduleisnotall: false,
       editctinfo: false,
       modules: [],
@@ -102,12 +125,8 @@ export function buildShareBody(customerId: number, members: readonly ShareMember
 }
 
 function toEntry(custid: number, member: ShareMember) {
-  const { edit_mode, id, key, isGroup, membertype, modules } = member
-  const whose = {
-    custid,
-    membertype,
-    usergroupid: isGroup ? Number(key) : null,
-  }
+  const { edit_mode, id, key, isGroup, membertype, usergroupid, modules } = member
+  const whose = { custid, membertype, usergroupid }
   const newId = nextId(modules)
   return {
     edit_mode,
@@ -142,31 +161,43 @@ function logOf({ edit_mode, isGroup, text }: ShareMember) {
 }
 
 /**
- * What is left to save of the user's changes when the server may have taken them already. An entry that it has added is
- * known there by another id.
+ * The user's changes, put into what the server has by now: others may have shared the same customer meanwhile.
+ * `mayBeStored`: the server may have taken the changes already, and then knows what was added by another id.
  */
-export const carryMembers = (members: readonly ShareMember[], stored: readonly ShareMember[]) =>
-  carry(members, stored, (member, known) => {
-    const modules = carry(member.modules, known.modules, (module) => module)
+export const carryMembers = (
+  members: readonly ShareMember[],
+  stored: readonly ShareMember[],
+  { mayBeStored }: { mayBeStored: boolean },
+) =>
+  carry(members, stored, mayBeStored, (known, { chosen, modules: own }) => {
+    const modules = carry(own, known.modules, mayBeStored, (module) => module)
     const isSame =
-      known.moduleisnotall === member.moduleisnotall &&
-      known.editctinfo === member.editctinfo &&
+      (chosen.moduleisnotall ?? known.moduleisnotall) === known.moduleisnotall &&
+      (chosen.editctinfo ?? known.editctinfo) === known.editctinfo &&
       !modules.some(isMarked)
-    return { ...member, modules, edit_mode: isSame ? marks.unchanged : marks.changed }
+    return isSame ? known : { ...known, ...chosen, chosen, modules, edit_mode: marks.changed }
   })
 
 function carry<Entry extends Marked>(
   entries: readonly Entry[],
   stored: readonly Entry[],
-  compare: (entry: Entry, known: Entry) => Entry,
+  mayBeStored: boolean,
+  merge: (known: Entry, entry: Entry) => Entry,
 ): Entry[] {
-  return entries.flatMap((entry) => {
-    const known = stored.find(({ key }) => key === entry.key)
-    if (!isMarked(entry)) return [entry]
-    // Who was taken out and put in again has nothing left of what he had before.
-    const removed = entries.find((other) => !isKept(other) && other.key === entry.key)
-    if (!known || (removed && removed !== entry)) return isKept(entry) ? [entry] : []
-    const own = { ...entry, id: known.id }
-    return [isKept(entry) ? compare({ ...own, edit_mode: marks.unchanged }, known) : own]
+  const changed = entries.filter(isMarked)
+  const unknown = changed.filter(
+    (entry) => !stored.some(({ id }) => id === entry.id) && (mayBeStored || isKept(entry)),
+  )
+  const changes = stored.map(
+    (known) =>
+      changed.find(({ id }) => id === known.id) ??
+      unknown.findLast((entry) => isSameOne(entry, known)),
+  )
+  const carried = stored.map((known, index) => {
+    const change = changes[index]
+    if (!change) return known
+    return isKept(change) ? merge(known, change) : { ...known, edit_mode: marks.removed }
   })
+  const added = changed.filter(({ edit_mode }) => edit_mode === marks.added)
+  return [...carried, ...added.filter((entry) => !changes.includes(entry))]
 }

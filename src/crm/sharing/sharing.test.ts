@@ -126,3 +126,40 @@ test('a save whose answer was lost is not done twice', async () => {
   expect(stored).toHaveLength(before + 1)
   expect(stored.at(-1)).toMatchObject({ key: 'fangzhi', editctinfo: true })
 })
+
+test('two who share the same customer leave each other what they have changed', async () => {
+  const memberOf = (page: CustomerSharePage, code: string) => {
+    const found = page.shownMembers.filter(({ key }) => key === code)
+    expect(found).toHaveLength(1)
+    return found[0] ?? first(page)
+  }
+  const { page: early } = await open()
+  early.toggleShareEditRight(memberOf(early, '1'))
+  await chooseUser(early, 'xuhan')
+  await early.saveCustomerShares()
+
+  const { page: mine } = await open()
+  const { page: other } = await open()
+  other.toggleShareEditRight(memberOf(other, '1'))
+  await chooseUser(other, 'linyue')
+  other.deleteShareMember(memberOf(other, 'fangzhi'))
+  await other.saveCustomerShares()
+
+  await mine.toggleShareModuleRestriction(memberOf(mine, '1'))
+  await chooseUser(mine, 'linyue')
+  mine.toggleShareEditRight(memberOf(mine, 'linyue'))
+  await mine.saveCustomerShares()
+  const { page: now } = await open()
+  expect(memberOf(now, '1')).toMatchObject({ moduleisnotall: true, editctinfo: false })
+  expect(memberOf(now, 'linyue').editctinfo).toBe(true)
+  expect(now.shownMembers.map(({ key }) => key)).toEqual(['1', 'xuhan', 'linyue'])
+
+  // Whom somebody has taken out doesn't come back with a change, and nobody reads that it was saved.
+  const { page: late, leave } = await open()
+  now.deleteShareMember(memberOf(now, 'xuhan'))
+  await now.saveCustomerShares()
+  late.toggleShareEditRight(memberOf(late, 'xuhan'))
+  await late.saveCustomerShares()
+  expect([overlay.content?.text, leave.mock.calls.length]).toEqual(['common.changed_meanwhile', 0])
+  expect(late.shownMembers.map(({ key }) => key)).toEqual(['1', 'linyue'])
+})

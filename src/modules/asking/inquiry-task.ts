@@ -15,7 +15,6 @@ const severalUsers: FieldSetup = { definition: { editorType: 'etDictMulti' } }
 /** A customer has asked for goods: buyers are told to find out what they cost. */
 export default defineModule({
   ...billModuleEntry(1802),
-  title: 'inquire.inquiry_task',
   module_name: 'inquireTask',
   fields: { bill_no: 'inquiretaskno' },
   add_right: 180201,

@@ -1,6 +1,6 @@
 import { textOf } from '@/core/json'
-import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { EditRules } from '@/bills/rules/edit-rules'
+import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
 
 const readOnly = { readOnly: true }
 
@@ -25,8 +25,8 @@ export const commissionRules: EditRules = {
   },
 }
 
-function followWith(follow: (cost: Cost) => void) {
-  return ({ row }: FieldChange) => follow(new Cost(row))
+function followWith(follow: (cost: Cost) => void): FieldRule['run'] {
+  return (_change, context) => follow(new Cost(context))
 }
 
 /** Whose rates work out the commission ("0" and "2") and the discount ("0" and "1"). */
@@ -34,7 +34,7 @@ const commissionModes = ['0', '2']
 const discountModes = ['0', '1']
 
 class Cost {
-  constructor(private readonly row: RecordRowModel) {}
+  constructor(private readonly context: RuleContext) {}
 
   calculateAll() {
     const { commissionMode } = this
@@ -109,16 +109,17 @@ class Cost {
       .map((part) => this.numberOf(part))
       .reduce((sum, part) => sum + part, 0)
     const base = gross - (after ? this.numberOf(after) : 0)
-    this.row.findFormField(name)?.setFormFieldValue((base * this.numberOf(rate)) / 100)
+    const { fill } = this.context
+    fill({ [name]: (base * this.numberOf(rate)) / 100 })
   }
 
   private lock(name: string, isLocked: boolean) {
-    const field = this.row.findFormField(name)
+    const field = this.context.row.findFormField(name)
     if (field) field.is_readonly = isLocked
   }
 
   private textOf(name: string) {
-    return textOf(this.row.findFormField(name)?.value)
+    return textOf(this.context.row.findFormField(name)?.value)
   }
 
   private numberOf(name: string) {

@@ -2,18 +2,25 @@ import { textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldRule } from '@/bills/rules/field-rules'
 
-/** The entry of a dictionary that has this in one of its columns; nothing where there is none. */
-export async function findEntry(name: string, column: string, value: unknown): Promise<JsonMap> {
+/** The chosen entry of a dictionary, by the column with its key: empty without a choice, undefined if it is not there. */
+export async function findEntry(
+  name: string,
+  column: string,
+  key: unknown,
+): Promise<JsonMap | undefined> {
+  if (Number(key ?? 0) === 0) return {}
   const dictionary = await dictionaryCache().loadDictionary(name)
   if (dictionary) await dictionaryCache().loadFullDictionary(dictionary)
-  const found = dictionary?.items.findLast(({ extra }) => textOf(extra?.[column]) === textOf(value))
-  return found?.extra ?? {}
+  return dictionary?.items.findLast(({ extra }) => textOf(extra?.[column]) === textOf(key))?.extra
 }
 
-/** The company's account at the chosen bank goes into a field. */
+/** The company's account at the chosen bank goes into a field. One that isn't known stays as it is. */
 export const accountOfBank = (target: string): FieldRule => ({
   async run({ field, item }, { fill }) {
-    const { bankacco } = await findEntry('DictBankAcco', 'bankid', item?.key ?? field.value)
-    fill({ [target]: bankacco })
+    // One bank can have several: the row that was chosen tells which.
+    const account = item?.extra?.bankacco
+      ? item.extra
+      : await findEntry('DictBankAcco', 'bankid', item?.key ?? field.value)
+    if (account) fill({ [target]: account.bankacco })
   },
 })

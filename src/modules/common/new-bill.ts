@@ -36,9 +36,12 @@ interface TaskOffer {
   importFor: (bill: JsonMap) => number | undefined
 }
 
-/** What a module makes from the bills of its work lists: those of the company, and its own with what waits for the user. */
+/**
+ * What a module makes from the bills of its work lists: those of the company, and its own with what waits for the user.
+ * `ownValues`: what a bill from its own list begins with. Where the others come from their import tells.
+ */
 export const offersOfTasks =
-  (moduleId: number, values: RecordValues, offers: readonly TaskOffer[]) =>
+  (moduleId: number, ownValues: RecordValues, offers: readonly TaskOffer[]) =>
   (task: CustomTask, { id, record, productIds, opener }: ChosenBill): ActionMenuEntry[] => {
     const isOwnList = task.task_type === 1
     const isForKind = ({ onlyFor }: TaskOffer) =>
@@ -49,8 +52,11 @@ export const offersOfTasks =
         : task.task_type === 0 && hasUserRight(task.tag_num) && isForKind(offer)
     return offers.filter(isOffered).flatMap(({ title, kind, importFor }) => {
       const importKind = isOwnList ? importFor(record) : task.import_kind
-      const source = importKind && { importKind, ids: [id], rowIds: productIds }
-      const open = () => source && openNewBill(moduleId, { kind, values, source, opener })
-      return source ? menuEntry(title, 'forward', open) : []
+      if (importKind === undefined) return []
+      const source = { importKind, ids: [id], rowIds: productIds }
+      // The company need not have set up an import: then the bill begins empty.
+      const beginning = { kind, opener, ...(isOwnList && { values: ownValues }) }
+      const open = () => openNewBill(moduleId, importKind ? { ...beginning, source } : beginning)
+      return menuEntry(title, 'forward', open)
     })
   }

@@ -1,20 +1,29 @@
 import { addDecimals } from '@/core/decimals'
+import type { JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/rules/edit-rules'
 
-/** What a field adds up to in all rows of a part. */
-export const sumOfPart = ({ blocks }: Bill, part: string, field: string) =>
-  blocks
-    .filter(({ name }) => name === part)
-    .flatMap((block) => block.recordsOf())
-    .reduce((sum, record) => addDecimals(sum, Number(record[field]) || 0), 0)
+export const recordsOfPart = ({ blocks }: Bill, part: string) =>
+  blocks.filter(({ name }) => name === part).flatMap((block) => block.recordsOf())
 
-/** A new row of a part begins with what its bill still lacks of an amount. */
+export const sumUp = (records: readonly JsonMap[], amountOf: (record: JsonMap) => number) =>
+  records.reduce((sum, record) => addDecimals(sum, amountOf(record)), 0)
+
+/** What a field adds up to in all rows of a part. */
+export const sumOfPart = (bill: Bill, part: string, field: string) =>
+  sumUp(recordsOfPart(bill, part), (record) => Number(record[field]) || 0)
+
+/** A new row begins with what its bill still lacks of an amount. `sumOf`: what it has already. */
 export const proposeOpenAmount =
-  (part: string, field: string, total: string): NonNullable<EditRules['prepare']> =>
-  (row, { bill }) => {
-    const amount = row.findFormField(field)
+  (
+    field: string,
+    total: string,
+    sumOf: (bill: Bill) => number | Promise<number>,
+  ): NonNullable<EditRules['prepare']> =>
+  async (row, { bill }) => {
+    if (!row.isNew) return
     const expected = Number(bill.head?.data[total]) || 0
-    const missing = addDecimals(expected, -sumOfPart(bill, part, field))
-    if (row.isNew && amount?.value === undefined && missing > 0) amount?.setFieldValue(missing)
+    const missing = addDecimals(expected, -(await sumOf(bill)))
+    const amount = row.findFormField(field)
+    if (amount?.value === undefined && missing > 0) amount?.setFieldValue(missing)
   }

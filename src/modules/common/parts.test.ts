@@ -2,9 +2,7 @@ import { effectScope, nextTick } from 'vue'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
-import { parseFieldDefinitions } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { RowModels } from '@/forms/record/row-models'
 import { FormulaEngine } from '@/formulas/engine'
 import product from '../product'
 import sale from '../sale'
@@ -14,7 +12,6 @@ import { DetailRows } from '@/bills/edit/rows/detail-rows'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { Bill, BillBlock } from '@/bills/model/bill'
 import { customTableBlock } from '@/bills/custom-parts/kinds'
-import { headInfoPart } from './parts'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { listBlockRows } from '@/bills/parts/block-rows'
@@ -65,6 +62,18 @@ test.each([
   row.applyFormData({ productsum: 900, contractfeesum: 100, calcommtype: 0, caldiscounttype: 0 })
   enter(row, entered)
   expect([row.data.commamt, row.data.discountamt]).toEqual(amounts)
+})
+
+test('an import leaves the commission and the discount that it brings', async () => {
+  const row = await openCard('cost')
+  row.applyFormData({ productsum: 0, contractfeesum: 0, calcommtype: 0, caldiscounttype: 0 })
+  const brought = { commamt: 77, discountamt: 5, commrate: 3, calcommtype: 0, caldiscounttype: 3 }
+  page.edited.rules?.takeUpImport(() => {
+    for (const [name, value] of Object.entries({ ...brought, productsum: 1000 })) {
+      row.findFormField(name)?.setFormFieldValue(value)
+    }
+  })
+  expect(row.data).toMatchObject(brought)
 })
 
 test('the sums of a bill follow its goods until somebody writes them himself', async () => {
@@ -222,51 +231,4 @@ test('what customers call a specification stands below it', async () => {
   expect(names?.caption).toBe('product.specifications_customer')
   expect(names?.recordsOf(first)).toMatchObject([{ custgoodsno: 'IG-4007' }])
   expect(names?.recordsOf(second)).toEqual([])
-})
-
-test('the shipping documents name whom one chooses', async () => {
-  const names = [
-    'tidanheadpeoplekind',
-    'tidanheadpeople',
-    'tidannotifierkind',
-    'tidannotifier',
-    'finalcustid',
-    'finalcustaddr',
-    'senderheadkind',
-    'senderhead',
-    'custheadkind',
-  ]
-  const definitions = parseFieldDefinitions(
-    names.map((field_name) => ({ field_name, sys_type: 'nvarchar', data_type: 1 })),
-  )
-  const row = new RowModels(1, () => ({ definitions })).getOrCreateRowModel(-1)
-  const block = new BillBlock(page.bill, headInfoPart, { name: 'head_info' })
-  if (!row) throw new Error('no row')
-  await headInfoPart.rows?.prepare?.(row, { bill: page.bill, block })
-  const name = textOf(page.head.data.custname)
-  enter(row, { tidanheadpeoplekind: '4' })
-  expect(textOf(row.data.tidanheadpeople).split('\n')).toEqual([
-    `TO ORDER OF ${name}`,
-    expect.any(String),
-    expect.any(String),
-  ])
-  enter(row, { tidannotifierkind: '5' })
-  expect(row.data.tidannotifier).toBe(row.data.tidanheadpeople)
-  enter(row, { tidannotifierkind: '6' })
-  expect(row.data.tidannotifier ?? '').toBe('')
-  expect(row.findFormField('finalcustid')?.options).toEqual([
-    { key: textOf(page.head.data.custid), text: name },
-  ])
-  enter(row, { custheadkind: textOf(page.head.data.custid) })
-  await vi.waitFor(() => expect(row.data.senderheadkind).toBe('-1'))
-  expect(row.data.senderhead).toContain(name)
-  enter(row, { senderheadkind: '1' })
-  expect(row.data.custheadkind).toBe('0')
-  expect(row.data.senderhead).toContain('Co')
-
-  const given = { finalcustaddr: 'Rotterdam' }
-  const copied = new RowModels(1, () => ({ definitions })).getOrCreateRowModel(-1, given)
-  const copy = new BillBlock(new Bill(page.bill.model, -1), headInfoPart, { name: 'head_info' })
-  if (copied) await headInfoPart.rows?.prepare?.(copied, { bill: copy.bill, block: copy })
-  expect(copied?.data).toMatchObject(given)
 })

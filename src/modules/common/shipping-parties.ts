@@ -1,198 +1,189 @@
+import { watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
+import { onceFor } from '@/core/once'
 import { translateKey } from '@/core/translations'
-import type { DictionaryDefinition } from '@/dict/dictionary'
-import { dictionaryCache } from '@/dict/dictionary-cache'
 import { pickDictionaryItems } from '@/dict/picker'
-import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
-import type { BillBlock } from '@/bills/model/bill'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/rules/edit-rules'
-import { showFailure } from '@/ui/overlay'
+import type { FieldRule } from '@/bills/rules/field-rules'
+import { findEntry } from './dictionary-entries'
 
-/** Whom the shipping documents name: what is chosen is written out. */
-export const shippingPartyRules: EditRules = {
-  async prepare(row, { block }) {
-    if (block) await new ShippingParties(row, block).start()
-  },
+interface Customer {
+  /** He himself, and the companies that belong to him. */
+  companies: readonly JsonMap[]
+  applicant: JsonMap
 }
 
 const nobody: JsonMap = {}
-const addressOf = (party: JsonMap) => `${textOf(party.address)}\n${textOf(party.telno)}`
-const partyBlock = (party: JsonMap) => `${textOf(party.custname)}\n${addressOf(party)}`
+const inLines = (...texts: unknown[]) => texts.map(textOf).join('\n').trim()
+const addressOf = ({ address, telno }: JsonMap) => inLines(address, telno)
+const partyBlock = (party: JsonMap) => inLines(party.custname, party.address, party.telno)
+const findCompany = (companies: readonly JsonMap[], id: string) =>
+  companies.find((company) => textOf(company.id) === id)
 
-class ShippingParties {
-  /** The customer of the bill, and the companies that belong to him. */
-  private children: readonly JsonMap[] = []
-  private applicant = nobody
-  private companies: DictionaryDefinition | undefined
-  /** A rule is writing: what it changes has no consequences of its own. */
-  private isWriting = false
+/** Those whom a bill has been for since it was opened. */
+const knownCustomers = new WeakMap<Bill, Map<string, Promise<Customer>>>()
 
-  constructor(
-    private readonly row: RecordRowModel,
-    private readonly block: BillBlock,
-  ) {}
+const customerIdOf = ({ head }: Bill) => textOf(head?.data.custid)
 
-  async start() {
-    const { row, block } = this
-    await Promise.all([this.takeCustomer(), this.loadCompanies()])
-    if (this.customerId) row.findFormField('custid')?.setFieldValue(this.customerId)
-    this.offerFinalCustomers()
+function loadCustomer(bill: Bill, id = customerIdOf(bill)) {
+  const known = knownCustomers.get(bill) ?? new Map<string, Promise<Customer>>()
+  knownCustomers.set(bill, known)
+  return onceFor(known, id, async () => {
+    const bill_id = Number.parseInt(id, 10) || 0
+    const data = { bill_id }
+    const companies = bill_id ? await bill.session.loadDataList('customer/child', { data }) : []
+    return { companies, applicant: findCompany(companies, id) ?? nobody }
+  })
+}
+
+/** Writes out what is chosen, by its number; the others leave the text to the user. */
+const writeOut = (
+  target: string,
+  textsFor: (applicant: JsonMap, documents: JsonMap) => Record<string, string>,
+): FieldRule => ({
+  async run({ field }, { row, bill, fill }) {
+    const { applicant } = await loadCustomer(bill)
+    fill({ [target]: textsFor(applicant, row.data)[textOf(field.value)] ?? '' })
+  },
+})
+
+const consigneeTexts = (applicant: JsonMap) => {
+  const bank = textOf(applicant.openbank)
+  return {
+    1: 'TO ORDER',
+    2: 'TO ORDER OF SHIPPER',
+    3: `TO ORDER OF ${bank}`,
+    4: `TO ORDER OF ${partyBlock(applicant)}`,
+    5: `TO ${bank}`,
+    6: `TO ${partyBlock(applicant)}`,
+  }
+}
+
+const notifyPartyTexts = (applicant: JsonMap, documents: JsonMap) => {
+  const bank = textOf(applicant.openbank)
+  return {
+    1: bank,
+    2: `${bank}\nAND\n${partyBlock(applicant)}`,
+    3: partyBlock(applicant),
+    4: `${partyBlock(applicant)}\nAND\n${bank}`,
+    5: textOf(documents.tidanheadpeople),
+    7: textOf(documents.tidannotifier),
+  }
+}
+
+const certificatePartyTexts = (applicant: JsonMap, documents: JsonMap) => ({
+  1: partyBlock(applicant),
+  2: textOf(documents.tidanheadpeople),
+})
+
+/** The sender is a company of our own or a customer: each choice takes the place of the other one. */
+const chooseSender = (
+  keyField: string,
+  others: readonly string[],
+  loadText: (key: string, bill: Bill) => Promise<string>,
+): FieldRule => ({
+  async run({ field, item }, { row, bill, fill, isImported }) {
+    const key = item?.key ?? textOf(row.data[keyField] ?? field.value)
+    const isChosen = Number(key) > 0
+    if (isImported && !isChosen) return
+    const senderhead = isChosen ? await loadText(key, bill) : ''
+    fill({ senderhead, ...Object.fromEntries(others.map((name) => [name, undefined])) })
+  },
+})
+
+async function loadCompanyText(key: string) {
+  const { companyename, eaddress } = (await findEntry('DictCompanyEx', 'companyid', key)) ?? nobody
+  return inLines(companyename, eaddress)
+}
+
+const chooseFinalCustomer: FieldRule = {
+  async run({ field }, { bill, fill, isImported }) {
+    const { companies } = await loadCustomer(bill)
+    const company = findCompany(companies, textOf(field.value))
+    if (company || !isImported) fill({ finalcustaddr: addressOf(company ?? nobody) })
+  },
+}
+
+/** The customer whose companies a card offers, if not the one that it was loaded with. */
+const followedCustomers = new WeakMap<RecordRowModel, string>()
+
+/** A final customer of the former customer's group goes with him. What was typed by hand stays. */
+const changeCustomer: FieldRule = {
+  async run({ field }, { row, bill, fill, signal }) {
+    const id = textOf(field.value)
+    const formerId = followedCustomers.get(row) ?? textOf(field.loadedValue)
+    const [customer, former] = await Promise.all(
+      [id, formerId].map((key) => loadCustomer(bill, key)),
+    )
+    if (!customer || signal.aborted) return
+    followedCustomers.set(row, id)
+    offerFinalCustomers(row, customer)
+    if (findCompany(customer.companies, textOf(row.data.finalcustid))) return
+    const address = textOf(row.data.finalcustaddr).trim()
+    const isTyped = address && !former?.companies.some((company) => addressOf(company) === address)
+    fill({ finalcustid: undefined })
+    if (!isTyped) fill({ finalcustaddr: addressOf(customer.applicant) })
+  },
+}
+
+function offerFinalCustomers(row: RecordRowModel, { companies }: Customer) {
+  const field = row.findFormField('finalcustid')
+  if (!field) return
+  field.redefine({ editorType: 'etSelectKey' })
+  field.options = companies.map(({ id, custname }) => ({ key: textOf(id), text: textOf(custname) }))
+}
+
+/** Any customer can stand there, and any text. */
+function offerFactGetters(row: RecordRowModel, bill: Bill) {
+  const field = row.findFormField('factgeterhead')
+  if (!field) return
+  field.sideAction = {
+    title: translateKey('public.select'),
+    run: async () => {
+      const [chosen] = (await pickDictionaryItems('DictCustFast', { title: field.label })) ?? []
+      if (!chosen) return
+      const { applicant } = await loadCustomer(bill, chosen.key)
+      field.setFormFieldValue(partyBlock(applicant))
+    },
+  }
+}
+
+/** Whom the shipping documents name: what is chosen is written out. They are for the customer of the bill. */
+export const shippingPartyRules: EditRules = {
+  async prepare(row, { bill }) {
+    const customer = await loadCustomer(bill)
+    const id = customerIdOf(bill)
+    if (id && textOf(row.data.custid) !== id) row.findFormField('custid')?.setFieldValue(id)
+    offerFinalCustomers(row, customer)
     const finalAddress = row.findFormField('finalcustaddr')
     // A copy has one already.
-    if (block.bill.id <= 0 && !finalAddress?.value) {
-      finalAddress?.setFieldValue(addressOf(this.applicant))
+    if (bill.id <= 0 && !finalAddress?.value) {
+      finalAddress?.setFieldValue(addressOf(customer.applicant))
     }
-    this.offerFactGetters()
-    row.onFieldChange((change) => this.follow(change))
-    block.bill.head?.onFieldChange(({ field }) => {
-      if (field.definition.dataKey === 'custid') row.saveAfter(this.changeCustomer())
-    })
-  }
-
-  /** The documents are for another customer from now on: those of his group go with the former one. */
-  private async changeCustomer() {
-    const former = addressOf(this.applicant)
-    try {
-      if (!(await this.takeCustomer())) return
-    } catch (error) {
-      return showFailure(error)
+    offerFactGetters(row, bill)
+  },
+  follow(row, { bill }) {
+    const follow = (id: string) => {
+      if (textOf(row.data.custid) !== id) row.findFormField('custid')?.setFormFieldValue(id)
     }
-    const { row, children, customerId, applicant } = this
-    this.offerFinalCustomers()
-    this.write({ custid: customerId })
-    const final = textOf(row.findFormField('finalcustid')?.value)
-    const isFormer = final || row.findFormField('finalcustaddr')?.value === former
-    if (isFormer && !children.some(({ id }) => textOf(id) === final)) {
-      this.write({ finalcustid: '', finalcustaddr: addressOf(applicant) })
-    }
-  }
-
-  /** Answers whether he still is the customer when all is known of him. */
-  private async takeCustomer() {
-    const { customerId } = this
-    const children = await this.loadChildCustomers(customerId)
-    if (customerId !== this.customerId) return false
-    this.children = children
-    this.applicant = children.find(({ id }) => textOf(id) === customerId) ?? nobody
-    return true
-  }
-
-  private get customerId() {
-    return textOf(this.block.bill.head?.data.custid)
-  }
-
-  private follow({ field, item }: FieldChange) {
-    const rule = this.rules[field.field_name.toLowerCase()]
-    if (!rule || this.isWriting) return
-    Promise.resolve(rule(textOf(item?.key ?? field.value))).catch(debugLog)
-  }
-
-  private readonly rules: Record<string, (key: string) => unknown> = {
-    tidanheadpeoplekind: (key) => this.write({ tidanheadpeople: this.composeConsigneeText(key) }),
-    tidannotifierkind: (key) => this.write({ tidannotifier: this.composeNotifyPartyText(key) }),
-    productaddrcertmankind: (key) =>
-      this.write({ productaddrcertman: this.composeCertificatePartyText(key) }),
-    finalcustid: (key) => {
-      const customer = this.children.find(({ id }) => textOf(id) === key) ?? nobody
-      this.write({ finalcustaddr: addressOf(customer) })
-    },
-    senderheadkind: (key) => {
-      const company = this.companies?.items.find(({ extra }) => textOf(extra?.companyid) === key)
-      const { companyename, eaddress } = company?.extra ?? nobody
-      const senderhead = company ? `${textOf(companyename)}\n${textOf(eaddress)}` : ''
-      this.write({ senderhead, custheadkind: '0', custheadkindname: '0' })
-    },
-    custheadkind: async (key) => {
-      const customer = await this.loadChildCustomerById(key)
-      this.write({ senderhead: partyBlock(customer), senderheadkind: '-1' })
-    },
-  }
-
-  /** By the number of what is chosen; the others leave the text to the user. */
-  private composeConsigneeText(kind: string) {
-    const { applicant } = this
-    const bank = textOf(applicant.openbank)
-    const texts: Record<string, string> = {
-      1: 'TO ORDER',
-      2: 'TO ORDER OF SHIPPER',
-      3: `TO ORDER OF ${bank}`,
-      4: `TO ORDER OF ${partyBlock(applicant)}`,
-      5: `TO ${bank}`,
-      6: `TO ${partyBlock(applicant)}`,
-    }
-    return texts[kind] ?? ''
-  }
-
-  private composeNotifyPartyText(kind: string) {
-    const { applicant } = this
-    const bank = textOf(applicant.openbank)
-    const texts: Record<string, string> = {
-      1: bank,
-      2: `${bank}\nAND\n${partyBlock(applicant)}`,
-      3: partyBlock(applicant),
-      4: `${partyBlock(applicant)}\nAND\n${bank}`,
-      5: this.consignee,
-      7: textOf(this.row.data.tidannotifier),
-    }
-    return texts[kind] ?? ''
-  }
-
-  private composeCertificatePartyText(kind: string) {
-    const texts: Record<string, string> = { 1: partyBlock(this.applicant), 2: this.consignee }
-    return texts[kind] ?? ''
-  }
-
-  private get consignee() {
-    return textOf(this.row.data.tidanheadpeople)
-  }
-
-  private offerFinalCustomers() {
-    const field = this.row.findFormField('finalcustid')
-    if (!field) return
-    field.redefine({ editorType: 'etSelectKey' })
-    field.options = this.children.map(({ id, custname }) => ({
-      key: textOf(id),
-      text: textOf(custname),
-    }))
-  }
-
-  /** Any customer can stand there, and any text. */
-  private offerFactGetters() {
-    const field = this.row.findFormField('factgeterhead')
-    if (!field) return
-    field.sideAction = {
-      title: translateKey('public.select'),
-      run: async () => {
-        const [chosen] = (await pickDictionaryItems('DictCustFast', { title: field.label })) ?? []
-        if (!chosen) return
-        field.setFormFieldValue(partyBlock(await this.loadChildCustomerById(chosen.key)))
-      },
-    }
-  }
-
-  private async loadCompanies() {
-    this.companies = await dictionaryCache().loadDictionary('DictCompanyEx')
-    if (this.companies) await dictionaryCache().loadFullDictionary(this.companies)
-  }
-
-  private async loadChildCustomers(customerId: string) {
-    const bill_id = Number.parseInt(customerId, 10) || 0
-    if (!bill_id) return []
-    const { session } = this.block.bill
-    return session.loadDataList('customer/child', { data: { bill_id } })
-  }
-
-  private async loadChildCustomerById(customerId: string) {
-    const children = await this.loadChildCustomers(customerId)
-    return children.find(({ id }) => textOf(id) === customerId) ?? nobody
-  }
-
-  private write(values: Record<string, string>) {
-    this.isWriting = true
-    for (const [name, value] of Object.entries(values)) {
-      this.row.findFormField(name)?.setFormFieldValue(value)
-    }
-    this.isWriting = false
-  }
+    // A save right after the choice waits for what follows from it.
+    watch(() => customerIdOf(bill), follow, { flush: 'sync' })
+  },
+  rules: {
+    custid: changeCustomer,
+    finalcustid: chooseFinalCustomer,
+    tidanheadpeoplekind: writeOut('tidanheadpeople', consigneeTexts),
+    tidannotifierkind: writeOut('tidannotifier', notifyPartyTexts),
+    productaddrcertmankind: writeOut('productaddrcertman', certificatePartyTexts),
+    senderheadkind: chooseSender(
+      'senderheadkind',
+      ['custheadkind', '_custheadkind', 'custheadkindname'],
+      loadCompanyText,
+    ),
+    custheadkind: chooseSender('_custheadkind', ['senderheadkind'], async (key, bill) =>
+      partyBlock((await loadCustomer(bill, key)).applicant),
+    ),
+  },
 }

@@ -33,7 +33,7 @@ export interface CustomerChoice {
   /** The number for which customers are offered, if not that of the first part of the import. */
   picker?: number
   contactImport?: number
-  /** Fields that take columns of the first contact, besides the contact's own. */
+  /** Fields that take columns of the chosen contact, besides what his import brings. */
   contactFields?: FieldSources
   /** Where his name and his key stand, if not as in most bills: a supplier, for example. */
   name?: string
@@ -60,9 +60,9 @@ export function customerChoice({
     rules: {
       [key]: {
         importScheme: customerImport,
-        firstEntry: { field: 'linker', dictionary: 'DictCustLinkerFast', fill: contactFields },
+        firstEntry: { field: 'linker', dictionary: 'DictCustLinkerFast' },
       },
-      ...(contactImport && { linker: { importScheme: contactImport } }),
+      linker: { importScheme: contactImport, fill: contactFields },
     },
   }
 }

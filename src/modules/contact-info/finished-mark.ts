@@ -20,7 +20,6 @@ const markContactFinished = (isFinished: boolean): ModuleAction => ({
         return true
       },
       {
-        waiting: translateKey('mail.processing'),
         done: translateKey('common.success'),
         failed: translateKey('common.failed'),
       },

@@ -1,13 +1,18 @@
 import { expect, it, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
+import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { openSelectionSheet } from '@/ui/sheets'
 import { customer as customersOfServer } from '../../../sample-server/data/modules/customer.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { importantFields } from './important-fields'
 import { CustomerActions, type CustomerPlace } from './customer-actions'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+vi.mock('@/dict/users', () => ({ openUserPicker: vi.fn() }))
+vi.mock('@/ui/sheets', () => ({ openSelectionSheet: vi.fn() }))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
@@ -41,7 +46,12 @@ it('marks a customer, gives him away and claims him back', async () => {
   await run(customer, 'customer.into_the_open_sea')
   expect(told.pop()).toEqual([[3], { rows: [{ ...customer, status: '2' }] }])
   const lost = { ...customer, status: '2' }
-  expect(await titlesOf(lost)).not.toContain('customer.unsubscribe')
+  expect(await titlesOf(lost, 'pool')).not.toContain('customer.unsubscribe')
+  // Among those whom the user follows he can still be given up.
+  const offered = await titlesOf(lost)
+  expect(offered).toEqual(expect.arrayContaining(['customer.unsubscribe']))
+  expect(offered).not.toContain('customer.set_as_common')
+  expect(offered).not.toContain('customer.transfer_clerk')
 
   await run(lost, 'customer.set_as_own_client')
   expect(told.pop()).toEqual([[3], {}])
@@ -86,4 +96,43 @@ it('decides on claims where they wait for it', async () => {
   await run(claim, 'customer.examination_passed', 'claims')
   expect(told.pop()).toEqual([[5], {}])
   expect(customers.find(5)).toMatchObject({ opcode: 'xuhan', status: '0' })
+})
+
+it('gives a customer to a colleague only after a question that names him', async () => {
+  const colleague = { key: 'xuhan', text: '许晗' }
+  vi.mocked(openUserPicker).mockResolvedValue([colleague])
+  const ownerOf = () => server.store.recordsOf(customersOfServer).find(6)?.opcode
+  const before = ownerOf()
+  const entries = await new CustomerActions({ ...customer, id: 6 }, listener).load()
+  const transfer = entries.find(({ title }) => title === 'customer.transfer_clerk')
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  transfer?.action?.()
+  await vi.waitFor(() =>
+    expect(showConfirmDialog).toHaveBeenLastCalledWith('customer.confirm_transfer'),
+  )
+  expect(ownerOf()).toBe(before)
+  transfer?.action?.()
+  await vi.waitFor(() => expect(ownerOf()).toBe('xuhan'))
+})
+
+it('tells contacts of one name apart by their addresses, where these may be seen', async () => {
+  const result = ['ann@a.example', 'ann@b.example', ''].map((linkemail, index) => ({
+    linkid: index + 1,
+    linkname: 'Ann',
+    linkemail,
+  }))
+  server.disturb('customer/contact', { body: JSON.stringify({ err_code: 0, result }) })
+  const offered = async (row: JsonMap) => {
+    const entries = await new CustomerActions(row, listener).load()
+    entries.find(({ title }) => title === 'customer.send_email')?.action?.()
+    await vi.waitFor(() => expect(openSelectionSheet).toHaveBeenCalled())
+    const [options] = vi.mocked(openSelectionSheet).mock.lastCall ?? []
+    vi.mocked(openSelectionSheet).mockClear()
+    return options?.map(({ text }) => text)
+  }
+  expect(await offered(customer)).toEqual(['Ann <ann@a.example>', 'Ann <ann@b.example>', 'Ann'])
+  await importantFields().load()
+  const hidden = { ...customer, operpurview: '0100' }
+  expect(await offered(hidden)).toEqual(['Ann <******>', 'Ann <******>', 'Ann'])
+  server.disturb('customer/contact')
 })

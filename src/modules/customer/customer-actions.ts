@@ -8,6 +8,7 @@ import { BillEditRouteArgs, BillListRouteArgs, type RecordListener } from '@/bil
 import { hasUserRight } from '@/bills/rights'
 import { CustomerShareRouteArgs } from '@/crm/sharing/route-args'
 import { openUserPicker } from '@/dict/users'
+import { SECRET_TEXT } from '@/forms/display/shown-field'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
@@ -16,6 +17,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
 import { customerMarks, type MarkKind } from './customer-marks'
+import { importantFields } from './important-fields'
 
 export const IN_PUBLIC_POOL = '2'
 
@@ -30,6 +32,27 @@ const reviews = [
   { type: 4, title: 'examination_passed', done: 'approval_success', failed: 'approval_fail' },
   { type: 5, title: 'review_return', done: 'approved_and_returned', failed: 'review_return_error' },
 ] as const
+
+const markKinds = ['attention', 'common'] as const
+
+const markTexts = {
+  attention: {
+    mark: {
+      title: 'set_to_follow',
+      icon: 'favorite_border',
+      question: 'confirm_following_customers',
+    },
+    unmark: { title: 'unsubscribe', icon: 'favorite', question: 'confirm_unfollow_customer' },
+  },
+  common: {
+    mark: { title: 'set_as_common', icon: 'star_border', question: 'confirm_settings_are_common' },
+    unmark: {
+      title: 'cancel_frequently_used',
+      icon: 'star',
+      question: 'confirm_cancel_settings_common',
+    },
+  },
+}
 
 /** A list whose customers belong to nobody yet: the public pool, or those whom somebody has asked for. */
 export type CustomerPlace = 'pool' | 'claims'
@@ -58,7 +81,8 @@ export class CustomerActions {
     const openProducts = () => openModulePage('/product', new BillListRouteArgs({ customer }))
     const entryOf = (module: keyof typeof moduleIds, ...given: Parameters<typeof entry>) =>
       hasModuleRight(this.session, moduleIds[module]) ? [entry(...given)] : []
-    const mayShare = hasUserRight(SHARE_RIGHT, textOf(opcode))
+    // Whoever has nobody counts as somebody else's.
+    const mayShare = typeof opcode === 'string' && hasUserRight(SHARE_RIGHT, opcode)
     return [
       ...entryOf('mail', 'send_email', 'email', () => this.mailCustomerContact()),
       entry('customer_contact', 'contacts', () => this.noteContact()),
@@ -93,11 +117,13 @@ export class CustomerActions {
     this.listener.onRowsChanged([this.id], { rows: [this.customer] })
   }
 
-  /** Whoever is free can be claimed, and nothing else is done with him before. */
+  /** Whoever is free can be claimed first of all. What he was marked with can be taken off where that shows. */
   private get ownerEntries() {
     const isFree = textOf(this.customer.status) === IN_PUBLIC_POOL
-    if (!isFree && this.place !== 'pool') return this.ownEntries
-    return isFree && this.place !== 'claims' ? [this.claimEntry] : []
+    if (!isFree) return this.place === 'pool' ? [] : this.ownEntries
+    const claim = this.place === 'claims' ? [] : [this.claimEntry]
+    const marked = markKinds.filter((kind) => this.marks.has(this.id, kind))
+    return this.place === 'pool' ? claim : [...claim, ...marked.map((kind) => this.markEntry(kind))]
   }
 
   private get claimEntry() {
@@ -115,12 +141,7 @@ export class CustomerActions {
 
   private get ownEntries() {
     return [
-      this.marks.has(this.id, 'attention')
-        ? this.mark('attention', false, 'unsubscribe', 'confirm_unfollow_customer')
-        : this.mark('attention', true, 'set_to_follow', 'confirm_following_customers'),
-      this.marks.has(this.id, 'common')
-        ? this.mark('common', false, 'cancel_frequently_used', 'confirm_cancel_settings_common')
-        : this.mark('common', true, 'set_as_common', 'confirm_settings_are_common'),
+      ...markKinds.map((kind) => this.markEntry(kind)),
       ...(hasUserRight(KEEP_RIGHT)
         ? []
         : [
@@ -134,11 +155,13 @@ export class CustomerActions {
     ]
   }
 
-  private mark(kind: MarkKind, isMarked: boolean, title: string, question: string) {
-    const icon = { attention: 'favorite', common: 'star' }[kind]
-    return this.asked(title, isMarked ? `${icon}_border` : icon, textOfKey(question), () =>
+  /** Marks him, or takes the mark away. */
+  private markEntry(kind: MarkKind) {
+    const isMarked = this.marks.has(this.id, kind)
+    const { title, icon, question } = markTexts[kind][isMarked ? 'unmark' : 'mark']
+    return this.asked(title, icon, textOfKey(question), () =>
       this.run(async () => {
-        await this.marks.set(this.id, kind, isMarked)
+        await this.marks.set(this.id, kind, !isMarked)
         this.tellChange()
       }),
     )
@@ -160,11 +183,15 @@ export class CustomerActions {
       showWarningToast(textOfKey('please_create_a_contact'))
       return
     }
-    const options = contacts.map(({ linkid, linkname, linkemail }) => ({
-      key: textOf(linkid),
-      text: textOf(linkname),
-      extra: { linkemail },
-    }))
+    const isSecret = importantFields(this.session).isSecret('contact', 'linkemail', this.customer)
+    const options = contacts.map(({ linkid, linkname, linkemail }) => {
+      const address = linkemail && isSecret ? SECRET_TEXT : linkemail
+      return {
+        key: textOf(linkid),
+        text: address ? `${textOf(linkname)} <${textOf(address)}>` : textOf(linkname),
+        extra: { linkemail },
+      }
+    })
     const title = textOfKey('please_select_a_contact')
     const chosen = await openSelectionSheet(options, { title })
     if (!chosen) return
@@ -179,6 +206,8 @@ export class CustomerActions {
     const title = textOfKey('select_transfer_personnel')
     const [user] = (await openUserPicker({ title, scopeType: 'managed' })) ?? []
     if (!user) return
+    const question = translateKey('customer.confirm_transfer', user.text)
+    if ((await showConfirmDialog(question)) !== 'yes') return
     const { opcode } = this.customer
     const data = { bill_id: this.id, old_op_code: textOf(opcode), target_op_code: user.key }
     await this.run(async () => {
@@ -248,8 +277,8 @@ export class CustomerActions {
   /** Work that answers false has told why. */
   private run(work: () => Promise<unknown>, done = 'public.operation_success') {
     return runOperation(async () => (await work()) !== false, {
-      waiting: translateKey('mail.processing'),
       done: translateKey(done),
+      unanswered: translateKey('common.may_be_done'),
     })
   }
 

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 import { checkCustomerBeforeSave } from './customer-check'
@@ -22,6 +23,8 @@ it('sends what the server compares, and nothing else', async () => {
   await bill.loadForEditing()
   const [row] = bill.blocks.find(({ name }) => name === 'contact')?.table.rows.values() ?? []
   row?.findFormField('linkname')?.enterText('Ann')
+  const inCharge = bill.head?.data.opcode
+  bill.head?.findFormField('opcode')?.setFormFieldValue('xuhan')
   expect(await checkCustomerBeforeSave(bill)).toBe(true)
   const request = server.requests.findLast(({ path }) => path === 'customer/check')
   const contact = {
@@ -33,12 +36,31 @@ it('sends what the server compares, and nothing else', async () => {
   }
   expect(request?.body).toMatchObject({
     bill_id: 7,
-    op_code: bill.head?.data.opcode,
+    op_code: inCharge,
     confirm: { is_end: false, is_email_suf: false, result: false, call_point: 0 },
     cust: {
-      edit_mode: 0,
+      edit_mode: 2,
       columns: [{ id: 1, field_name: 'custname', value: bill.head?.data.custname }],
     },
     contact: expect.arrayContaining([contact]),
   })
+})
+
+it.each([
+  [{ is_end: true, result: false, pop_info: 'Known as 12' }, true, 'success', 'Known as 12'],
+  [{ is_end: true, result: true, pop_info: 'Known as 12' }, false, 'error', 'Known as 12'],
+  [{ is_end: true, result: true }, false, 'error', 'common.save_failed'],
+  [
+    { is_end: true, result: true, confirm_info: 'All the same?' },
+    false,
+    'error',
+    'common.save_failed',
+  ],
+])('takes %j for a verdict', async (result, isAllowed, look, text) => {
+  server.disturb('customer/check', { body: JSON.stringify({ err_code: 0, result }) })
+  const bill = new Bill(await getOrCreateModuleModel(customer), -1)
+  await bill.loadForEditing()
+  expect(await checkCustomerBeforeSave(bill)).toBe(isAllowed)
+  expect(overlay.content).toMatchObject({ look, text })
+  server.disturb('customer/check')
 })

@@ -7,7 +7,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showSuccessToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 
 /** Where the server looks for customers that the company knows already. */
 const places = { customer: '0', contacts: '1', customTables: '2' }
@@ -32,11 +32,12 @@ export async function checkCustomerBeforeSave(
   // The user has had enough of waiting.
   if (!answer) return false
   const message = textOf(answer.pop_info)
-  if (answer.is_end === true) {
+  const isEnd = answer.is_end === true
+  if (isEnd && answer.result !== true) {
     showSuccessToast(message || allClear)
-    return answer.result !== true
+    return true
   }
-  const question = textOf(answer.confirm_info)
+  const question = isEnd ? '' : textOf(answer.confirm_info)
   if (question && (await showConfirmDialog(question)) === 'yes') {
     return checkCustomerBeforeSave(bill, answer, allClear)
   }
@@ -49,7 +50,7 @@ export async function checkCustomerBeforeSave(
 export function duplicateCheck(bill: Bill): ActionMenuEntry {
   const allClear = translateKey('customer.no_data_found')
   const check = () => checkCustomerBeforeSave(bill, firstQuestion, allClear)
-  return menuEntry('common.check_repeat', 'person_search', () => runOperation(check))
+  return menuEntry('common.check_repeat', 'person_search', () => tryOperation(check))
 }
 
 async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap> {
@@ -59,11 +60,15 @@ async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap>
   const fieldsOf = (place: string) => (known ?? []).filter(({ kind }) => kind === place)
   const contactFields = fieldsOf(places.contacts)
   const customFields = fieldsOf(places.customTables)
-  const contacts = blocks.find(({ name }) => name === 'contact')?.table.rows.values() ?? []
+  const contactPart = blocks.find(({ name }) => name === 'contact')
   const customTables = blocks.filter(({ origin }) => origin === 'customTable')
+  // The company may hide some of them from whoever edits the customer.
+  await Promise.all([contactPart, ...customTables].map((block) => block?.load()))
+  const contacts = contactPart?.table.rows.values() ?? []
   return {
     bill_id: id > 0 ? id : -1,
-    op_code: textOf(head?.data.opcode),
+    // In whose charge he has been so far.
+    op_code: textOf(head?.findFormField('opcode')?.loadedValue),
     cust: head ? toCheck(head, fieldsOf(places.customer)) : {},
     // Rows of which nothing is compared are counted all the same.
     contact: [...contacts].map((row) => (contactFields.length ? toCheck(row, contactFields) : {})),

@@ -8,7 +8,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { validateEmailList } from '@/forms/validators'
 import { importantFields } from './important-fields'
 
-/** Whoever holds it sees and changes the important fields of every customer. */
+/** Whoever holds it changes the important fields of every customer that he sees. */
 const ALL_FIELDS_RIGHT = 10011
 
 export const customerHead: EditRules = {
@@ -36,7 +36,7 @@ export const customerHead: EditRules = {
   async prepare(row) {
     await dictionaryCache().loadDictionaries(Object.values(regions))
     offerProvinces(row)
-    await lockImportantFields(row, 'customer', row)
+    lockImportantFields(row, 'customer', row)
   },
 }
 
@@ -50,10 +50,10 @@ export const contactRows: EditRules = {
     linkemail: { validators: [validateEmailList] },
     isbreak: { definition: { fieldType: 'ftBool' } },
   },
-  async prepare(row) {
+  prepare(row) {
     const hasLeft = row.findFormField('isbreak')
     if (hasLeft && !hasUserRight(10002)) hasLeft.is_readonly = true
-    await lockImportantFields(row, 'contact', row.owner)
+    lockImportantFields(row, 'contact', row.owner)
   },
 }
 
@@ -65,19 +65,15 @@ function offerProvinces(row: RecordRowModel) {
   row.findFormField('province')?.redefine({ dict_name: isHome ? regions.home : regions.abroad })
 }
 
-async function lockImportantFields(
+function lockImportantFields(
   row: RecordRowModel,
   form: 'customer' | 'contact',
   customer: RecordRowModel | undefined,
 ) {
   const important = importantFields()
-  const { locked, hidden } = important.limitsOf(customer?.data)
-  if (!locked || hasUserRight(ALL_FIELDS_RIGHT)) return
-  await important.load()
+  if (!important.limitsOf(customer?.data).locked || hasUserRight(ALL_FIELDS_RIGHT)) return
   for (const name of important.namesOf(form)) {
     const field = row.findFormField(name)
-    if (!field) continue
-    field.is_readonly = true
-    if (hidden) field.is_visible = false
+    if (field) field.is_readonly = true
   }
 }

@@ -84,8 +84,8 @@ export class CustomerListPage extends BillListPage {
     await super.load()
   }
 
-  protected override async createRows(model: ModuleModel, options: BillRowsOptions) {
-    const rows = await super.createRows(model, options)
+  protected override createRows(model: ModuleModel, options: BillRowsOptions) {
+    const rows = super.createRows(model, options)
     if (rows instanceof CustomerRows) rows.place = () => places[listKinds[this.kind].code]
     return rows
   }

@@ -18,14 +18,9 @@ export class CustomerRows extends BillRows {
     const { opener } = this.options
     return opener instanceof CustomerRows ? opener.place() : undefined
   }
-  private readonly importantFields = importantFields(this.session)
-
-  override async load() {
-    await this.importantFields.load()
-  }
 
   override async openListRow(row: JsonMap) {
-    this.importantFields.rememberRow(row)
+    importantFields(this.session).rememberRow(row)
     await super.openListRow(row)
   }
 
@@ -35,10 +30,6 @@ export class CustomerRows extends BillRows {
     // The pool's own list need not say it of each.
     const isElsewhere = textOf(row.status) === IN_PUBLIC_POOL && this.place() !== 'pool'
     return isElsewhere ? [...tags, publicTag] : tags
-  }
-
-  override rewriteText(text: string, fieldName: string, row: JsonMap) {
-    return this.importantFields.mask('customer', text, fieldName, row)
   }
 
   protected override hasMoreActions(row: JsonMap) {

@@ -15,9 +15,10 @@ export const defaultProperties: BlockKind = {
   isImplied: true,
   caption: 'customer.default_properties',
   takeFromRecord,
-  buildPayload({ name, bill, table }) {
+  buildPayload(block) {
+    const { name, bill, table } = block
     const row = table.rows.get(bill.id)
-    if (!row?.isModified) return {}
+    if (!row || !block.isToSave(row)) return {}
     const fields = row.fields.filter(({ definition }) => definition.is_custom).map(toCustomField)
     return { [name]: { kind: Number(customerTypeOf(bill)), fields } }
   },

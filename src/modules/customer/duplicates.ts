@@ -5,6 +5,7 @@ import {
   type BillSearch,
   type SearchBoxOptions,
 } from '@/bills/search/bill-search-page'
+import { SECRET_TEXT } from '@/forms/display/shown-field'
 import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import type { SearchChip } from '@/ui/search-boxes/field-search'
@@ -57,10 +58,12 @@ class DuplicateRows extends CustomerRows {
 
   override rewriteText(text: string, fieldName: string, row: JsonMap) {
     const form = fieldName.startsWith('link') ? 'contact' : 'customer'
-    return importantFields(this.session).mask(form, text, fieldName, row)
+    return importantFields(this.session).isSecret(form, fieldName, row) ? SECRET_TEXT : text
   }
 
-  override async openListRow() {}
+  protected override get hasPages() {
+    return false
+  }
 
   override buildStatusTags() {
     return []
@@ -93,7 +96,7 @@ class DuplicateSearchPage extends BillSearchPage {
     if (!this.search || index > 1) return []
     const { path, query } = this.search
     const rows = await this.session.loadDataList(path, { data: query, signal })
-    return rows.map((row) => ({ ...row, id: row.linkid ?? row.id }))
+    return 'cust_name' in query ? rows : rows.map((row) => ({ ...row, id: row.linkid || row.id }))
   }
 }
 

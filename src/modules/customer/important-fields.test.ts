@@ -12,7 +12,7 @@ vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 test('what a list hides of a customer stays hidden on his page, whatever his record says', async () => {
   await startSignedInSession(await login('demo123', 'demo'))
   const model = await getOrCreateModuleModel(customer)
-  const rows = await createBillRows(model, { query: async () => [] }, customer)
+  const rows = createBillRows(model, { query: async () => [] }, customer)
   const shownOf = (id: number) => rows.rewriteText('0574', 'telno', { id, operpurview: '0000' })
   expect(shownOf(3)).toBe('0574')
   await rows.openListRow({ id: 3, operpurview: '0100' })

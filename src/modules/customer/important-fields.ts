@@ -45,10 +45,9 @@ class ImportantFields {
     }
   }
 
-  /** Shows asterisks for what the user may not see of a customer. */
-  mask(form: keyof typeof formNumbers, text: string, fieldName: string, customer: JsonMap) {
-    const isHidden = this.limitsOf(customer).hidden && this.namesOf(form).includes(fieldName)
-    return isHidden ? '******' : text
+  /** Whether the user may not see a field of a customer, or of the people there. */
+  isSecret(form: keyof typeof formNumbers, fieldName: string, customer?: JsonMap) {
+    return this.limitsOf(customer).hidden && this.namesOf(form).includes(fieldName)
   }
 }
 

@@ -37,6 +37,8 @@ export default defineModule({
   approvalOption: 10006,
   approval: [['aotReferAudit'], ['aotPass', 10021], ['aotNoPass', 10021], ['aotReturnDraft']],
   mayEdit: mayEditCustomer,
+  prepare: (session) => importantFields(session).load(),
+  isSecret: (fieldName, customer) => importantFields().isSecret('customer', fieldName, customer),
   loadBoxes: loadCustomerTypeBoxes,
   formulaKey: '{frmCustEdit.FTTblMain}',
   formulaKind: 101,
@@ -57,8 +59,8 @@ export default defineModule({
       buildPayload: buildContactPayload,
       rowActions: contactActions,
       tagsOf: contactTags,
-      rewrite: (text, fieldName, _contact, { bill }) =>
-        importantFields(bill.session).mask('contact', text, fieldName, bill.head?.data ?? {}),
+      isSecret: (fieldName, { head, session }) =>
+        importantFields(session).isSecret('contact', fieldName, head?.data),
     },
     contact_info: {
       look: 'rows',

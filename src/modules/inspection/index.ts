@@ -71,7 +71,8 @@ const openReports: ModuleAction = {
 const inspectAgain: ModuleAction = {
   title: 'inspection.apply_for_re_inspection',
   icon: 'forward',
-  run: ({ id }) => openNewBill(2400, { source: { importKind: 240017, ids: [id] } }),
+  run: ({ id, listener }) =>
+    openNewBill(2400, { source: { importKind: 240017, ids: [id] }, opener: listener }),
 }
 
 class InspectionForms extends ModuleForms {

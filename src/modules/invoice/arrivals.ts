@@ -10,6 +10,7 @@ import { setWorkedOutValue } from '../common/worked-out'
 /** The invoices that have come in for a notice. */
 export const arrivalPart: BlockKind = {
   look: 'rows',
+  isHistory: true,
   path: '/detail',
   keyField: 'detailid',
   masterKey: 'NoticeID',
@@ -17,7 +18,9 @@ export const arrivalPart: BlockKind = {
   rows: {
     fields: unitOfDictionary,
     presets: { receivedate: { valueIfEmpty: currentDay } },
-    prepare: proposeOpenAmount('detail', 'vatmoney', 'noticemoney'),
+    prepare: proposeOpenAmount('vatmoney', 'noticemoney', (bill) =>
+      sumOfPart(bill, 'detail', 'vatmoney'),
+    ),
   },
 }
 

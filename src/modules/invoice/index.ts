@@ -1,4 +1,4 @@
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { declarationSummary } from '@/bills/custom-parts/kinds'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
@@ -23,7 +23,7 @@ const { fee } = costParts('', '{frmBillNoticeChargeInfo.FTTable1}')
 async function confirmFactory({ head: notice }: Bill) {
   const signed = notice?.findFormField('signfactoryname')
   if (!signed || signed.value === notice?.findFormField('producername')?.value) return true
-  const question = `${translateKey('invoice.whether_to_save')}？`
+  const question = asQuestion(translateKey('invoice.whether_to_save'))
   return (await showConfirmDialog(question)) === 'yes'
 }
 
@@ -60,8 +60,12 @@ export default defineModule({
       ...head.presets,
       invoicetype: { valueIfEmpty: () => translateKey('invoice.vat_invoice') },
       invoicingtype: { valueIfEmpty: () => translateKey('invoice.purchase_invoice') },
+      // The company's own currency, of which nobody needs the rate to another one.
       moneykind: { valueIfEmpty: '1' },
+      exchangerate: { valueIfEmpty: 1 },
+      rmbrate: { valueIfEmpty: 1 },
     },
+    startsWithoutRates: true,
     follow: sumUpArrivals,
   },
   blocks: {
@@ -72,7 +76,13 @@ export default defineModule({
       rows: { fields: unitOfDictionary, rules: declaredCodeRules },
     }),
     detail: arrivalPart,
-    ticket: { look: 'card', path: '/ticket', masterKey: 'noticeid', rewrite: withoutZeros },
+    ticket: {
+      look: 'card',
+      isHistory: true,
+      path: '/ticket',
+      masterKey: 'noticeid',
+      rewrite: withoutZeros,
+    },
     head_info: { look: 'card', path: '/head-data', rewrite: withoutZeros, rows: issuerRules },
     income: { ...costPart('{FrmBill_HSB.FTblYSB}'), masterKey: 'noticeid' },
     declare_sum: {

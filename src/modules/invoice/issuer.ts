@@ -6,8 +6,9 @@ export const issuerRules: EditRules = {
   rules: {
     companyid: {
       async run({ field, item }, { fill }) {
-        const key = item?.key ?? field.value
-        const { taxcode, address, tel } = await findEntry('DictCompanyEx', 'companyid', key)
+        const company = await findEntry('DictCompanyEx', 'companyid', item?.key ?? field.value)
+        if (!company) return
+        const { taxcode, address, tel } = company
         fill({ taxcode, address, tel, bankid: undefined, bankacco: undefined })
       },
     },

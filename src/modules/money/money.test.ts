@@ -73,7 +73,7 @@ test('what was paid is noted, and more than was requested only if the user insis
   const record = payments.all.findLast((row) => row.approvestatus === '2' && row.execstatus === '1')
   if (!record) throw new Error('no payment')
   payments.putRows('paid_detail', record, [
-    { id: 7, realpaydtlid: record.id, recguid: 'paid', paydate: '2026-05-04', paymoney: 0.1 },
+    { id: 7, paymentreqid: record.id, recguid: 'paid', paydate: '2026-05-04', paymoney: 0.1 },
   ])
   payments.put({ ...record, reqmoney: 0.3 })
 
@@ -98,15 +98,18 @@ test('what was paid is noted, and more than was requested only if the user insis
   await pick(row, 'moneykind', '2')
   await vi.waitFor(() => expect(valueOf('rmbratio')).toBeGreaterThan(1))
 
-  row.findFormField('paymoney')?.enterText('0.5')
+  // Dollars count more than what was requested.
+  row.findFormField('rmbratio')?.enterText('7')
+  row.findFormField('paymoney')?.enterText('0.1')
   vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
   await page.save()
   expect(showConfirmDialog).toHaveBeenCalledExactlyOnceWith(
-    'payment.actually_paid(0.6)payment.greater_than_application(0.3),payment.ok_to_save？',
+    'payment.actually_paid(0.8)payment.greater_than_application(0.3),payment.ok_to_save？',
   )
   expect(leave).not.toHaveBeenCalled()
 
   // What was requested is paid without a question.
+  await pick(row, 'moneykind', '1')
   row.findFormField('paymoney')?.enterText('0.2')
   await page.save()
   expect(showConfirmDialog).toHaveBeenCalledOnce()

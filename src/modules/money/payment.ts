@@ -1,4 +1,6 @@
-import { textOf } from '@/core/json'
+import { roundToPrecision } from '@/core/decimals'
+import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
@@ -7,9 +9,10 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { accountOfBank } from '../common/dictionary-entries'
-import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
+import { proposeOpenAmount, recordsOfPart, sumUp } from '../common/open-amount'
 import { currentDay, operatorFields } from '../common/trade-rules'
 import { changeOfFiles, changeOfParts, linesPart } from './parts'
 
@@ -22,9 +25,37 @@ function bankNameOf({ data: { paybankid } }: RecordRowModel) {
   return chosen ? { paybankname: textOf(chosen.extra?.bankname) } : {}
 }
 
+/** The currency that all rates of payments lead to. */
+const OWN_CURRENCY = '1'
+
+/** All that was paid, in the currency of the request. */
+async function sumPaid(bill: Bill) {
+  const payments = recordsOfPart(bill, 'paid_detail')
+  const requested = textOf(bill.head?.data.moneykind)
+  const isOther = ({ moneykind }: JsonMap) =>
+    !!requested && !['', requested].includes(textOf(moneykind))
+  if (payments.some(isOther)) await loadCurrencyRates().catch(debugLog)
+  return sumUp(payments, (payment) => {
+    const amount = Number(payment.paymoney) || 0
+    if (!isOther(payment)) return amount
+    const rate = Number(payment.rmbratio) || rateOf(textOf(payment.moneykind))
+    return roundToPrecision((amount * rate) / rateOf(requested), 2)
+  })
+}
+
+/** Where the company has none, the numbers themselves are compared. */
+function rateOf(currency: string) {
+  try {
+    return lookupExchangeRate(currency, OWN_CURRENCY) || 1
+  } catch (error) {
+    debugLog('rateOf: ', error)
+    return 1
+  }
+}
+
 /** A new line begins with what is still to be paid, in the currency of the request. */
-const proposeRest: EditRules['prepare'] = (row, place) => {
-  proposeOpenAmount('paid_detail', 'paymoney', 'reqmoney')(row, place)
+const proposeRest: EditRules['prepare'] = async (row, place) => {
+  await proposeOpenAmount('paymoney', 'reqmoney', sumPaid)(row, place)
   const currency = row.findFormField('moneykind')
   // Its rate follows, as it doesn't from a preset.
   if (row.isNew && currency?.value === undefined) {
@@ -34,8 +65,9 @@ const proposeRest: EditRules['prepare'] = (row, place) => {
 
 const paidPart: BlockKind = {
   ...linesPart('/payment/detail/view', '/paid-detail'),
-  keyField: 'paymentreqid',
-  masterKey: 'realpaydtlid',
+  keyField: 'realpaydtlid',
+  masterKey: 'paymentreqid',
+  rowsRight: 320231,
   savedWith: bankNameOf,
   rows: {
     presets: { ...operatorFields, paydate: { valueIfEmpty: currentDay } },
@@ -49,7 +81,7 @@ const paidPart: BlockKind = {
 
 /** More can be paid than was requested, but not by mistake. */
 async function confirmAmount(bill: Bill) {
-  const paid = sumOfPart(bill, 'paid_detail', 'paymoney')
+  const paid = await sumPaid(bill)
   const requested = Number(bill.head?.data.reqmoney) || 0
   if (paid <= requested) return true
   const actually = `${translateKey('payment.actually_paid')}(${paid})`

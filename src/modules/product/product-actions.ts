@@ -174,7 +174,6 @@ export class ProductActions {
 
   private run(path: string, data: JsonMap, follow: () => void) {
     const texts = {
-      waiting: translateKey('mail.processing'),
       done: translateKey('common.success'),
       failed: translateKey('common.failed'),
     }

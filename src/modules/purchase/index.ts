@@ -14,7 +14,7 @@ import {
   operatorFields,
 } from '../common/trade-rules'
 import { followOns } from './follow-ons'
-import { feedFromSource, numberVariables, offersImport } from './sources'
+import { billTypes, feedFromSource, numberVariables, offersImport } from './sources'
 
 const BUDGET_PARAMETER = 210103
 
@@ -95,6 +95,7 @@ export default defineModule({
     },
     rules: { ...supplier.rules, moneykind: { rates: { usdrate: '2', rmbrate: '1' } } },
     imports: offersImport,
+    origins: { billtype: billTypes },
     feed: feedFromSource,
   },
   blocks: {

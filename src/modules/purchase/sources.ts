@@ -13,10 +13,25 @@ const sources: Readonly<Record<string, 'other' | 'contract' | 'task' | 'replenis
     7: 'parts',
   }
 
-function sourceOf({ head, model }: Bill) {
-  const data = head?.data ?? {}
-  return { source: sources[textOf(data.billtype)], goods: kindOf(model.module, data)?.name }
+/** "billtype" by the event of the import that has filled the purchase. */
+export const billTypes = {
+  210150: 1,
+  210151: 0,
+  210152: 1,
+  210153: 1,
+  210156: 0,
+  210157: 2,
+  210159: 3,
+  210161: 4,
+  210162: 5,
+  210163: 6,
+  210181: 7,
 }
+
+const sourceOf = ({ head, model }: Bill, record = head?.data ?? {}) => ({
+  source: sources[textOf(record.billtype)],
+  goods: kindOf(model.module, record)?.name,
+})
 
 /** Which imports fit the goods that a purchase is for, and where it comes from. */
 export const offersImport: EditRules['imports'] = ({ bill }) => {
@@ -52,8 +67,8 @@ export function numberVariables({ head, blocks }: Bill) {
 }
 
 /** The import that brings the goods of what the purchase is made from. */
-export const feedFromSource: EditRules['feed'] = (importKind, _sourceId, { bill }) => {
-  const { source, goods = 'product' } = sourceOf(bill)
+export const feedFromSource: EditRules['feed'] = (importKind, _sourceId, { bill, record }) => {
+  const { source, goods = 'product' } = sourceOf(bill, record)
   const ofContract: Record<string, number> = {
     product: importKind === 210119 ? 210120 : 210101,
     part: 210104,

@@ -43,6 +43,7 @@ export default defineModule({
       module_id: 1700,
       rights: [170001],
       importKind: 170002,
+      importTitle: true,
     },
   ],
   report: { right: 160004 },

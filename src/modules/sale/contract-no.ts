@@ -1,17 +1,21 @@
-import type { FormField } from '@/forms/record/form-field'
-import type { FieldValue } from '@/forms/fields/types'
+import { textOf } from '@/core/json'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 
-/** The numbers of goods that follow that of their contract, and what it was last. */
-const followers = new WeakMap<RecordRowModel, { numbers: FormField[]; value: FieldValue }>()
+/** The customer's number of each contract, as its goods last heard of it. */
+const formerNumbers = new WeakMap<RecordRowModel, string>()
+/** Whether goods take the number of their contract. Those that once had another one keep to themselves. */
+const followers = new WeakMap<RecordRowModel, boolean>()
 
-/** The goods without a number of their own follow the customer's number of the contract, until they get one. */
-export function passContractNoOn({ row, field: { value } }: FieldChange) {
-  const known = followers.get(row)
-  const all =
-    known?.numbers ??
-    row.childRows.flatMap((goods) => goods.findFormField('procustcontractno') ?? [])
-  const numbers = all.filter((number) => (number.value || undefined) === known?.value)
-  followers.set(row, { numbers, value: value || undefined })
-  for (const number of numbers) number.setFormFieldValue(value)
+/** The customer's number of a contract goes to all goods that show it as it was, and to those without one. */
+export function passContractNoOn({ row, field }: FieldChange) {
+  const former = formerNumbers.get(row) ?? textOf(field.loadedValue)
+  formerNumbers.set(row, textOf(field.value))
+  for (const goods of row.childRows) {
+    const number = goods.findFormField('procustcontractno')
+    const own = textOf(number?.value)
+    const known = followers.get(goods)
+    const follows = known !== false && (own === former || (known === undefined && !own))
+    followers.set(goods, follows)
+    if (follows) number?.setFormFieldValue(field.value)
+  }
 }

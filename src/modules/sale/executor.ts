@@ -15,6 +15,7 @@ export const changeExecutor: ModuleAction = {
     await runOperation(() => session.postForResult('sale/executor', data), {
       waiting: translateKey('sale.changing_please_wait'),
       done: translateKey('public.operation_success'),
+      unanswered: translateKey('common.may_be_done'),
     })
   },
 }

@@ -13,6 +13,7 @@ export const followOns: readonly FollowOnBill[] = [
     values: ofContract,
     rights: [210101, 170008],
     importKind: 210106,
+    importTitle: true,
   },
   {
     title: ['sale.purchasing_accessories'],
@@ -21,6 +22,7 @@ export const followOns: readonly FollowOnBill[] = [
     values: ofContract,
     rights: [210120],
     importKind: 210117,
+    importTitle: true,
   },
   {
     title: ['sale.finished_task'],
@@ -28,6 +30,7 @@ export const followOns: readonly FollowOnBill[] = [
     kind: 'product',
     rights: [180101, 170009],
     importKind: 180104,
+    importTitle: true,
   },
   {
     title: ['sale.accessory_task'],
@@ -35,6 +38,7 @@ export const followOns: readonly FollowOnBill[] = [
     kind: 'part',
     rights: [180116],
     importKind: 180104,
+    importTitle: true,
   },
   {
     title: [PRODUCTION, 'sale.homegrown'],
@@ -43,6 +47,7 @@ export const followOns: readonly FollowOnBill[] = [
     values: ofContract,
     rights: [200001, 170013],
     importKind: 200005,
+    importTitle: true,
   },
   {
     title: [PRODUCTION, 'sale.outsource'],
@@ -51,12 +56,14 @@ export const followOns: readonly FollowOnBill[] = [
     values: ofContract,
     rights: [200001, 170013],
     importKind: 200005,
+    importTitle: true,
   },
   {
     title: ['sale.shipping_arrangements'],
     module_id: 3001,
     rights: [300101],
     importKind: 300101,
+    importTitle: true,
   },
   {
     title: ['sale.inventory_product_allocation'],

@@ -3,6 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
+import { showComment } from '../../parts/block-rows'
 import { DetailRows } from './detail-rows'
 
 /** What people say about a record. Each is one text, for which a sheet will do. */
@@ -32,7 +33,7 @@ export class CommentRows extends DetailRows {
   }
 
   protected override async openRow(row: JsonMap) {
-    if (!this.mayChange) return
+    if (!this.mayChange) return showComment(row)
     const before = textOf(row.comments)
     const comments = await this.askForComment(before)
     if (!comments || comments === before) return

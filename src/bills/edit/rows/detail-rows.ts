@@ -13,7 +13,6 @@ import type { RowChanger } from '../../model/block-kind'
 import { hasUserRight, holdsEditRight } from '../../rights'
 import { leadsToProducts, productActions } from '../../parts/block-rows'
 import type { EditedBill } from '../edited-bill'
-import { withoutOwn } from '../copy-bill'
 
 /** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
 export class DetailRows implements RowChanger {
@@ -61,8 +60,11 @@ export class DetailRows implements RowChanger {
     return this.mayAdd && !this.block.kind.filledBy
   }
 
+  /** It changes the record as a whole, and takes out its rows. */
   get mayClear() {
-    return this.mayChange && this.block.mayDeleteRecords
+    const { block, records } = this
+    const mayRemove = this.mayChange && this.holdsRowsRight && block.mayDeleteRecords
+    return mayRemove && !block.kind.whyKept?.(records, block)
   }
 
   /** The ways to add rows. */
@@ -101,11 +103,11 @@ export class DetailRows implements RowChanger {
     this.remove(this.records)
   }
 
-  /** What belongs to a row needs no right besides: whoever may open the row may change it. */
+  /** What belongs to a row needs no right besides, nor does a new record: whoever may open them may change them. */
   protected get mayChange() {
-    const { bill, isReadOnly } = this.edited
+    const { bill, head, isReadOnly } = this.edited
     if (isReadOnly) return false
-    return !!this.parent || holdsEditRight(bill.model.module, bill.head?.data ?? {})
+    return !!this.parent || head.isNew || holdsEditRight(bill.model.module, head.data)
   }
 
   private get holdsRowsRight() {
@@ -137,8 +139,10 @@ export class DetailRows implements RowChanger {
 
   private get batchRemoval(): ActionMenuEntry {
     const remove = async () => {
+      const { selectedRows } = this.list
+      if (!selectedRows.length) return
       if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
-      this.remove(this.list.selectedRows)
+      this.remove(selectedRows)
       this.list.selection.exitMultiSelectMode()
     }
     return { ...menuEntry('common.delete', 'delete', remove), dangerous: true }
@@ -158,7 +162,7 @@ export class DetailRows implements RowChanger {
       ...(this.mayDelete || (this.mayAdd && this.idOf(row) < 1) ? [removal] : []),
       ...(this.mayCopy ? [copy] : []),
       ...(leadsToProducts(block) ? productActions(row) : []),
-      ...((this.mayChange && block.kind.rowActions?.(row, this, block.bill)) || []),
+      ...((this.mayChange && block.kind.rowActions?.(row, this, block)) || []),
       ...(block.kind.approvalActions?.(row, block) ?? []),
     ]
   }
@@ -189,11 +193,8 @@ export class DetailRows implements RowChanger {
   }
 
   private async copy(source: JsonMap) {
-    const { keyField, kind } = this.block
-    const values = { ...withoutOwn(source, [keyField]), ...kind.copiedWith }
-    const row = this.block.addRecord(values, this.parent)
-    if (!row) return
-    await this.edited.prepareRow(this.block, row)
-    await this.edited.engine?.runRowCalculation(this.block, row)
+    const { edited, block, parent } = this
+    const row = block.table.rows.get(this.idOf(source))
+    if (row) await edited.copyRow(block, row, parent)
   }
 }

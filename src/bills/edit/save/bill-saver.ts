@@ -24,32 +24,44 @@ export class BillSaver {
   }
 
   /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
-  async send(bill: Bill) {
+  async send(bill: Bill, signal?: AbortSignal) {
     const { module } = bill.model
-    const { path, data } = module.buildOwnSave?.(bill) ?? {
-      path: pathOf(module, 'save'),
-      data: buildSaveBody(bill),
-    }
-    const sent = new Map(recordsOf(bill).map((row) => [row, { ...row.data }]))
+    const ownSave = module.buildOwnSave?.(bill)
+    const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
+    this.sent = new Map(recordsOf(bill).map((row) => [row, { ...row.data }]))
     try {
-      const answer = await this.session.getPostData(path, { data })
+      const answer = await this.session.getPostData(path, { data, signal })
       const key = listMaps(answer?.data).find(
         ({ name }) => textOf(name).toLowerCase() === module.fields.id,
       )
       const id = Number(key?.value ?? bill.id)
-      // Some are only told that it is done.
-      if (answer && (id > 0 || answer.data === true)) return id
+      // Some are only told that it is done, and those with a save of their own not even that.
+      const isDone = answer && (ownSave || id > 0 || answer.data === true)
+      if (isDone) {
+        this.sent = new Map()
+        return id
+      }
       const message = translateKey('common.request_exception')
       throw new RequestError(message, { cause: new Error('the answer names no record') })
     } catch (error) {
-      this.sent = error instanceof RequestError && error.mayHaveArrived ? sent : new Map()
+      if (!(error instanceof RequestError && error.mayHaveArrived)) this.sent = new Map()
       throw error
     }
   }
 
-  /** Answers the id of the record on the server; 0: a new one has not arrived. */
-  async findStoredId(bill: Bill) {
+  /** Answers the id of the record on the server; 0: a new one has not arrived; undefined: the server can't tell. */
+  async findStoredId(bill: Bill): Promise<number | undefined> {
     if (bill.id > 0 || !this.isUnanswered) return Math.max(bill.id, 0)
+    try {
+      return await this.findNewRecord(bill)
+    } catch (error) {
+      // Not all records can be searched for.
+      if (error instanceof RequestError && error.status === 404) return undefined
+      throw error
+    }
+  }
+
+  private async findNewRecord(bill: Bill) {
     const { model, head } = bill
     const { module_id, quick_search_kind: query_kind, fields } = model.module
     // Its number is known as far as the asterisks.

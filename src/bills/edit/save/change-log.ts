@@ -44,6 +44,9 @@ function parseSetting({ log_kind, func_id, log_field_name }: JsonMap): Operation
   }
 }
 
+/** Of what names a deleted row. */
+const MAX_LENGTH = 80
+
 const shown = ({ definition }: FormField, value: unknown) =>
   formatFieldValueForDisplay(definition, value)
 
@@ -74,7 +77,17 @@ export function removalLog(block: BillBlock, row: RecordRowModel) {
     (name) =>
       `${row.findFormField(name)?.definition.field_caption || name}:${textOf(row.data[name])}`,
   )
-  return `APP删除: (${names.join(', ')})`
+  return `APP删除: (${shortened(names).join(', ')})`
+}
+
+/** The log has room for the first three and the last two, and for more as long as all of them are short. */
+function shortened(names: readonly string[]) {
+  const others = names.slice(0, -2)
+  const last = names.slice(-2)
+  const kept = [...others]
+  const all = () => (kept.length < others.length ? [...kept, '...', ...last] : names)
+  while (kept.length > 3 && all().join(', ').length > MAX_LENGTH) kept.pop()
+  return all()
 }
 
 function headOf({ entry }: BillBlock) {

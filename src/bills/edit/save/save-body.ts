@@ -74,7 +74,7 @@ export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel)
   )
   const kept = [...table.rows.values()].filter(isAsked).flatMap((row) => {
     const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
-    if (!row.isModified && !Object.keys(below).length) return []
+    if (!block.isToSave(row) && !Object.keys(below).length) return []
     return [{ ...rowEntry(block, row), ...noPictures, ...below }]
   })
   const data = [...removed, ...kept]
@@ -94,7 +94,7 @@ function removedEntry(block: BillBlock, row: RecordRowModel) {
 
 function rowEntry(block: BillBlock, row: RecordRowModel) {
   const key = { id: row.recordId, row_id: newDatedGuid() }
-  if (!row.isModified) return { ...key, ...noChange }
+  if (!block.isToSave(row)) return { ...key, ...noChange }
   const { fields, custom_fields } = valuesOf(row)
   return {
     ...key,
@@ -119,9 +119,11 @@ function valuesOf({ fields }: RecordRowModel) {
 
 /** All files of the part, or those of a row of the part above if something was done to them. */
 function buildFilesPayload(block: BillBlock, parent?: JsonMap): JsonMap {
-  const { name, catalog_id, origin, entry, bill } = block
+  const { name, catalog_id, origin, entry, bill, above } = block
+  // Those of a row that is gone go with it.
+  const owners = new Set((parent ? [parent] : above?.recordsOf())?.map(({ recguid }) => recguid))
   const isAsked = ({ rec_guid }: { rec_guid: string | undefined }) =>
-    !parent || rec_guid === parent.recguid
+    (!parent && !above) || owners.has(rec_guid)
   const files = block.files.filter(isAsked)
   const data = (['added', 'removed'] as const).flatMap((state) =>
     files
@@ -159,17 +161,15 @@ function groupCustomForms(blocks: readonly BillBlock[]) {
 }
 
 /** A table that the company has added takes only what has changed. `ownerField`: the one that tells whose a row is. */
-export function buildCustomTablePayload(
-  { entry, table, link, keyField, kind }: BillBlock,
-  ownerField = link?.field ?? '',
-) {
+export function buildCustomTablePayload(block: BillBlock, ownerField = block.link?.field ?? '') {
+  const { entry, table, keyField, kind } = block
   // The server knows whose they are.
   const keys = [keyField, kind.masterKey]
   const changed = [...table.rows]
-    .filter(([, row]) => row.isModified)
+    .filter(([, row]) => block.isToSave(row))
     .map(([id, row]) => {
       const isFilled = ({ definition, value }: FormField) =>
-        row.isUnsaved && value !== undefined && !keys.includes(definition.dataKey)
+        row.isNew && value !== undefined && !keys.includes(definition.dataKey)
       const fields = row.fields.filter((field) => field.assigned || isFilled(field))
       // Whose row it is stands in no field of the form.
       const guid = textOf(row.data[ownerField])

@@ -1,19 +1,28 @@
 import { textOf } from '@/core/json'
+import { toBoolFlagText } from '@/forms/fields/convert'
+import type { FieldValue } from '@/forms/fields/types'
 import type { FormField } from '@/forms/record/form-field'
 import { toBase64 } from '@/platform/streams/base64'
 
-const flagText = (value: unknown) => (['', '0', 'false'].includes(textOf(value)) ? '0' : '1')
+/** The keys of several chosen entries go as text, and so does an id with more digits than a number has. */
+function numberOrKeys(value: FieldValue) {
+  const number = Number(value) || 0
+  const isKeys = typeof value === 'string' && /^-?\d+([;,]-?\d+)*$/.test(value)
+  return isKeys && (value.includes(';') || value.includes(',') || !Number.isSafeInteger(number))
+    ? value
+    : number
+}
 
 /** What the server takes for the value of an ordinary field. */
 export function getFieldTypedValue({ fieldType, value }: FormField) {
   switch (fieldType) {
     case 'ftInt':
     case 'ftFloat':
-      return Number(value) || 0
+      return numberOrKeys(value)
     case 'ftDateTime':
       return textOf(value) || null
     case 'ftBool':
-      return flagText(value)
+      return toBoolFlagText(value)
     default:
       return value instanceof Uint8Array ? toBase64(value) : textOf(value)
   }
@@ -22,7 +31,7 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
 /** The fields that a company has added hold texts, whatever their types. */
 export function toCustomField({ field_name: name, fieldType, value }: FormField) {
   if (value instanceof Uint8Array && value.length) return { name, value: toBase64(value) }
-  if (fieldType === 'ftBool' && value !== undefined) return { name, value: flagText(value) }
+  if (fieldType === 'ftBool' && value !== undefined) return { name, value: toBoolFlagText(value) }
   return { name, value: textOf(value) || (fieldType === 'ftImage' ? null : '') }
 }
 

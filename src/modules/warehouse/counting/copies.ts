@@ -41,7 +41,6 @@ class CopyRows extends BillRows {
     const id = this.idOf(row)
     debugLog(`deleteData -- ${DELETION}`)
     const isDone = await runOperation(() => this.session.postForResult(DELETION, { data: [id] }), {
-      waiting: translateKey('mail.processing'),
       done: translateKey('common.delete_success'),
       failed: translateKey('common.delete_failed'),
       unanswered: translateKey('common.may_be_done'),

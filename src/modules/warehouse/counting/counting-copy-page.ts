@@ -64,7 +64,6 @@ export class CountingCopyPage extends Page {
       throw new Error(translateKey(isRefused ? 'warehouse.un_audit_warehouse' : 'common.failed'))
     }
     await runOperation(copy, {
-      waiting: translateKey('mail.processing'),
       done: translateKey('warehouse.copy_library_successfully'),
       unanswered: translateKey('common.may_be_done'),
     })

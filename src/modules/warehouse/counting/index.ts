@@ -22,8 +22,6 @@ export const countedGoods: BlockKind = goodsPart({
 const isApproved = ({ approvestatus, execstatus }: JsonMap) =>
   ['2', '3'].includes(textOf(approvestatus)) && ['0', '1'].includes(textOf(execstatus))
 
-const withoutOldCopies = withoutImports(636101, 636102, 636103, 636104)
-
 /** Stocktakes are made of copies of the stock, and filled in by whoever goes from shelf to shelf. */
 export default defineModule({
   ...billModuleEntry(6361),
@@ -46,7 +44,7 @@ export default defineModule({
   head: {
     fields: { writetime: { definition: { editorType: 'etDate' } } },
     presets: operatorFields,
-    imports: withoutOldCopies,
+    imports: withoutImports(636101, 636102, 636103, 636104),
   },
   blocks: {
     product: {
@@ -57,7 +55,7 @@ export default defineModule({
       keepsRows: isAudited,
       scans: countByScanning,
       rowActions: abandonRow,
-      rows: { ...countedRows, imports: withoutOldCopies },
+      rows: countedRows,
     },
   },
 })

@@ -1,0 +1,135 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { isJsonMap, listMaps, type JsonMap } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { uploadFileBytes } from '@/core/transfers/uploads'
+import invoice from '@/modules/invoice'
+import product from '@/modules/product'
+import production from '@/modules/production'
+import purchase from '@/modules/purchase'
+import sale from '@/modules/sale'
+import { pages } from '@/ui/page-stack/pages'
+import { moduleOf } from '../../../sample-server/data/modules/module.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import type { ModuleDefinition } from '../definition'
+import type { Bill } from '../model/bill'
+import { getOrCreateModuleModel } from '../model/module-model'
+import { BillEditRouteArgs } from '../model/route-args'
+import { BillEditPage } from './bill-edit-page'
+import { buildSaveBody } from './save/save-body'
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+const opened: BillEditPage[] = []
+afterEach(() => opened.splice(0).forEach((page) => page.close()))
+
+/** Copies the newest record, with rows of one of its parts that hold these values besides. */
+async function copy(module: ModuleDefinition, part = '', values: JsonMap = {}, head: JsonMap = {}) {
+  const data = moduleOf(module.module_id)
+  if (!data) throw new Error(`no ${module.module_name}`)
+  const records = server.store.recordsOf(data)
+  const record = { ...records.all.at(-1), ...head }
+  records.put(record)
+  const [row = {}] = part ? records.rowsOf(part, record) : []
+  if (part) records.putRows(part, record, [{ id: 77, ...row, ...values }])
+  const args = new BillEditRouteArgs(records.idOf(record), undefined, { copy: true })
+  const page = new (module.editPage ?? BillEditPage)(module, args, vi.fn())
+  opened.push(page)
+  await page.start()
+  expect(page.loadError).toBe('')
+  return page
+}
+
+function partOf({ blocks }: Bill, wanted: string) {
+  const block = blocks.find(({ name }) => name === wanted)
+  if (!block) throw new Error(`no ${wanted}`)
+  return block
+}
+
+function rowOf(bill: Bill, part: string) {
+  const [row] = partOf(bill, part).table.rows.values()
+  if (!row) throw new Error(`no ${part}`)
+  return row
+}
+
+/** What a save would send of a part. */
+function sentOf({ bill }: BillEditPage, name: string) {
+  const { data } = buildSaveBody(bill)
+  const part = isJsonMap(data) ? data[name] : undefined
+  return isJsonMap(part) ? listMaps(part.data).map(({ fields }) => fields) : []
+}
+
+test('specifications are numbered anew, also those that nobody opens', async () => {
+  const rules = [
+    { id: 1, rule_type: 1, rule_str: 'S-' },
+    { id: 2, rule_type: 4, rule_len: 4 },
+  ]
+  const config = { id: 1, power_id: 501, child_no: 2, auto_create_mode: 2, rules }
+  server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: [config] }) })
+  const values = { specno: 'K1001-01', barcode: '6901', goodsspec: 'M' }
+  const page = await copy(product, 'spec', values)
+  server.disturb('autonumber/list')
+  const spec = rowOf(page.bill, 'spec')
+  expect(await spec.runBeforeSaveHooks()).toBe(true)
+  expect(spec.data).toMatchObject({ specno: 'S-****', goodsspec: 'M' })
+  expect(spec.data.barcode).toBeUndefined()
+})
+
+test('goods still name the contract that they are bought for', async () => {
+  const contract = { contractid: 31, contractno: 'SC1' }
+  const page = await copy(purchase, 'product', contract)
+  expect(sentOf(page, 'product')).toMatchObject([contract])
+})
+
+test('what has become of the original stays there', async () => {
+  const notice = await copy(invoice, 'detail', { vatinvno: 'V1', vatmoney: 9 })
+  expect([sentOf(notice, 'detail'), sentOf(notice, 'ticket')]).toEqual([[], []])
+  const order = await copy(production, '', {}, { finishdate: '2024-05-06' })
+  expect(order.head.data.finishdate).toBeUndefined()
+})
+
+describe('a copied contract', () => {
+  const agreed = { goodsnum: 3, price: 2, amount: 5 }
+  const goodsOf = ({ bill }: BillEditPage) => {
+    const [block, row] = [partOf(bill, 'product'), rowOf(bill, 'product')]
+    return { block, row }
+  }
+
+  test('keeps what was agreed, also in rows that somebody opens', async () => {
+    const page = await copy(sale, 'product', agreed, { contractmoney: 4 })
+    const { block, row } = goodsOf(page)
+    await page.edited.prepareRow(block, row)
+    expect([row.data.amount, page.head.data.contractmoney]).toEqual([5, 4])
+    await page.edited.copyRow(block, row)
+    expect(block.recordsOf().map(({ amount }) => amount)).toEqual([5, 5])
+    expect(page.head.data.contractmoney).toBe(10)
+  })
+
+  test('begins without the totals for the customs, which belong to the goods of the original', async () => {
+    const page = await copy(sale, 'declare_sum', { hscode: '7323', product_rec_guid: ['old'] })
+    expect(partOf(page.bill, 'declare_sum').recordsOf()).toEqual([])
+  })
+
+  test('has the parts that the company hides', async () => {
+    const { structure } = await getOrCreateModuleModel(sale)
+    const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+    const fees = forms.find(({ name }) => name === 'fee') ?? {}
+    const { edit_visible } = fees
+    fees.edit_visible = '0'
+    const page = await copy(sale, 'fee', { chargetype: '301', amount: 8 })
+    fees.edit_visible = edit_visible
+    expect(sentOf(page, 'fee')).toMatchObject([{ amount: 8 }])
+  })
+
+  test('has pictures of its own for goods that are no product', async () => {
+    const picture = await uploadFileBytes('a.png', new Uint8Array([1]), 501)
+    const pictures = server.store.goodsPictures
+    pictures.push({ recguid: 'free', imagetype: 1, imagename: 'a.png', imageguid: picture?.guid })
+    const page = await copy(sale, 'product', { productid: 0, specid: 0, specguid: 'free' })
+    const { block, row } = goodsOf(page)
+    const [copied] = block.pictures?.filesOf(row.data) ?? []
+    expect(row.data.specguid).not.toBe('free')
+    expect(copied).toMatchObject({ editState: 'added', recguid: row.data.specguid })
+    expect(copied?.guid).not.toBe(picture?.guid)
+  })
+})

@@ -1,0 +1,69 @@
+import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { parseFieldDefinitions, type FieldDefinition } from '@/forms/fields/definition'
+import { formLayoutService } from '@/forms/layouts/layout-service'
+import { formDefinitions } from '@/forms/structures/form-definitions'
+import { collectFormLayoutRequests } from '@/forms/structures/module-forms'
+import { arrangeColumns, type RecordColumns } from '../import/record-columns'
+import type { CustomTask } from './custom-task'
+
+/** What shows of the bills of a task, and of their goods. */
+export interface TaskCards {
+  bills: RecordColumns
+  products: RecordColumns
+}
+
+/** A task names what it shows. The user's own list has forms besides, like the lists of modules. */
+export async function loadTaskCards({
+  task_type,
+  module_name,
+  structure,
+}: CustomTask): Promise<TaskCards> {
+  const [ofBills = [], ofProducts = []] = namedFields(structure)
+  const [goods = {}] = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+  const [ofGoods = ofProducts] = namedFields(goods)
+  const names = [...ofBills, ...ofGoods].map(({ dict_name }) => dict_name)
+  const hasForms = task_type === 1
+  await Promise.all([
+    dictionaryCache().loadDictionaries(names),
+    hasForms && loadForms(structure, `${module_name}/task-field`),
+  ])
+  const columnsOf = hasForms
+    ? arrangeByForm
+    : (_form: JsonMap, fields: FieldDefinition[]) => arrangeColumns(fields)
+  return {
+    bills: columnsOf(structure, ofBills),
+    products: { ...columnsOf(goods, ofGoods), picture: {} },
+  }
+}
+
+const namedFields = ({ task_field }: JsonMap) =>
+  Object.values(isJsonMap(task_field) ? task_field : {}).map((fields) =>
+    parseFieldDefinitions(listMaps(fields).map((field) => ({ ...field, is_visible: true }))),
+  )
+
+const withDetails = (form: JsonMap): JsonMap[] => [
+  form,
+  ...listMaps(form.detail_list).flatMap(withDetails),
+]
+
+async function loadForms(task: JsonMap, path: string) {
+  const forms = withDetails(task)
+  // Several can have one name, by which the answers are told apart.
+  const fields = forms.map(({ form_id, task_name }) => {
+    const request = { form_id: Number(form_id ?? 0), name: textOf(task_name), style: 0 }
+    return formDefinitions().preloadFormDefinitions([request], path)
+  })
+  const layouts = forms.flatMap(collectFormLayoutRequests)
+  await Promise.all([...fields, formLayoutService().syncFormLayoutChanges(layouts)])
+}
+
+function arrangeByForm({ form_id }: JsonMap, named: FieldDefinition[]): RecordColumns {
+  const id = Number(form_id ?? 0)
+  const layout = formLayoutService().findFormLayout(id)
+  if (named.length && !layout?.fields.length) return arrangeColumns(named)
+  return {
+    fields: named.length ? named : (formDefinitions().getCachedTableFields(id) ?? []),
+    layout,
+  }
+}
