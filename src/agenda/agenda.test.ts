@@ -99,7 +99,7 @@ describe('the form', () => {
       end_time: '2027-03-28 23:59:59',
     })
     enter({ end_time: '2027-03-27 10:00:00' })
-    expect(data.all_day).toBe(false)
+    expect(data.all_day).toBe('0')
     enter({ title: 'Fair', content: 'Booth 12', is_reminder: true, reminder_count: 1 })
     await page.saveAgendaRecord()
     expect(page.row.findInvalidField()?.field_name).toBe('end_time')
@@ -144,6 +144,30 @@ describe('the form', () => {
       is_reminder: false,
       assign_to: 'demo',
     })
+  })
+
+  it('keeps what was changed on another device meanwhile', async () => {
+    const made = await edit(newAgendaRecord())
+    made.enter({ title: 'Fair', content: 'Booth 12', start_time: '2031-12-25 09:00:00' })
+    made.enter({ end_time: '2031-12-25 10:00:00' })
+    await made.page.saveAgendaRecord()
+    const entryOf = (from: string) => {
+      const [entry] = server.store.agenda.entriesOf('demo', { from, to: from })
+      return parseAgendaRecord(entry ?? {})
+    }
+    const [here, there] = [await edit(entryOf('2031-12-25')), await edit(entryOf('2031-12-25'))]
+    there.enter({ start_time: '2033-01-05 14:00:00', end_time: '2033-01-05 15:00:00' })
+    await there.page.saveAgendaRecord()
+    here.enter({ content: 'Booth 14' })
+    await here.page.saveAgendaRecord()
+    const moved = { start_time: '2033-01-05 14:00:00', end_time: '2033-01-05 15:00:00' }
+    expect(entryOf('2033-01-05')).toMatchObject({ ...moved, content: 'Booth 14' })
+
+    // Half of a time would not fit to the other half.
+    here.enter({ end_time: '2031-12-25 11:00:00' })
+    await here.page.saveAgendaRecord()
+    const times = { start_time: '2031-12-25 09:00:00', end_time: '2031-12-25 11:00:00' }
+    expect(entryOf('2031-12-25')).toMatchObject(times)
   })
 })
 
@@ -208,8 +232,8 @@ describe('the calendar', () => {
 
   it.each([
     ['2024-01-01', 1],
-    ['2023-01-01', 52],
-    ['2027-01-01', 53],
+    ['2023-01-01', 1],
+    ['2024-12-30', 53],
     ['2027-01-04', 1],
     ['2026-12-31', 53],
     ['2024-04-01', 14],

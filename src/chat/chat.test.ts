@@ -5,6 +5,7 @@ import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { frameKinds } from '../../sample-server/chat/chat.ts'
 import { Conversation } from './conversation/conversation'
+import { outbox } from './conversation/outbox'
 import { chatDirectory } from './directory/directory'
 import { recentConversations } from './recent/recent-conversations'
 import { messageSocket } from './socket/message-socket'
@@ -194,6 +195,36 @@ it('connects with a new token when the old one has expired', async () => {
   await vi.waitFor(() => expect(shown(1)).toEqual(['still there']))
 })
 
+it('keeps what is typed, and leaves a connection alone that came after the message', async () => {
+  conversation.text = 'half a sen'
+  conversation.close()
+  await open()
+  expect(conversation.text).toBe('half a sen')
+
+  messageSocket().closeChannel()
+  await disconnected()
+  const sending = outbox().send(outbox().add(conversation.contact, 'too early', 0))
+  await expect(sending).rejects.toThrow('common.request_error')
+  await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
+  const { channel } = messageSocket()
+  await pause(2 * times.receipt)
+  expect(messageSocket().channel).toBe(channel)
+  conversation.text = ''
+})
+
+it('knows its own message again where neither a receipt nor the history names its request', async () => {
+  const { messages } = chat.conversationWith('demo', { user_code: 'buyer' })
+  const count = messages.length
+  chat.silent = true
+  await send('once')
+  await vi.waitFor(() => expect(messages.length).toBe(count + 1))
+  Object.assign(messages[count] ?? {}, { requestId: '' })
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Failed'))
+  chat.silent = false
+  await vi.waitFor(() => expect(conversation.list.rows[0]?.sendStatus).toBe('Success'))
+  expect(shown(2).filter((text) => text === 'once')).toHaveLength(1)
+})
+
 it('says that a message has failed, and learns later that it has not', async () => {
   chat.silent = true
   await send('receipt lost')
@@ -253,12 +284,30 @@ it('lists the conversations with what is unread in them', async () => {
   const { preview, time } = recent.list.rows.find(({ contact }) => contact === other.contact) ?? {}
   expect([preview, time]).toEqual(['some time', other.time])
 
-  // The list comes before the server knows what was read.
-  server.disturb('message/read-status', { delay: 300 })
-  say('newer', 'linyue')
-  await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBeGreaterThan(0))
-  await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBe(0))
-  server.disturb('message/read-status')
+  // The server hears only of the newest ones that they were read.
+  conversation.close()
+  for (let n = 0; n < 25; n++) say(`unread ${n}`, 'linyue')
+  await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBe(25))
+  await open('linyue')
+  conversation.close()
+  await pause(10 * times.read)
+  await recent.list.refresh()
+  expect(recent.list.rows[0]).toMatchObject({ preview: 'unread 24', unread_count: 0 })
+})
+
+it('gets to know a group that was made meanwhile, and asks for nobody twice who has left', async () => {
+  const [group] = chatDirectory().groups
+  if (!group) throw new Error('no groups')
+  chatDirectory().groups = []
+  const recent = recentConversations()
+  await recent.list.refresh()
+  expect(chatDirectory().findChatGroupById(group.id)).toEqual(group)
+  const left = { contact_type: 0, code: 'left', name: 'Left' }
+  server.requests.length = 0
+  for (let n = 0; n < 2; n++) await chatDirectory().getToKnow([left])
+  expect(server.requests.filter(({ path }) => path === 'chat/contacts')).toHaveLength(2)
+  expect(chatDirectory().findConversationContact(left)).toMatchObject({ name: 'Left' })
+  expect(chatDirectory().findConversationContact({ ...left, contact_type: 2 })).toBeUndefined()
 })
 
 it('lets nobody sign out while a message is on its way, and tells when it has not arrived', async () => {

@@ -3,7 +3,7 @@ import { mailAttachment, shareAttachment } from '@/ui/attachments/downloads'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { rights } from './boxes'
 import { fileLibrary } from './file-library'
-import { isDirectory, isOwnFile, toAttachment, type LibraryFile } from './library-file'
+import { isDirectory, isOwnFile, mayDelete, toAttachment, type LibraryFile } from './library-file'
 
 interface FileListener {
   onChanged(file: LibraryFile): void
@@ -34,8 +34,7 @@ export class FileActions {
 
   /** For a file on its own page. */
   get ofDetails(): ActionMenuEntry[] {
-    const mayDelete = !!this.file.can_delete && hasUserRight(rights.remove)
-    return [...this.common, ...this.mail, ...(mayDelete ? [this.remove] : [])]
+    return [...this.common, ...this.mail, ...(mayDelete(this.file) ? [this.remove] : [])]
   }
 
   private get common(): ActionMenuEntry[] {

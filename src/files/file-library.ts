@@ -41,17 +41,26 @@ class FileLibraryService {
   async uploadFiles(
     parent_id: number,
     files: readonly File[],
-    onAdded: (file: LibraryFile) => void = () => {},
+    onAdded: (entry: LibraryFile, file: File) => void = () => {},
   ) {
     if (parent_id <= 0 || !files.length) return false
     const types = await prepareOperation(() => this.loadAcceptedUploadTypes())
     if (!types) return false
     const isAccepted = ({ name }: File) =>
       types.some((type) => equalsIgnoringCase(type, getFileExtension(name)))
+    // They go up side by side, and are added one after the other.
+    let before: Promise<unknown> = Promise.resolve()
     const sent = await sendFiles(files.filter(isAccepted), async (file, options) => {
-      const added = await this.uploadLibraryFile(parent_id, file, options)
-      onAdded(added)
-      return added
+      const uploading = this.uploadLibraryFile(parent_id, file, options)
+      const adding = Promise.all([uploading, before]).then(([values]) => {
+        // What was cancelled at the last moment is nowhere to be seen.
+        options.signal?.throwIfAborted()
+        return this.add(values)
+      })
+      before = Promise.allSettled([before, adding])
+      const entry = await adding
+      onAdded(entry, file)
+      return entry
     })
     const refused = files.filter((file) => !isAccepted(file)).map(({ name }) => name)
     if (refused.length) showErrorToast(withCaption('file.not_upload_type', refused.join(', ')))
@@ -63,8 +72,7 @@ class FileLibraryService {
     const name = (await showTextInputSheet(title, { maximumLength: 255 }))?.trim()
     if (!name) return undefined
     let added: LibraryFile | undefined
-    const waiting = translateKey('mail.processing')
-    await runOperation(async () => (added = await this.add({ ...values, name })), { waiting })
+    await runOperation(async () => (added = await this.add({ ...values, name })))
     return added && { ...added, can_add: true, can_update: true, can_delete: true }
   }
 
@@ -178,17 +186,20 @@ class FileLibraryService {
     return undefined
   }
 
-  private async uploadLibraryFile(parent_id: number, file: File, options: UploadOptions) {
+  /** Answers the new entry, or the one that the server may already have. */
+  private async uploadLibraryFile(
+    parent_id: number,
+    file: File,
+    options: UploadOptions,
+  ): Promise<Partial<LibraryFile>> {
     const place = { parent_id, kind: fileKinds.file }
     const sent = this.findUnanswered({ ...place, name: file.name, size: file.size })
-    if (sent) return this.add(sent)
+    if (sent) return sent
     const uploaded = await uploadFile(file, LIBRARY, options)
     if (!uploaded) throw refusal('')
-    // What was cancelled at the last moment is nowhere to be seen.
-    options.signal?.throwIfAborted()
     const { name, size, suffix, guid } = uploaded
     const texts = { note: '', md5: '', status: '0' }
-    return this.add({ ...place, ...texts, name, size, extension: suffix, guid })
+    return { ...place, ...texts, name, size, extension: suffix, guid }
   }
 
   private async add(values: Partial<LibraryFile>) {
@@ -241,14 +252,12 @@ class FileLibraryService {
 
   /** For what answers the changed entry. */
   private change(path: string, data: object) {
-    const waiting = translateKey('mail.processing')
     const done = `${translateKey('public.operation_success')}！`
-    return runOperation(() => this.session.getPostData(path, { data }), { waiting, done })
+    return runOperation(() => this.session.getPostData(path, { data }), { done })
   }
 
   private request(path: string, data: object, texts?: { unanswered: string }) {
-    const waiting = translateKey('mail.processing')
-    return runOperation(() => this.session.postForResult(path, data), { waiting, ...texts })
+    return runOperation(() => this.session.postForResult(path, data), texts)
   }
 }
 

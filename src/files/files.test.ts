@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
-import { showConfirmDialog } from '@/ui/dialogs'
+import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
@@ -14,6 +14,7 @@ import { fileKinds, libraryFileToMap, newLibraryFile, parseLibraryFile } from '.
 vi.mock('@/ui/dialogs', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   showConfirmDialog: vi.fn(),
+  showBottomSheetPanel: vi.fn(),
 }))
 
 const server = await connectSampleServer()
@@ -92,6 +93,45 @@ test.each([
   expect(titlesOf(page.addActions)).toEqual(titles)
 })
 
+test("a colleague's files take something only where he allows it", async () => {
+  const page = await openLibrary(boxes.own)
+  const directory = await openDirectory(page, '工作记录')
+  page.people.choose(['linyue'])
+  await page.applyFilter()
+  expect(page.addActions).toEqual([])
+  await page.directories.enter({ ...directory, can_add: false })
+  expect(page.addActions).toEqual([])
+  await page.directories.enter({ ...directory, can_add: true })
+  expect(titlesOf(page.addActions)).toEqual(['upload_files', 'new_directory'])
+})
+
+test('what is chosen before a search stays chosen, and the results tell what was searched for', async () => {
+  const page = await openLibrary(boxes.own, { picking: true })
+  await openDirectory(page, '工作记录')
+  const [first, second] = page.list.rows
+  if (!first || !second) throw new Error('too few files')
+  page.togglePickedFile(first)
+
+  const typeName = (name: string, isDone: boolean) =>
+    vi.mocked(showBottomSheetPanel).mockImplementationOnce(async (_sheet, props) => {
+      const form = await Object(props).source()
+      form.row.findFormField('name').enterValue(name)
+      return isDone ? form : undefined
+    })
+  const openPage = vi.spyOn(pages, 'push').mockResolvedValueOnce(undefined)
+  typeName('price', true)
+  await page.search()
+  const results = new FileLibraryPage(Object(openPage.mock.lastCall?.[1]), () => {})
+  await results.start()
+  results.togglePickedFile(second)
+  expect([...page.picked.keys()]).toEqual([first.id, second.id])
+
+  typeName('contract', false)
+  await results.search()
+  expect(results.criteria?.summary.join()).toContain('price')
+  openPage.mockRestore()
+})
+
 test('what can be done with an entry depends on its owner and the rights', async () => {
   const own = newLibraryFile(currentSession(), {
     id: 1,
@@ -124,7 +164,10 @@ test('what can be done with an entry depends on its owner and the rights', async
 test('files go up as far as the server takes them, each once, also when an answer gets lost', async () => {
   const page = await openLibrary(boxes.own)
   const { id } = await openDirectory(page, '工作记录')
-  const files = ['一.TXT', '二.exe', '三.txt'].map((name) => new File(['text'], name))
+  // The first one takes the longest.
+  const files = ['一.TXT', '二.exe', '三.txt'].map(
+    (name, index) => new File(['text'.repeat(index ? 1 : 200_000)], name),
+  )
   const added: (string | null)[] = []
   server.disturb('file/add', { loseAnswer: true })
   vi.mocked(showConfirmDialog).mockImplementationOnce(async (question) => {
@@ -133,7 +176,7 @@ test('files go up as far as the server takes them, each once, also when an answe
     return 'yes'
   })
   await fileLibrary().uploadFiles(id ?? 0, files, ({ name }) => added.push(name))
-  expect(added.toSorted()).toEqual(['一.TXT', '三.txt'])
+  expect(added).toEqual(['一.TXT', '三.txt'])
   expect(overlay.content?.text).toMatch(/^file.not_upload_type.*二.exe$/)
   expect(sentTo('file/add')).toHaveLength(2)
   await page.list.refresh()

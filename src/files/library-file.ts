@@ -3,7 +3,9 @@ import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import { currentSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
+import { hasUserRight } from '@/bills/rights'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
+import { rights } from './boxes'
 
 const storedFields = {
   id: 'integer',
@@ -86,6 +88,9 @@ export const editOf = ({ userName, personal_name }: UserSession) => ({
 export const isDirectory = ({ kind }: LibraryFile) => (kind ?? fileKinds.file) < fileKinds.file
 
 export const isDeleted = ({ status }: LibraryFile) => status === DELETED
+
+export const mayDelete = (file: LibraryFile) =>
+  !isDeleted(file) && !!file.can_delete && hasUserRight(rights.remove)
 
 export function isOwnFile({ owner_code, created_by }: LibraryFile) {
   const { userName } = currentSession()

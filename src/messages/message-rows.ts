@@ -4,7 +4,7 @@ import { queryPage, type ListQuery } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showInfoToast } from '@/ui/overlay'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import {
   markMessages,
@@ -63,7 +63,7 @@ export class MessageRows {
 
   private async deleteSystemMessage(message: SystemMessage) {
     const data = { messages: [toMessageKey(message)] }
-    if (!(await runOperation(() => this.session.postForResult('message/delete', data)))) return
+    if (!(await tryOperation(() => this.session.postForResult('message/delete', data)))) return
     this.list.removeRows([this.list.rowKey(message)])
   }
 
@@ -75,7 +75,7 @@ export class MessageRows {
   }
 
   private async markRead(messages: readonly SystemMessage[], is_read: boolean) {
-    if (!(await runOperation(() => markMessages(this.session, messages, is_read)))) return false
+    if (!(await tryOperation(() => markMessages(this.session, messages, is_read)))) return false
     for (const message of messages) {
       // The list may have been filtered anew meanwhile.
       if (this.list.findRow(this.list.rowKey(message))) this.list.putRow({ ...message, is_read })

@@ -6,6 +6,8 @@ export interface SharedContent {
   /** Paths in the storage folder, where the files stay until the next ones come. */
   paths: string[]
   text?: string
+  /** How many files the phone could not get. */
+  missing?: number
 }
 
 const sharedContent = registerPlugin<{

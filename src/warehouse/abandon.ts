@@ -8,12 +8,13 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction } from '@/bills/model/module'
 import { isLive } from '@/bills/model/standing'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { processingText } from '@/ui/overlay/run-operation'
 import { isBooked } from './standing'
 
 /** The server answers 0 when it has done it. `look` tells later whether it has, if no answer comes. */
 const abandon = (path: string, data: JsonMap, look: () => Promise<boolean>) =>
   runSentOperation(
-    translateKey('mail.processing'),
+    processingText(),
     async (signal) => {
       const answer = await currentSession().getPostData(path, { data, signal })
       if (textOf(answer?.data) !== '0') throw new Error(translateKey('common.failed'))
@@ -60,6 +61,7 @@ export const abandonRow: BlockKind['rowActions'] = (row, changer, { bill, name, 
   return [
     {
       title: translateKey('warehouse.product_obsolete'),
+      dangerous: true,
       confirmText: translateKey('warehouse.confirm_product_obsolete'),
       async action() {
         const path = `${bill.model.module.module_name}/abandon-detail`

@@ -14,7 +14,7 @@ import { hasUserRight } from '@/bills/rights'
 import type { EditRules } from '@/bills/rules/edit-rules'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, processingText } from '@/ui/overlay/run-operation'
 import { sumOf } from './places'
 
 /** Whether something of a notice is still to come or to go. */
@@ -102,7 +102,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
         return true
       }
       const send = () => step.send(id, session)
-      if (!(await runSentOperation(translateKey('mail.processing'), send, look))) return
+      if (!(await runSentOperation(processingText(), send, look))) return
       const follow = async () => tell(await step.result(id, session))
       await follow().catch(debugLog)
       await goOn()

@@ -1,4 +1,3 @@
-import { addDays } from '@/core/dates'
 import { translateKey } from '@/core/translations'
 import { isSameDay, type CalendarFormat } from '@/ui/calendar/calendar-pages'
 import { pickDateValue } from '@/ui/dialogs'
@@ -58,10 +57,9 @@ function monthsAway(day: Date, months: number) {
   return new Date(day.getFullYear(), day.getMonth() + months, day.getDate())
 }
 
-/** A week belongs to the year in which its Thursday lies. */
+/** Weeks begin on Mondays. What lies before the week of the first Thursday belongs to the year's first one, too. */
 export function weekNumberOf(day: Date) {
-  const thursday = addDays(day, 4 - (day.getDay() || 7))
-  const [year, month, date] = [thursday.getFullYear(), thursday.getMonth(), thursday.getDate()]
+  const [year, month, date] = [day.getFullYear(), day.getMonth(), day.getDate()]
   const days = (Date.UTC(year, month, date) - Date.UTC(year, 0, 1)) / 86_400_000
-  return Math.trunc(days / 7) + 1
+  return Math.trunc((days - (day.getDay() || 7) + 4) / 7) + 1
 }

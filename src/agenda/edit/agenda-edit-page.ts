@@ -1,5 +1,5 @@
-import { parseDateTimeValue } from '@/core/dates'
-import { textOf } from '@/core/json'
+import { addMonths, parseDateTimeValue } from '@/core/dates'
+import { isTrue, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -19,6 +19,7 @@ import {
   toDateRange,
   wholeDayOf,
   type AgendaRecord,
+  type DayRange,
 } from '../agenda-record'
 
 function field(
@@ -58,6 +59,12 @@ const buildDefinitions = () => [
     control_type: SEVERAL,
   }),
   field('customer_id', 'ftInt', 'agenda.customer_id').with({ is_visible: false }),
+]
+
+/** What only makes sense together. */
+const pairs = [
+  ['start_time', 'end_time'],
+  ['reminder_count', 'reminder_unit'],
 ]
 
 /** Makes an entry of the agenda or changes one. */
@@ -130,7 +137,7 @@ export class AgendaEditPage extends Page {
     }
     for (const [name, owner] of Object.entries(dependents)) {
       const dependent = this.row.findFormField(name)
-      if (dependent) dependent.is_visible = this.row.data[owner] === true
+      if (dependent) dependent.is_visible = isTrue(this.row.data[owner])
     }
   }
 
@@ -138,7 +145,7 @@ export class AgendaEditPage extends Page {
     const { field_name, value } = field
     const { data } = this.row
     const isTime = field_name === 'start_time' || field_name === 'end_time'
-    if (field_name === 'all_day' && value === true) this.takeWholeDay(textOf(data.start_time))
+    if (field_name === 'all_day' && isTrue(value)) this.takeWholeDay(textOf(data.start_time))
     else if (isTime) this.row.findFormField('all_day')?.setFieldValue(isAllDayAgenda(this.times))
     // Without a unit its number says nothing.
     else if (field_name === 'reminder_unit' && value === undefined) field.setFieldValue(0)
@@ -158,16 +165,28 @@ export class AgendaEditPage extends Page {
   }
 
   /** The entry with what the user has changed. */
-  private get edited() {
-    const { data, loadedValues } = this.row
-    const changes = [...loadedValues.keys()].map((name) => [name, data[name] ?? null])
-    const assign_to = textOf(data.assign_to).replaceAll(';', ',')
-    return parseAgendaRecord({ ...this.record, ...Object.fromEntries(changes), assign_to })
+  private withChanges(entry: AgendaRecord) {
+    const changes = this.row.fields
+      .filter(({ assigned, field_name }) => assigned || this.isPartnerChanged(field_name))
+      .map(({ field_name, fieldType, value = null }) => [
+        field_name,
+        fieldType === 'ftBool' ? isTrue(value) : value,
+      ])
+    const changed = { ...entry, ...Object.fromEntries(changes) }
+    return parseAgendaRecord({
+      ...changed,
+      assign_to: textOf(changed.assign_to).replaceAll(';', ','),
+    })
+  }
+
+  private isPartnerChanged(name: string) {
+    const pair = pairs.find((names) => names.includes(name)) ?? []
+    return pair.some((partner) => this.row.findFormField(partner)?.assigned)
   }
 
   async saveAgendaRecord() {
     if (this.saving || !checkForm(this.row)) return
-    const { edited } = this
+    const edited = this.withChanges(this.record)
     if (edited.is_assign && !edited.assign_to) {
       showErrorToast(translateKey('agenda.delegator_cannot_be_empty'))
       return
@@ -182,23 +201,41 @@ export class AgendaEditPage extends Page {
   }
 
   private async send(entry: AgendaRecord) {
-    const id = entry.id ?? (await this.findSentEntry())?.id ?? null
+    const { record } = this
+    if (record.id) return this.post('agenda/edit', this.withChanges(await this.findNewest(record)))
+    const id = (await this.findSentEntry())?.id ?? null
     if (!id) this.sent = entry
-    const data = agendaRecordToMap({ ...entry, id })
-    await this.session.getPostData(id ? 'agenda/edit' : 'agenda/add', { data })
+    return this.post(id ? 'agenda/edit' : 'agenda/add', { ...entry, id })
+  }
+
+  private async post(path: string, entry: AgendaRecord) {
+    await this.session.getPostData(path, { data: agendaRecordToMap(entry) })
     return true
+  }
+
+  /** The entry may have been changed on another device, and moved far away. */
+  private async findNewest(record: AgendaRecord) {
+    const day = parseDateTimeValue(record.start_time) ?? new Date()
+    for (const months of [6, 1200]) {
+      const range = { start: addMonths(day, -months), end: addMonths(day, months) }
+      const newest = (await this.loadEntries(range)).find(({ id }) => id === record.id)
+      if (newest) return newest
+    }
+    return record
   }
 
   private async findSentEntry() {
     const { sent } = this
     const start = parseDateTimeValue(sent?.start_time)
     if (!sent || !start) return undefined
-    const data = toDateRange({ start, end: start })
-    const entries = await this.session.loadDataList('agenda/get', { data })
     const told = ['title', 'content', 'start_time', 'end_time', 'created_by'] as const
-    return entries
-      .map(parseAgendaRecord)
-      .find((entry) => told.every((name) => entry[name] === sent[name]))
+    const entries = await this.loadEntries({ start, end: start })
+    return entries.find((entry) => told.every((name) => entry[name] === sent[name]))
+  }
+
+  private async loadEntries(range: DayRange) {
+    const data = toDateRange(range)
+    return (await this.session.loadDataList('agenda/get', { data })).map(parseAgendaRecord)
   }
 
   async confirmLeave() {

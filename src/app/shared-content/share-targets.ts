@@ -6,21 +6,25 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { pickProductType } from '@/dict/product-types'
 import { fileLibrary } from '@/files/file-library'
+import type { LibraryFile } from '@/files/library-file'
 import { escapeHtml } from '@/mail/compose/templates/placeholders'
+import { mayAddTo } from '@/modules/product/product-actions'
 import { fileNewProduct } from '@/modules/product/product-head'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
-import { showInfoToast } from '@/ui/overlay'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { mayWriteMail } from '../quick-actions/quick-actions'
 
 const NEW = -1
 
+/** Takes away files that have found their place. */
+type Settle = (files: readonly File[]) => void
+
 interface ShareTarget {
   title: string
   icon: string
-  /** Answers whether the files need not be shown any longer. */
-  save(files: readonly File[]): Promise<boolean>
+  save(files: readonly File[], settle: Settle): Promise<void>
 }
 
 /** What the signed-in user can do with what another app has handed over. A text can only begin a mail. */
@@ -30,7 +34,7 @@ export function listShareTargets(files: readonly File[], text = ''): ShareTarget
   const mail = {
     title: 'shared.save_new_mail',
     icon: 'email',
-    save: (files: readonly File[]) => saveAsMail(files, text),
+    save: (files: readonly File[], settle: Settle) => saveAsMail(files, text, settle),
   }
   const library = { title: 'shared.save_file_library', icon: 'folder', save: saveToFileLibrary }
   const product = { title: 'shared.save_new_product', icon: 'folder', save: saveAsProduct }
@@ -41,28 +45,32 @@ export function listShareTargets(files: readonly File[], text = ''): ShareTarget
   ]
 }
 
-async function saveAsMail(files: readonly File[], text: string) {
+async function saveAsMail(files: readonly File[], text: string, settle: Settle) {
   await pages.push('/mail/compose', { files, body: escapeHtml(text) })
-  return true
+  settle(files)
 }
 
-async function saveToFileLibrary(files: readonly File[]) {
+async function saveToFileLibrary(files: readonly File[], settle: Settle) {
   const directory = await fileLibrary().pickOpenDirectory()
-  if (!directory?.id || !(await fileLibrary().uploadFiles(directory.id, files))) return false
-  showInfoToast(`${translateKey('public.operation_success')}！`)
-  return true
+  if (!directory?.id) return
+  const added: File[] = []
+  const keep = (_entry: LibraryFile, file: File) => void added.push(file)
+  if (await fileLibrary().uploadFiles(directory.id, files, keep)) {
+    showInfoToast(`${translateKey('public.operation_success')}！`)
+  }
+  settle(added)
 }
 
-async function saveAsProduct(files: readonly File[]) {
+async function saveAsProduct(files: readonly File[], settle: Settle) {
   const type = await pickProductType({ mode: 'smOrdinary' })
   const { edit } = billModuleEntry(moduleIds.product).routes
-  if (!type || !edit) return false
+  if (!type || !edit) return
+  if (!mayAddTo(type)) return showErrorToast(translateKey('shared.folder_closed'))
   const fill = ({ head, blocks }: Bill) => {
     if (head) fileNewProduct(head, type)
     const pictures = blocks.find(({ kind }) => kind.look === 'product_pictures')
     if (pictures) void new PicturesPart(pictures).addInOrder(files)
   }
-  await openModulePage(edit, new BillEditRouteArgs(NEW, undefined, { fill }))
-  // A saved product shows above the files, and who has not saved it can still put them elsewhere.
-  return false
+  const opener = { onRowsChanged() {}, onRecordSaved: () => settle(files) }
+  await openModulePage(edit, new BillEditRouteArgs(NEW, opener, { fill }))
 }

@@ -1,7 +1,8 @@
 import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
 import { readNamedFile } from '@/platform/open-file'
 import { onSharedContent, type SharedContent } from '@/platform/shared-content'
-import { showFailure } from '@/ui/overlay'
+import { showErrorToast, showFailure } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { whenSignedIn } from '../start/signed-in'
 
@@ -10,10 +11,12 @@ export function startSharedContent() {
   onSharedContent((content) => void openSharedContent(content)).catch(debugLog)
 }
 
-async function openSharedContent({ paths, text }: SharedContent) {
+async function openSharedContent({ paths, text, missing = 0 }: SharedContent) {
   debugLog(`Shared: ${paths.join(',')}`)
-  if (!paths.length && !text) return
+  if (!paths.length && !text && !missing) return
   await whenSignedIn()
+  if (missing) showErrorToast(translateKey('shared.files_missing', missing))
+  if (!paths.length && !text) return
   try {
     const files = await Promise.all(paths.map((path) => readNamedFile('storage', path)))
     await pages.push('/shared', { files, text })

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
-import { listLogFiles } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { files } from '@/platform/files'
 import { overlay } from '@/ui/overlay'
+import { listLogFiles } from '../../../tests/unit/log-files.ts'
 import { catchErrors } from './errors'
 
 test('errors that nobody caught end in the log files, and what a server refused is told', async () => {

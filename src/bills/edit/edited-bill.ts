@@ -11,7 +11,7 @@ import type { RecordValues } from '../model/module'
 import { findKind } from '../model/record-kinds'
 import { copyGoodsPictures } from '../product-images/copy-pictures'
 import { BillRules } from '../rules/bill-rules'
-import { setUpFields } from '../rules/field-setups'
+import { setUpFields } from '../model/field-setups'
 import {
   applyLocks,
   lockFields,

@@ -8,7 +8,7 @@ import { ModuleForms } from '@/forms/structures/module-forms'
 import { showRefusal } from '@/ui/overlay'
 import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
 import { loadListBoxes, type ListBox } from './list-boxes'
-import { loadCustomTasks, type CustomTask } from '../tasks/custom-task'
+import { loadCustomTasks, type CustomTask } from './custom-task'
 import type { BillModule } from './module'
 import { TableForms } from './table-forms'
 

@@ -6,7 +6,7 @@ import { showFullText } from '@/forms/display/full-text'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { LINKED_PAGE_SIZE } from '../custom-parts/linked-data'
+import { LINKED_PAGE_SIZE } from '../model/custom-parts/linked-data'
 import type { BillBlock } from '../model/bill'
 import { BlockRowRouteArgs } from '../model/route-args'
 

@@ -4,7 +4,7 @@ import type { ImportScheme } from '../import/definitions'
 import type { Bill, BillBlock } from '../model/bill'
 import type { NumberSource } from '../model/module'
 import type { FieldRules, RunImport } from './field-rules'
-import type { FieldSetups } from './field-setups'
+import type { FieldSetups } from '../model/field-setups'
 
 /** The bill that a record belongs to and, for a row, its part. */
 export interface RecordPlace {

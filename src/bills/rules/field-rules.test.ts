@@ -15,7 +15,7 @@ import {
   type ImportWriting,
   type RunImport,
 } from './field-rules'
-import { setUpFields } from './field-setups'
+import { setUpFields } from '../model/field-setups'
 
 const server = await connectSampleServer()
 let bill: Bill

@@ -6,7 +6,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BlockKind } from '../model/block-kind'
 import type { NumberSource } from '../model/module'
 import type { EditRules, RecordPlace } from './edit-rules'
-import { setUpFields } from './field-setups'
+import { setUpFields } from '../model/field-setups'
 
 /** Makes a record ready for the user: whatever is done here counts as no change of his. */
 export async function prepareRecord(

@@ -6,7 +6,7 @@ import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from './edit-rules'
 import type { FieldRule, RuleContext } from './field-rules'
-import { typedChoice } from './field-setups'
+import { typedChoice } from '../model/field-setups'
 
 /** How rows of goods follow a product; undefined where they don't. */
 export function choiceOf({ choice, pictures }: Goods = {}) {

@@ -5,7 +5,7 @@ import { formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { collectFormLayoutRequests } from '@/forms/structures/module-forms'
 import { arrangeColumns, type RecordColumns } from '../import/record-columns'
-import type { CustomTask } from './custom-task'
+import type { CustomTask } from '../model/custom-task'
 
 /** What shows of the bills of a task, and of their goods. */
 export interface TaskCards {

@@ -9,10 +9,10 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { loadListBoxes } from '../model/list-boxes'
 import { CustomTaskRouteArgs } from '../model/route-args'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { loadCustomTasks, type ChosenBill } from './custom-task'
+import { loadCustomTasks, type ChosenBill } from '../model/custom-task'
 import { CustomTaskPage } from './custom-task-page'
 import { loadTaskCards } from './task-cards'
-import { buildTaskMenu } from './task-menu'
+import { buildTaskMenu } from '../actions/task-menu'
 
 interface Sheet {
   props: { list: PagedRows<Record<string, unknown>> }

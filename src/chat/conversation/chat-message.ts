@@ -44,9 +44,9 @@ export class SentMessage extends Model implements ChatMessage {
     super()
   }
 
-  /** One that never arrived stays behind when the talk goes on. */
+  /** One that never arrived stays behind when the talk goes on; so does one whose number the server keeps to itself. */
   get place() {
-    return this.id ?? (this.sendStatus === 'Failed' ? this.after + 0.5 : Infinity)
+    return this.id ?? (this.sendStatus === 'Sending' ? Infinity : this.after + 0.5)
   }
 
   /** The server has it, however late it says so. */

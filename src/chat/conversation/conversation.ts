@@ -14,7 +14,7 @@ import { PagedRows } from '@/ui/lists/paged-rows'
 import { encodeEmojis } from '@/ui/mark-up/emoji'
 import { showErrorToast, showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
-import { listIn, type ChatContact } from '../directory/contacts'
+import { contactKey, listIn, type ChatContact } from '../directory/contacts'
 import { recentConversations } from '../recent/recent-conversations'
 import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
@@ -26,7 +26,6 @@ const pageSize = 10
 
 /** What is said with one user or in one group, the newest first, and what the user is writing. */
 export class Conversation extends Page {
-  text = ''
   readonly list = new PagedRows<ChatMessage>({
     rowKey: ({ key }) => key,
     pageSize,
@@ -51,6 +50,15 @@ export class Conversation extends Page {
       onAppEvent(SocketMessage, (message) => this.onConversationSocketMessage(message)),
       onAppEvent(MissedMessagesEvent, () => void this.catchUp()),
     ]
+  }
+
+  /** What is being written; it stays when the user looks something up elsewhere. */
+  get text() {
+    return this.outbox.texts.get(contactKey(this.contact)) ?? ''
+  }
+
+  set text(text: string) {
+    this.outbox.texts.set(contactKey(this.contact), text)
   }
 
   /** 0 when the server has told of none. */
@@ -143,7 +151,8 @@ export class Conversation extends Page {
     const messages = listIn(answer, 'messages')
       .flatMap((record): ChatMessage[] => {
         const message = parseHistoryMessage(record, this.session.userName)
-        const own = message?.direction === 'sent' && this.outbox.find(record.request_id, message.id)
+        const own =
+          message?.direction === 'sent' && this.outbox.findSent(this.contact, record, message)
         if (!own) return message ? [message] : []
         // Its receipt may have got lost.
         own.confirm(record.id, record.created_at)
@@ -218,6 +227,7 @@ export class Conversation extends Page {
     const newest = this.list.rows[0] ?? messages[0]
     if (this.closed || !newest) return
     this.recent.touchConversation(this.contact, newest)
+    this.recent.noteRead(this.contact, this.list.rows.find(({ id }) => id)?.sentAt)
     const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
     if (unread.length) void this.markMessagesRead(unread)
   }

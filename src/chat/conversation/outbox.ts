@@ -1,6 +1,6 @@
-import { markRaw } from 'vue'
+import { markRaw, reactive } from 'vue'
 import { onAppEvent } from '@/core/events'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { pause } from '@/core/pause'
 import { perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -9,10 +9,12 @@ import { contactKey, contactName, type ChatContact } from '../directory/contacts
 import { messageSocket, type MessageSocketService } from '../socket/message-socket'
 import { encodeChatEnvelopeJson, SocketMessage } from '../socket/socket-message'
 import { times } from '../times'
-import { SentMessage } from './chat-message'
+import { SentMessage, type ChatMessage } from './chat-message'
 
-/** The messages on their way. They outlive their page, so that none gets lost without a word. */
+/** What the user is writing, and the messages on their way. They outlive their page, so that none gets lost. */
 class Outbox {
+  /** What he has typed, by contact. */
+  readonly texts = reactive(new Map<string, string>())
   private readonly messages = new Map<string, SentMessage>()
   /** The conversations that the user looks at. */
   private readonly shown = new Set<string>()
@@ -23,7 +25,7 @@ class Outbox {
   ) {
     const stop = onAppEvent(SocketMessage, ({ kind, payload }) => {
       if (kind !== 'mt_Save_Chat') return
-      this.find(payload.request_id)?.confirm(payload.id, payload.sent_at)
+      this.messages.get(textOf(payload.request_id))?.confirm(payload.id, payload.sent_at)
     })
     session.signal.addEventListener('abort', stop)
     session.signOutListeners.add(() => this.finish())
@@ -39,10 +41,13 @@ class Outbox {
     return this.socket.isOpen
   }
 
-  /** Not every record of the server names the request that it came with. */
-  find(requestId: unknown, id?: number) {
-    const known = this.messages.get(textOf(requestId))
-    return known ?? [...this.messages.values()].find((message) => id && message.id === id)
+  /** The message that a record of the history stems from. Not every record names the request that it came with. */
+  findSent(contact: ChatContact, { request_id }: JsonMap, { id = 0, content }: ChatMessage) {
+    const sent = this.messagesTo(contact)
+    const known = this.messages.get(textOf(request_id)) ?? sent.find((message) => message.id === id)
+    if (known || request_id) return known
+    const isNewer = ({ after }: SentMessage) => after > 0 && id > after
+    return sent.find((message) => !message.id && message.content === content && isNewer(message))
   }
 
   add(contact: ChatContact, content: string, after: number) {
@@ -84,10 +89,12 @@ class Outbox {
   }
 
   private async markMessageFailedAfterTimeout(message: SentMessage) {
+    const { channel } = this.socket
     await pause(times.receipt)
     if (message.sendStatus !== 'Sending' || this.session.ended) return
     message.sendStatus = 'Failed'
-    this.socket.closeChannel()
+    // There may be a new connection by now.
+    if (channel && channel === this.socket.channel) this.socket.closeChannel()
     if (this.shown.has(contactKey(message.contact))) return
     showErrorToast(`${contactName(message.contact)}: ${translateKey('mail.failed_to_send')}!`)
   }

@@ -1,6 +1,6 @@
 import { markRaw } from 'vue'
 import { onAppEvent } from '@/core/events'
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { perSession, type UserSession } from '@/core/session'
 import type { OrganizationUnit } from '@/dict/users/organization'
@@ -8,6 +8,7 @@ import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
 import { persist } from '../times'
 import {
+  contactKey,
   listIn,
   parseChatGroup,
   parseChatUser,
@@ -27,6 +28,8 @@ export class ChatDirectory extends Model {
   private online = new Set<string>()
   private loading: Promise<void> | undefined
   private loaded = false
+  /** Whom it doesn't know though it was loaded for them: they have left. */
+  private readonly strangers = new Set<string>()
 
   constructor(private readonly session: UserSession) {
     super()
@@ -73,11 +76,23 @@ export class ChatDirectory extends Model {
 
   /** Whom an entry of the server is about: also somebody who has left since, or a group that is gone. */
   findConversationContact(entry: JsonMap): ChatContact | undefined {
-    if (entry.contact_type === 1) {
-      return this.findChatGroupById(Number(entry.id)) ?? parseChatGroup(entry)
-    }
-    const user = parseChatUser(entry)
-    return user.code ? (this.findChatUserByCode(user.code) ?? user) : undefined
+    const contact = parseContact(entry)
+    return contact && (this.findKnown(contact) ?? contact)
+  }
+
+  /** Somebody may have come, or a group been made, since it was loaded. */
+  async getToKnow(entries: readonly JsonMap[]) {
+    const unknown = entries
+      .flatMap((entry) => parseContact(entry) ?? [])
+      .filter((contact) => !this.findKnown(contact) && !this.strangers.has(contactKey(contact)))
+    if (!unknown.length) return
+    await this.loadChatDirectory({ force: true })
+    for (const contact of unknown) this.strangers.add(contactKey(contact))
+  }
+
+  private findKnown(contact: ChatContact) {
+    if (contact.type === 'group') return this.findChatGroupById(contact.id)
+    return this.findChatUserByCode(contact.code)
   }
 
   /** The department with all above it. */
@@ -99,7 +114,9 @@ export class ChatDirectory extends Model {
       this.session.loadData('chat/contacts', { data: { contact_type } })
     const [people, talks] = await Promise.all([ask(0), ask(1)])
     const contacts = listIn(people, 'contacts')
-    this.organizations = markRaw(listIn(people, 'organizes').flatMap(parseOrganizationNode))
+    if (people && 'organizes' in people) {
+      this.organizations = markRaw(listIn(people, 'organizes').flatMap(parseOrganizationNode))
+    }
     this.users = markRaw(contacts.map(parseChatUser))
     this.groups = markRaw(listIn(talks, 'groups').map(parseChatGroup))
     this.online.clear()
@@ -108,7 +125,7 @@ export class ChatDirectory extends Model {
   }
 
   private notePresence({ code, online_status }: JsonMap) {
-    this.setOnline(String(code), online_status === true)
+    if (typeof online_status === 'boolean') this.setOnline(textOf(code), online_status)
   }
 
   private setOnline(code: string, isOnline: boolean) {
@@ -120,6 +137,13 @@ export class ChatDirectory extends Model {
     if (kind !== 'mt_Message_Login' && kind !== 'mt_Message_Logout') return
     for (const code of from_user.split(',')) this.setOnline(code, kind === 'mt_Message_Login')
   }
+}
+
+/** Nothing for what is neither a user nor a group. */
+function parseContact(entry: JsonMap): ChatContact | undefined {
+  if (entry.contact_type === 1) return parseChatGroup(entry)
+  const user = entry.contact_type === 0 ? parseChatUser(entry) : undefined
+  return user?.code ? user : undefined
 }
 
 export const chatDirectory = perSession((session) => new ChatDirectory(session))

@@ -44,6 +44,9 @@ class RecentConversations {
   /** What the user has only marked here; it holds until more is said there, or he refreshes the list. */
   private readonly marks = new Map<string, 'hidden' | 'read' | 'unread'>()
 
+  /** Until when the user has read, by contact. The server is told of those messages only that were loaded. */
+  private readonly readUntil = new Map<string, Date>()
+
   constructor(
     private readonly session: UserSession,
     private readonly directory: ChatDirectory,
@@ -80,22 +83,31 @@ class RecentConversations {
     rows.splice(0, rows.length, ...sorted)
   }
 
+  /** Whoever sees the newest messages of a conversation has nothing unread in it, until more is said there. */
+  noteRead(contact: ChatContact, until: Date | undefined) {
+    if (until) this.readUntil.set(contactKey(contact), until)
+  }
+
   private async loadRecentChatContacts() {
     await this.directory.loadChatDirectory()
-    const answer = await this.session.loadData('chat/recently')
-    return listIn(answer, 'contacts').flatMap((entry) => this.parseChatConversation(entry))
+    const entries = listIn(await this.session.loadData('chat/recently'), 'contacts')
+    await this.directory.getToKnow(entries)
+    return entries.flatMap((entry) => this.parseChatConversation(entry))
   }
 
   private parseChatConversation(entry: JsonMap): ChatConversation[] {
     const contact = this.directory.findConversationContact(entry)
     if (!contact) return []
+    const time = parseDateTimeValue(entry.latest_message_time)
+    const readUntil = this.readUntil.get(contactKey(contact))
+    const isRead = !!time && !!readUntil && time <= readUntil
     return [
       {
         contact,
         preview: chatPreviewText(textOf(entry.latest_message)),
-        time: parseDateTimeValue(entry.latest_message_time),
-        latest_unread: entry.latest_message_unread === true,
-        unread_count: Number(entry.unread_count ?? 0),
+        time,
+        latest_unread: !isRead && entry.latest_message_unread === true,
+        unread_count: isRead ? 0 : Number(entry.unread_count ?? 0),
       },
     ]
   }

@@ -36,13 +36,23 @@ export class ChatSearchPage extends Page {
     return this.list.restart()
   }
 
+  /** A full page, unless nothing older is left: an answer may hold fewer than were asked for. */
   private async searchChatMessages({ rows, size, signal }: PageRequest<FoundMessage>) {
-    if (!this.searchText) return []
+    const filter = this.searchText
+    if (!filter) return []
     await this.directory.loadChatDirectory()
-    const last_id = rows.at(-1)?.id ?? 0
-    const data = { filter: this.searchText, count: size, user_code: null, last_id }
-    const answer = await this.session.loadData('chat/search', { data, signal })
-    return listIn(answer, 'messages').map((record) => this.parseChatSearchItem(record))
+    const found: FoundMessage[] = []
+    while (found.length < size) {
+      const last_id = (found.at(-1) ?? rows.at(-1))?.id ?? 0
+      const data = { filter, count: size, user_code: null, last_id }
+      const answer = await this.session.loadData('chat/search', { data, signal })
+      const older = listIn(answer, 'messages')
+        .map((record) => this.parseChatSearchItem(record))
+        .filter(({ id }) => !last_id || id < last_id)
+      if (!older.length) break
+      found.push(...older.toSorted((a, b) => b.id - a.id))
+    }
+    return found
   }
 
   private parseChatSearchItem(record: JsonMap): FoundMessage {

@@ -3,6 +3,7 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { buildServerBaseUrl } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { openWebSocket, SocketRefused, type SocketConnection } from '@/platform/web-socket'
 import { showErrorToast } from '@/ui/overlay'
 import { times } from '../times'
@@ -13,7 +14,7 @@ export class MissedMessagesEvent {}
 
 /** The user's one connection over which the server tells what happens; each message is fired as an app event. */
 export class MessageSocketService {
-  private channel: SocketConnection | undefined
+  channel: SocketConnection | undefined
   private running = false
   private endChannel = () => {}
 
@@ -39,7 +40,7 @@ export class MessageSocketService {
   }
 
   async send(text: string) {
-    if (!this.channel) throw new Error('not connected')
+    if (!this.channel) throw new Error(translateKey('common.request_error'))
     await this.channel.send(text)
   }
 

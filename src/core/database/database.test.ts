@@ -19,8 +19,6 @@ it('makes a table on first use, also when several uses come at once', async () =
   await add(table, '1')
   const rows = await databases[2]?.query('select * from DictUser')
   expect(rows).toEqual([{ _id: 1, key_field: '1', value_field: null }])
-  expect(await table.clearLocalTable()).toBe(1)
-  expect(await table.clearLocalTable()).toBe(0)
 })
 
 it.each(['order', 'a "b" c', "x'; drop table y; --", '客户'])(

@@ -51,10 +51,4 @@ export class LocalTable {
     this.createdIn = database
     return database
   }
-
-  /** Answers how many rows there were. */
-  async clearLocalTable(): Promise<number> {
-    const database = await this.getDatabase()
-    return database.run(`delete from ${quoteName(this.tableName)}`)
-  }
 }

@@ -27,16 +27,6 @@ export async function logMessage(message: string, detail?: string) {
   }
 }
 
-/** The paths of the log files in the documents folder, the newest first. */
-export async function listLogFiles(): Promise<string[]> {
-  const days = await files.list('documents', LOG_FOLDER)
-  const paths = days.map(async (day) => {
-    const folder = `${LOG_FOLDER}/${day.name}`
-    return (await files.list('documents', folder)).map((file) => `${folder}/${file.name}`)
-  })
-  return (await Promise.all(paths)).flat().toSorted().toReversed()
-}
-
 /** Removes the day folders that are eight or more days old. */
 export async function cleanUpOldLogFolders() {
   for (const { name } of await files.list('documents', LOG_FOLDER)) {

@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { files } from '@/platform/files'
-import { cleanUpOldLogFolders, listLogFiles, logMessage } from '.'
+import { listLogFiles } from '../../../tests/unit/log-files.ts'
+import { cleanUpOldLogFolders, logMessage } from '.'
 
 afterEach(() => files.remove('documents', 'log'))
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatFileSize, getFileExtension, shortFileName, textAfterSeparator } from './file-names'
+import { formatFileSize, getFileExtension, shortFileName } from './file-names'
 
 it.each([
   [undefined, '0 Byte'],
@@ -30,12 +30,4 @@ it.each([
 ])('finds extension and short name of %s', (path, extension, short) => {
   expect(getFileExtension(path)).toBe(extension)
   expect(shortFileName(path)).toBe(short)
-})
-
-it.each([
-  ['abc|def|g', undefined, 'def|g'],
-  ['abc', undefined, 'abc'],
-  ['image/png', '/', 'png'],
-])('takes what follows the separator in %s', (text, separator, rest) => {
-  expect(textAfterSeparator(text, separator)).toBe(rest)
 })

@@ -23,8 +23,3 @@ export function shortFileName(path: string | null | undefined): string {
     .slice(-2)
     .join('.')
 }
-
-/** What follows the first separator; a text without one stays whole. */
-export function textAfterSeparator(text: string, separator = '|'): string {
-  return text.slice(text.indexOf(separator) + 1)
-}

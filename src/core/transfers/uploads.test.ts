@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { parseUploadedFile, uploadedFileToMap, uploadFile, uploadFileBytes } from './uploads'
+import { parseUploadedFile, uploadFile, uploadFileBytes } from './uploads'
 
 const server = await connectSampleServer()
 setCurrentSession(await login('demo123', 'demo'))
@@ -40,14 +40,9 @@ it('names the type of a picture from memory', async () => {
 })
 
 it('takes the picture itself for a missing thumbnail of kind 2 only', () => {
-  const map = {
-    name: 'a',
-    guid: 'g',
-    size: 1,
-    suffix: '.png',
-    date: '2024-03-05 07:08:09',
-    url: '/a',
-  }
-  expect(uploadedFileToMap(parseUploadedFile(map, 2))).toEqual({ ...map, thumb_url: '/a' })
-  expect(uploadedFileToMap(parseUploadedFile(map, 501))).toEqual({ ...map, thumb_url: '' })
+  const map = { name: 'a', guid: 'g', size: 1, suffix: '.png', url: '/a' }
+  const date = new Date(2024, 2, 5, 7, 8, 9)
+  const parse = (kind: number) => parseUploadedFile({ ...map, date: '2024-03-05 07:08:09' }, kind)
+  expect(parse(2)).toEqual({ ...map, date, thumb_url: '/a' })
+  expect(parse(501)).toEqual({ ...map, date, thumb_url: '' })
 })

@@ -1,5 +1,5 @@
 import { currentSession } from '@/core/session'
-import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
+import { parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { withoutSecrets, readJsonMap, refusal } from '@/core/requests'
@@ -58,18 +58,6 @@ export function parseUploadedFile(map: JsonMap, kind: number): UploadedFile {
     url,
     thumb_url: textOf(map.thumb_url) || (kind === PICTURE_KIND ? url : ''),
   }
-}
-
-export function uploadedFileToMap({
-  name,
-  guid,
-  size,
-  suffix,
-  date,
-  url,
-  thumb_url,
-}: UploadedFile) {
-  return { name, guid, size, suffix, date: formatDateTimeText(date) || null, url, thumb_url }
 }
 
 async function upload(file: File, kind: number, query: string, options: UploadOptions = {}) {

@@ -27,6 +27,7 @@ import {
   isDeleted,
   isDirectory,
   isOwnFile,
+  mayDelete,
   parseLibraryRow,
   toAttachment,
   type LibraryFile,
@@ -41,6 +42,8 @@ export interface FileLibraryRouteArgs {
   criteria?: FileSearchCriteria
   /** The user chooses files, with whose copies the page then closes. */
   picking?: boolean
+  /** What he has chosen so far; what he chooses here joins it. */
+  picked?: Map<number, LibraryFile>
 }
 
 interface Place {
@@ -58,7 +61,7 @@ export class FileLibraryPage extends Page {
   /** What is searched for. */
   criteria: FileSearchCriteria | undefined
   /** What the user has chosen, in that order, in whatever directory. */
-  readonly picked = new Map<number, LibraryFile>()
+  readonly picked: Map<number, LibraryFile>
   private readonly session = currentSession()
   private readonly library = fileLibrary()
 
@@ -68,6 +71,7 @@ export class FileLibraryPage extends Page {
   ) {
     super()
     this.criteria = args.criteria
+    this.picked = args.picked ?? new Map()
     this.list = new PagedRows<LibraryFile>({
       rowKey: ({ id }) => id ?? 0,
       query: (page) => this.loadFilePage(page),
@@ -144,7 +148,8 @@ export class FileLibraryPage extends Page {
       this.criteria = criteria
       return this.directories.goToTop()
     }
-    const files = await pages.push<File[]>('/file', { criteria, picking: this.picking })
+    const { picking, picked } = this
+    const files = await pages.push<File[]>('/file', { criteria, picking, picked })
     if (files) this.finish(files)
   }
 
@@ -169,27 +174,24 @@ export class FileLibraryPage extends Page {
   }
 
   private get mayUpload() {
-    const { current } = this.directories
-    if (!current || !hasUserRight(rights.upload)) return false
-    return this.isOwnBox || (this.isSharedBox && !!current.can_add)
+    return !!this.directories.current && hasUserRight(rights.upload) && this.isOpenToUser
   }
 
   private get mayCreateDirectory() {
-    const { current } = this.directories
-    if (this.isOwnBox) return hasUserRight(rights.addDirectory)
     const isCompany = this.box === boxes.company.value
-    if (!this.isSharedBox) return false
-    if (!hasUserRight(isCompany ? rights.addToCompany : rights.addDirectory)) return false
-    return current ? !!current.can_add : isCompany
+    return hasUserRight(isCompany ? rights.addToCompany : rights.addDirectory) && this.isOpenToUser
   }
 
-  private get isOwnBox() {
-    return this.box === boxes.own.value
-  }
-
-  /** One in which others decide who may add something. */
-  private get isSharedBox() {
-    return this.box === boxes.company.value || this.box === boxes.shared.value
+  /** Whether what the list shows takes something from the user. */
+  private get isOpenToUser() {
+    const { box, people, directories } = this
+    const { company, own, shared } = boxes
+    const showsOwn = people.isOwn
+    if (box === own.value && showsOwn) return true
+    if (!directories.current) return box === company.value && showsOwn
+    // Others decide who may add something to theirs.
+    const places: readonly number[] = [company.value, own.value, shared.value]
+    return places.includes(box) && !!directories.current.can_add
   }
 
   private get batchActions(): ActionMenuEntry[] {
@@ -248,9 +250,8 @@ export class FileLibraryPage extends Page {
       title: translateKey('public.operate'),
       action: () => showActionGrid(this.actionsOf(file).ofRow),
     }
-    const mayDelete = !isDeleted(file) && !!file.can_delete && hasUserRight(rights.remove)
     const mayRestore = isDeleted(file) && isOwnFile(file)
-    return [...(mayDelete ? [remove] : []), ...(mayRestore ? [restore] : []), operate]
+    return [...(mayDelete(file) ? [remove] : []), ...(mayRestore ? [restore] : []), operate]
   }
 
   private actionsOf(file: LibraryFile) {
@@ -305,7 +306,7 @@ export class FileLibraryPage extends Page {
 
   private async deleteSelectedFiles() {
     const { selectedRows } = this.list
-    const files = selectedRows.filter(({ can_delete }) => can_delete)
+    const files = selectedRows.filter(mayDelete)
     if (selectedRows.length && !files.length) {
       return showWarningToast(translateKey('file.cannot_delete_selected'))
     }

@@ -1,10 +1,9 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { QueryScheme } from '@/bills/search/query-scheme'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { fieldTypes, type FieldType } from '@/forms/fields/types'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import { showWarningToast } from '@/ui/overlay'
 import { boxes } from '../boxes'
 
 /** By what the library can be searched. */
@@ -13,7 +12,9 @@ export interface FileSearchCriteria {
   kind: number
   /** What the server is sent. */
   request: JsonMap
-  /** The conditions as the user has filled them in, to change them. */
+  /** The same, to be read. */
+  summary: readonly string[]
+  /** What the user fills in, to change them. */
   form: QueryScheme
 }
 
@@ -36,15 +37,15 @@ export async function askForFileSearch(
     return form
   }
   const props = { title: translateKey('file.file_search'), source }
-  while (await showBottomSheetPanel(sheet, props, { height: '90%' })) {
-    const criteria = readCriteria(form)
-    if (criteria) return criteria
-    showWarningToast(translateKey('file.criteria_not_empty'))
-  }
-  return undefined
+  const filledIn = await showBottomSheetPanel<QueryScheme>(sheet, props, { height: '90%' })
+  return filledIn && readCriteria(filledIn)
 }
 
 class FileSearchForm extends QueryScheme {
+  override get problem(): string {
+    return readCriteria(this) ? '' : translateKey('file.criteria_not_empty')
+  }
+
   /** One looks into a tree of directories, and most often into one's own. */
   override reset() {
     super.reset()
@@ -93,6 +94,6 @@ function readCriteria(form: QueryScheme): FileSearchCriteria | undefined {
     edit_time_end: dayOf('edit_time+'),
   }
   if (!Object.values(asked).some(Boolean)) return undefined
-  const request = { ...asked, parent_id: null, file_only: file_only === true, full_path: true }
-  return { kind: asked.kind ?? 0, request, form }
+  const request = { ...asked, parent_id: null, file_only: isTrue(file_only), full_path: true }
+  return { kind: asked.kind ?? 0, request, summary: form.summary, form }
 }

@@ -14,7 +14,7 @@ import { files } from '@/platform/files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showFailure } from '@/ui/overlay'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { openSelectionSheet } from '@/ui/sheets'
 import { moveTo } from '../drag-grid/move-to'
@@ -191,7 +191,7 @@ export class ModuleGridPage extends Page {
   async resetModuleGroups() {
     const answer = await showConfirmDialog(translateKey('common.reset_description'))
     if (answer !== 'yes') return
-    await runOperation(async () => {
+    await tryOperation(async () => {
       await files.remove('documents', this.fileName)
       await this.start()
     })

@@ -40,10 +40,7 @@ export function updateOwningCustomer(mail: MailRecord) {
       showWarningToast(translateKey('mail.no_match'))
       return false
     },
-    {
-      waiting: translateKey('mail.processing'),
-      done: translateKey('mail.update_owning_one_customers'),
-    },
+    { done: translateKey('mail.update_owning_one_customers') },
   )
 }
 

@@ -17,7 +17,7 @@ import {
   parseMailMergeRule,
   type MailMergeRule,
 } from '../filing/rules'
-import { operationTexts } from './status-actions'
+import { operationDone } from './status-actions'
 
 /** Those whose mails the user manages, and he himself. */
 const managed = { scopeType: 'managed', scopeText: `|${moduleIds.mail}` }
@@ -49,13 +49,16 @@ async function findTargets(mail: MailRecord) {
 }
 
 function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {
-  return runOperation(async () => {
-    const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
-    if (!(await currentSession().postForResult('mail/distribute', data))) return false
-    mail.op_code = user.key
-    onListChanged()
-    return true
-  }, operationTexts())
+  return runOperation(
+    async () => {
+      const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
+      if (!(await currentSession().postForResult('mail/distribute', data))) return false
+      mail.op_code = user.key
+      onListChanged()
+      return true
+    },
+    { done: operationDone() },
+  )
 }
 
 /** Sends copies of a mail to colleagues. */
@@ -66,21 +69,24 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
   const dest_opcodes = users.map(({ key }) => key)
   const data = { mail_id: id, origin_opcode: op_code, dest_opcodes }
   await runOperation(() => currentSession().postForResult('mail/transit', data), {
-    ...operationTexts(),
+    done: operationDone(),
     unanswered: translateKey('common.may_have_arrived'),
   })
 }
 
 /** Files a mail under the customer that it belongs to. */
 export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
-  await runOperation(async () => {
-    const place = await findPlace(mail)
-    if (!place) return warn(translateKey('mail.no_mails_to_merge'))
-    const data = { mail_id: mail.id, op_code: mail.op_code, ...place }
-    if (!(await currentSession().postForResult('mail/merge', data))) return false
-    onListChanged()
-    return true
-  }, operationTexts())
+  await runOperation(
+    async () => {
+      const place = await findPlace(mail)
+      if (!place) return warn(translateKey('mail.no_mails_to_merge'))
+      const data = { mail_id: mail.id, op_code: mail.op_code, ...place }
+      if (!(await currentSession().postForResult('mail/merge', data))) return false
+      onListChanged()
+      return true
+    },
+    { done: operationDone() },
+  )
 }
 
 const FROM_COLLEAGUES = -8

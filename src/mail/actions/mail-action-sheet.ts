@@ -1,7 +1,7 @@
 import { translateKey } from '@/core/translations'
 import { hasUserRight } from '@/bills/rights'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
@@ -214,7 +214,7 @@ export async function showMailActionSheet(mail: MailRecord, context: ActionConte
         icon,
         ...(image && { image }),
         dangerous: title === 'public.delete',
-        action: () => void runOperation(async () => run(mail, context.onListChanged)),
+        action: () => void tryOperation(async () => run(mail, context.onListChanged)),
       })),
   )
 }

@@ -11,19 +11,16 @@ import { pickMailLabel } from './labels'
 
 export const operationDone = () => `${translateKey('public.operation_success')}!`
 
-/** What the user reads while the server works on mails, and then. */
-export const operationTexts = () => ({
-  waiting: translateKey('mail.processing'),
-  done: operationDone(),
-})
-
 /** Tells the server how a mail stands from now on, and then the mail itself. */
 function changeStatus(mail: MailRecord, path: string, data: JsonMap, values: Partial<MailRecord>) {
-  return runOperation(async () => {
-    const isDone = await currentSession().postForResult(path, { mail_id: mail.id, ...data })
-    if (isDone) Object.assign(mail, values)
-    return isDone
-  }, operationTexts())
+  return runOperation(
+    async () => {
+      const isDone = await currentSession().postForResult(path, { mail_id: mail.id, ...data })
+      if (isDone) Object.assign(mail, values)
+      return isDone
+    },
+    { done: operationDone() },
+  )
 }
 
 export const pinMail = (mail: MailRecord, sort_id: -1 | 0) =>
@@ -84,7 +81,7 @@ export async function blockMail(
     ...(answer === 'yes' && deletion),
   }
   const block = () => currentSession().postForResult('mail/block', data)
-  const isDone = await runOperation(block, operationTexts())
+  const isDone = await runOperation(block, { done: operationDone() })
   if (isDone && answer === 'yes') onListChanged()
 }
 
@@ -92,8 +89,11 @@ export async function blockMail(
 export async function confirmAndDeleteMail(mail: MailRecord) {
   const question = asQuestion(translateKey('mail.confirm_delete_mail'))
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
-  return runOperation(async () => {
-    const [left] = await omitDeleted([mail])
-    return !left || currentSession().postForResult('mail/delete', { id: mail.id })
-  }, operationTexts())
+  return runOperation(
+    async () => {
+      const [left] = await omitDeleted([mail])
+      return !left || currentSession().postForResult('mail/delete', { id: mail.id })
+    },
+    { done: operationDone() },
+  )
 }

@@ -4,7 +4,7 @@ import { chooseFiles } from '@/ui/attachments'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { pickMailLabel } from '../actions/labels'
@@ -102,4 +102,4 @@ export class ComposeMenus {
 }
 
 const entry = (title: string, icon: string, action: () => unknown) =>
-  menuEntry(title, icon, () => runOperation(async () => action()))
+  menuEntry(title, icon, () => tryOperation(async () => action()))

@@ -8,7 +8,12 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
-import { askMeanwhile, prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import {
+  askMeanwhile,
+  prepareOperation,
+  runOperation,
+  tryOperation,
+} from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
@@ -345,7 +350,7 @@ export class MailComposePage extends Page {
     this.takeTyped()
     const { to, cc, bcc, note } = this
     const addresses = [...to, ...cc, ...bcc].map(({ address }) => address)
-    return this.work(() => runOperation(() => checkRecipientsFiled(addresses, note)))
+    return this.work(() => tryOperation(() => checkRecipientsFiled(addresses, note)))
   }
 
   private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {

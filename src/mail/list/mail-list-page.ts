@@ -10,7 +10,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { showErrorSnackBar } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, tryOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import type { MailReceiveAccount } from '../accounts/accounts'
@@ -188,7 +188,7 @@ export class MailListPage extends Page {
     this.operator = code
     this.unreadOnly = false
     this.boxes.forgetChildren()
-    await runOperation(() => this.loadAccounts({ force: true }))
+    await tryOperation(() => this.loadAccounts({ force: true }))
     await this.rows.list.restart()
   }
 

@@ -16,7 +16,7 @@ import type { MailControlSet } from '../accounts/control-set'
 import { pickMailLabel } from '../actions/labels'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../record/mail-owner'
-import { operationTexts } from '../actions/status-actions'
+import { operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
 import { omitDeleted } from '../record/fetch-mail'
 import { parseMailRecord, type MailRecord } from '../record/mail-record'
@@ -70,8 +70,7 @@ export class MailRows extends Model {
       title: translateKey('public.delete'),
       dangerous: true,
       confirmText: translateKey('public.confirm_deletion'),
-      action: () =>
-        runOperation(() => this.deleteMails([mail]), { waiting: operationTexts().waiting }),
+      action: () => runOperation(() => this.deleteMails([mail])),
     }
     const operate = {
       title: translateKey('public.operate'),
@@ -136,10 +135,10 @@ export class MailRows extends Model {
 
   private async changeSelected(
     change: (mails: readonly MailRecord[]) => Promise<boolean>,
-    waiting = operationTexts().waiting,
+    waiting?: string,
   ) {
     const { selectedRows, selection } = this.list
-    const texts = { ...operationTexts(), waiting }
+    const texts = { waiting, done: operationDone() }
     if (await runOperation(() => change(selectedRows), texts)) selection.exitMultiSelectMode()
   }
 

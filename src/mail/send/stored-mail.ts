@@ -1,7 +1,7 @@
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, runOperation, tryOperation } from '@/ui/overlay/run-operation'
 import { mailService } from '../mail-service'
 import { refreshMail } from '../record/fetch-mail'
 import { isCurrentUserCode } from '../record/mail-owner'
@@ -42,7 +42,7 @@ export async function sendStoredMailByServer(mail: MailRecord, onListChanged: ()
 
 /** What is sent is what the user has seen, and only once; he is told what is in the way. */
 function mayLeave(mail: MailRecord, { isChecked = false } = {}) {
-  return runOperation(async () => {
+  return tryOperation(async () => {
     const wasSent = mail.sent === '1'
     const isSame = await refreshMail(mail)
     if (mail.sent === '1' && !wasSent && !(await wantsToSendAgain())) return false

@@ -158,10 +158,7 @@ export class MailViewPage extends Page {
         if (leaves) this.leave(true)
         return true
       },
-      {
-        waiting: translateKey('mail.processing'),
-        ...(leaves && { done: operationDone() }),
-      },
+      leaves ? { done: operationDone() } : {},
     )
   }
 

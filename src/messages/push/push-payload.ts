@@ -1,6 +1,6 @@
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { tryOperation } from '@/ui/overlay/run-operation'
 
 /** Where the push client of an Android phone puts what the server has sent, as JSON. */
 const ANDROID_EXTRA = 'cn.jpush.android.EXTRA'
@@ -13,7 +13,7 @@ export async function openPushExtras(extras: unknown) {
   if (!Object.keys(map).length) return
   const { module_id, ...payload } = parsePushPayload(map)
   const handler = getPermittedModuleHandler(module_id)
-  if (handler) await runOperation(() => handler.openNotification(payload))
+  if (handler) await tryOperation(() => handler.openNotification(payload))
 }
 
 function parsePushPayload(map: JsonMap) {

@@ -1,6 +1,6 @@
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import type { FieldSetup } from '@/bills/rules/field-setups'
+import type { FieldSetup } from '@/bills/model/field-setups'
 import { goodsPart } from '../common/parts'
 import { currentTime, customerChoice, operatorFields } from '../common/trade-rules'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
-import type { CustomTask } from '@/bills/tasks/custom-task'
+import type { CustomTask } from '@/bills/model/custom-task'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import purchase from '../purchase'

@@ -8,7 +8,7 @@ import {
 } from '@/bills/model/route-args'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { openModulePage } from '@/bills/registry/module-handlers'
-import type { ChosenBill, CustomTask } from '@/bills/tasks/custom-task'
+import type { ChosenBill, CustomTask } from '@/bills/model/custom-task'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 
 interface Beginning {

@@ -11,12 +11,12 @@ import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { DetailRows } from '@/bills/edit/rows/detail-rows'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { Bill, BillBlock } from '@/bills/model/bill'
-import { customTableBlock } from '@/bills/custom-parts/kinds'
+import { customTableBlock } from '@/bills/model/custom-parts/kinds'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { listBlockRows } from '@/bills/parts/block-rows'
-import { DeclarationSummary } from '@/bills/parts/declaration-summary/declaration-summary'
-import { buildSummaryRows } from '@/bills/parts/declaration-summary/summary-rows'
+import { DeclarationSummary } from '@/bills/edit/declaration-summary/declaration-summary'
+import { buildSummaryRows } from '@/bills/edit/declaration-summary/summary-rows'
 
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
 

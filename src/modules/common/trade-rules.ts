@@ -5,7 +5,7 @@ import { currentSession } from '@/core/session'
 import { readSystemOption } from '@/dict/system-options'
 import type { FieldLock } from '@/bills/rules/edit-rules'
 import type { FieldRules, FieldSources } from '@/bills/rules/field-rules'
-import type { FieldSetup, FieldSetups } from '@/bills/rules/field-setups'
+import type { FieldSetup, FieldSetups } from '@/bills/model/field-setups'
 
 const operatorField = (value: () => string): FieldSetup => ({ readOnly: true, valueIfEmpty: value })
 

@@ -1,5 +1,5 @@
 import { asQuestion, translateKey } from '@/core/translations'
-import { declarationSummary } from '@/bills/custom-parts/kinds'
+import { declarationSummary } from '@/bills/model/custom-parts/kinds'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import { billModuleEntry } from '@/bills/registry/catalogue'

@@ -110,8 +110,7 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
   numbers: { lotno: { module_id: moduleId, rule: moduleId * 100 + 3 } },
   rules: { instorageid: changeWarehouse(), ...goodsRules?.rules },
-  follow: (row) =>
-    installUnitConversion(row, { unit: 'goodsunit', quantity: goingIn.quantity }),
+  follow: (row) => installUnitConversion(row, { unit: 'goodsunit', quantity: goingIn.quantity }),
   async prepare(row) {
     const warehouse = row.findFormField('instorageid')
     if (warehouse) warehouse.required = true

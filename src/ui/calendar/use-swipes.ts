@@ -1,66 +1,44 @@
 import { ref } from 'vue'
-
-type SwipeDirection = 'left' | 'right' | 'up' | 'down'
+import { swipeOf, useDrag, type DragDirection } from '@/ui/gestures/use-drag'
 
 interface SwipeOptions {
   /** Whether a swipe means something here. The browser scrolls by the others. */
-  takes(direction: SwipeDirection): boolean
-  onSwipe(direction: SwipeDirection): void
-  /** After every touch, with a swipe or without. */
+  takes(direction: DragDirection): boolean
+  /** How far a page is drawn to turn it. */
+  way(): number
+  onSwipe(direction: DragDirection): void
+  /** After every drag, with a swipe or without. */
   onRelease(): void
 }
 
-/** A finger that moves less is still. */
-const slop = 8
 const leastDistance = 25
-/** In px per ms: faster, and a short way is enough to turn a page. */
-const flickSpeed = 0.3
 
-/** Follows one finger. `dragged` tells how far it has moved to the right; whoever uses it sets it back. */
-export function useSwipes({ takes, onSwipe, onRelease }: SwipeOptions) {
+/** Sideways what is `dragged` follows the finger, as far to the right as that tells; whoever uses it sets it back. */
+export function useSwipes({ takes, way, onSwipe, onRelease }: SwipeOptions) {
   const dragged = ref(0)
-  let touch: { x: number; y: number; time: number; axis?: 'x' | 'y' | 'scroll' } | undefined
-  let upDown: SwipeDirection | undefined
+  /** Up and down a swipe counts from where the finger has turned. */
+  let turned = 0
+  let upDown: DragDirection | undefined
 
-  function touchstart({ touches, timeStamp }: TouchEvent) {
-    const [finger, second] = touches
-    upDown = undefined
-    touch =
-      finger && !second ? { x: finger.clientX, y: finger.clientY, time: timeStamp } : undefined
-  }
+  const { byTouch } = useDrag({
+    takes,
+    onMove({ axis, distance }, event) {
+      event.preventDefault()
+      if (axis === 'x') {
+        dragged.value = distance
+      } else if (Math.abs(distance - turned) > leastDistance) {
+        upDown = distance < turned ? 'up' : 'down'
+        turned = distance
+      }
+    },
+    onRelease(drag) {
+      const direction = drag.axis === 'x' ? swipeOf(drag, way()) : upDown
+      turned = 0
+      upDown = undefined
+      if (direction && !drag.cancelled) onSwipe(direction)
+      onRelease()
+    },
+  })
 
-  function touchmove(event: TouchEvent) {
-    const [finger] = event.touches
-    if (!touch || !finger) return
-    const right = finger.clientX - touch.x
-    const down = finger.clientY - touch.y
-    if (!touch.axis) {
-      if (Math.hypot(right, down) < slop) return
-      const sideways = Math.abs(right) > Math.abs(down)
-      const direction = sideways ? (right < 0 ? 'left' : 'right') : down < 0 ? 'up' : 'down'
-      touch.axis = !takes(direction) ? 'scroll' : sideways ? 'x' : 'y'
-    }
-    if (touch.axis === 'scroll') return
-    event.preventDefault()
-    if (touch.axis === 'x') {
-      dragged.value = right
-    } else if (Math.abs(down) > leastDistance) {
-      // Going back in the same touch takes the swipe back.
-      upDown = down < 0 ? 'up' : 'down'
-      touch.y = finger.clientY
-    }
-  }
-
-  function touchend({ timeStamp, currentTarget }: TouchEvent) {
-    const distance = Math.abs(dragged.value)
-    const width = currentTarget instanceof Element ? currentTarget.clientWidth : 0
-    const speed = touch ? distance / (timeStamp - touch.time) : 0
-    if (upDown) onSwipe(upDown)
-    else if (distance > (speed > flickSpeed ? leastDistance : width / 4)) {
-      onSwipe(dragged.value < 0 ? 'left' : 'right')
-    }
-    onRelease()
-  }
-
-  return { dragged, listeners: { touchstart, touchmove, touchend, touchcancel: onRelease } }
+  return { dragged, listeners: byTouch }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DragSpeed, opensOnRelease } from './swipe-row'
+import { opensOnRelease } from './swipe-row'
 
 test.each([
   ['at rest at a quarter of the buttons', { offset: -40, speed: 0 }, true],
@@ -9,18 +9,4 @@ test.each([
   ['without buttons', { offset: -40, speed: -300, width: 0 }, false],
 ])('a row let go %s', (_, release, opens) => {
   expect(opensOnRelease({ width: 160, ...release })).toBe(opens)
-})
-
-test('the speed of a finger is that of its last moves', () => {
-  const speed = new DragSpeed()
-  for (const [x, time] of [
-    [300, 0],
-    [100, 200],
-    [110, 240],
-    [140, 280],
-  ] as const) {
-    speed.add({ x, time })
-  }
-  expect(speed.at(280)).toBe(500)
-  expect(speed.at(400)).toBe(0)
 })

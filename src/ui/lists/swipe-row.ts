@@ -1,5 +1,3 @@
-import { shallowRef } from 'vue'
-
 /** A button behind a row. */
 export interface SwipeAction {
   title: string
@@ -12,9 +10,6 @@ export interface SwipeAction {
   /** Runs when the row closes. */
   action?: () => unknown
 }
-
-/** The one row whose buttons are shown. */
-export const openRow = shallowRef<symbol>()
 
 interface Release {
   /** How far the row lies to the left; never above 0. */
@@ -29,32 +24,4 @@ interface Release {
 export function opensOnRelease({ offset, speed, width }: Release) {
   if (!width) return false
   return speed ? speed < 0 : -offset >= width / 4
-}
-
-interface Move {
-  x: number
-  time: number
-}
-
-/** How fast a finger moves, from what it did just now. */
-export class DragSpeed {
-  private moves: Move[] = []
-
-  add(move: Move) {
-    this.moves = [...this.recent(move.time), move]
-  }
-
-  /** Pixels a second; 0 for a finger that rested before it left the screen. */
-  at(time: number) {
-    const moves = this.recent(time)
-    const first = moves[0]
-    const last = moves.at(-1)
-    if (!first || !last || first === last) return 0
-    const speed = ((last.x - first.x) / (last.time - first.time)) * 1000
-    return Math.abs(speed) < 50 ? 0 : speed
-  }
-
-  private recent(now: number) {
-    return this.moves.filter(({ time }) => now - time < 100)
-  }
 }

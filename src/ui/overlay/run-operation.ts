@@ -4,14 +4,17 @@ import { dismissLoading, overlay, showFailure, showLoading, showSuccessToast } f
 import { runJob, type Job } from './job'
 
 interface OperationTexts {
-  /** What the user waits for. */
-  waiting?: string | undefined
   /** Told when it has been done. */
   done?: string
   /** Comes before the reason of a failure. */
   failed?: string
   /** Comes after the reason if no answer came: then the server may have done it, and would do it twice. */
   unanswered?: string
+}
+
+interface Waiting {
+  /** What the user waits for. */
+  waiting?: string | undefined
 }
 
 /** Told how far work is that can't be cancelled, from 0 to 1. */
@@ -21,15 +24,12 @@ export type ShowProgress = (fraction: number) => void
  * Does what the user has asked for and answers whether it was done. Work that answers false, undefined or null was not,
  * and the user knows why.
  */
-export async function runOperation(
-  work: (showProgress: ShowProgress) => Promise<unknown>,
-  { waiting, done, failed, unanswered }: OperationTexts = {},
+export async function tryOperation(
+  work: () => Promise<unknown>,
+  { done, failed, unanswered }: OperationTexts = {},
 ) {
-  const showProgress = (fraction: number) =>
-    overlay.show('custom', { look: 'progress', text: `${waiting}...`, fraction })
-  if (waiting) showLoading({ text: `${waiting}...`, kind: 'custom', closeOnTap: false })
   try {
-    const isDone = Boolean(await work(showProgress))
+    const isDone = Boolean(await work())
     if (isDone) showSuccessToast(done)
     return isDone
   } catch (error) {
@@ -37,15 +37,32 @@ export async function runOperation(
     const isUnsure = unanswered && mayBeDone
     showFailure(isUnsure ? new Error(`${error.message}\n${unanswered}`) : error, failed)
     return false
+  }
+}
+
+/** The key names the mails, the text does not. */
+export const processingText = () => translateKey('mail.processing')
+
+/** The same while the user waits. */
+export async function runOperation(
+  work: (showProgress: ShowProgress) => Promise<unknown>,
+  { waiting = processingText(), ...texts }: OperationTexts & Waiting = {},
+) {
+  const text = `${waiting}...`
+  const showProgress = (fraction: number) =>
+    overlay.show('custom', { look: 'progress', text, fraction })
+  showLoading({ text, kind: 'custom', closeOnTap: false })
+  try {
+    return await tryOperation(() => work(showProgress), texts)
   } finally {
-    if (waiting) dismissLoading({ kind: 'custom' })
+    dismissLoading({ kind: 'custom' })
   }
 }
 
 /** Gets what an operation must know before it can ask the user. Without it he has been told why, or has given up. */
 export async function prepareOperation<Result>(
   load: (job: Job) => Promise<Result>,
-  { waiting, failed }: Pick<OperationTexts, 'waiting' | 'failed'> = {},
+  { waiting, failed }: Pick<OperationTexts, 'failed'> & Waiting = {},
 ) {
   try {
     return await runJob(waiting ? `${waiting}...` : translateKey('common.loading'), load)

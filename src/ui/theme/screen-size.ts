@@ -50,10 +50,13 @@ function deviceKindOf(shortestSide: number, touch: boolean): DeviceKind {
   return shortestSide >= 300 ? 'mobile' : 'watch'
 }
 
-/** On touch devices the window shrinks under the keyboard, so there the screen itself is measured. */
+/**
+ * On touch devices the window shrinks under the keyboard, so there the screen itself is measured. With a mouse a window
+ * may be narrow on purpose, but it is only low because of the browser's own bars.
+ */
 function measureScreen(): ScreenMeasures {
   const touch = window.matchMedia('(pointer: coarse)').matches
-  if (!touch) return { width: window.innerWidth, height: window.innerHeight, touch }
+  if (!touch) return { width: window.innerWidth, height: screen.height, touch }
   const short = Math.min(screen.width, screen.height)
   const long = Math.max(screen.width, screen.height)
   return screen.orientation.type.startsWith('landscape')

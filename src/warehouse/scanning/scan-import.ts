@@ -209,7 +209,6 @@ export class ScanImport extends Page {
       return !problem && !!found && this.book(found)
     }
     const isDone = await runOperation(work, {
-      waiting: translateKey('mail.processing'),
       done: translateKey('public.import_successful'),
     })
     this.isBusy = false

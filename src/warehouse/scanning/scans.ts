@@ -146,7 +146,7 @@ async function importStock(
     return rows.length
   }
   const done = translateKey('public.import_successful')
-  await runOperation(load, { waiting: translateKey('mail.processing'), done })
+  await runOperation(load, { done })
   return rows[0]
 }
 

@@ -1,9 +1,9 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { ImportDetail } from '../import/definitions'
-import type { BlockKind } from '../model/block-kind'
-import { typedChoice } from '../rules/field-setups'
+import type { ImportDetail } from '../../import/definitions'
+import type { BlockKind } from '../block-kind'
+import { typedChoice } from '../field-setups'
 
 /** Products of the library, and parts that products or other bills list, are named differently. */
 function pictureOfPart(source: JsonMap, detail: ImportDetail): JsonMap {

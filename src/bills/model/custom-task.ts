@@ -1,6 +1,6 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import type { RecordListener } from '../model/route-args'
+import type { RecordListener } from './route-args'
 
 /** A work list that a company has set up: bills of other modules, from which those of this one are made. */
 export interface CustomTask {

@@ -1,7 +1,7 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { FieldDefinition } from '@/forms/fields/definition'
-import type { BillBlock } from '../model/bill'
-import { isVisible, type BlockKind } from '../model/block-kind'
+import type { BillBlock } from '../bill'
+import { isVisible, type BlockKind } from '../block-kind'
 
 /** How many rows the server tells at once. */
 export const LINKED_PAGE_SIZE = 50
