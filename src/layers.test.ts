@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { posix } from 'node:path'
 import { globSync } from 'tinyglobby'
 import { expect, it } from 'vitest'
 
@@ -33,5 +34,40 @@ it('each folder imports only from those below it', () => {
       .filter((to) => to !== area && height(to) >= height(area))
       .map((to) => `${file} imports ${to}`)
   })
+  expect(wrong).toEqual([])
+})
+
+// The same within the largest of them, but for types: those are gone when the code runs.
+const billFolders = [
+  'model',
+  'rights',
+  'registry',
+  'actions',
+  'attachments',
+  'product-images',
+  'parts',
+  'rules',
+  'list',
+  'search',
+  'import',
+  'edit',
+  'view',
+  'tasks',
+  'definition',
+]
+const valueImport = /^(?:import|export)\s+(?!type\s)([^'"]*?)\s*from\s*['"](\.[^'"]+)['"]/gm
+const namesTypesOnly = (names: string) => /^\{/.test(names) && !/[{,]\s*(?!type\s)\w/.test(names)
+
+it('each folder of the bills needs only those below it', () => {
+  const root = 'src/bills/'
+  const placeOf = (path: string) =>
+    billFolders.indexOf(path.slice(root.length).split(/[/.]/)[0] ?? '')
+  const wrong = globSync(`${root}*/**/*.{ts,vue}`, { ignore: '**/*.test.ts' }).flatMap((file) =>
+    [...readFileSync(file, 'utf8').matchAll(valueImport)]
+      .filter(([, names = '']) => !namesTypesOnly(names))
+      .map(([, , to = '']) => posix.join(posix.dirname(file), to))
+      .filter((to) => to.startsWith(root) && placeOf(to) > placeOf(file))
+      .map((to) => `${file} imports ${to}`),
+  )
   expect(wrong).toEqual([])
 })

@@ -7,7 +7,7 @@ import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
 import { omitDeleted } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
-import { pickMailLabel } from './labels'
+import { pickMailLabel } from '../labels/labels'
 
 export const operationDone = () => `${translateKey('public.operation_success')}!`
 

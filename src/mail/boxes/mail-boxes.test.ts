@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { buildBoxQuery } from '../list/box-query'
+import { buildBoxQuery } from './box-query'
 import { MailBoxNode } from './mail-box-node'
 import { distributeBoxCounts, MailBoxes } from './mail-boxes'
 

@@ -7,7 +7,7 @@ import { showWarningToast } from '@/ui/overlay'
 import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
-import { pickMailLabel } from '../actions/labels'
+import { pickMailLabel } from '../labels/labels'
 import type { MailComposePage } from './compose-page'
 
 const MEGABYTE = 1024 * 1024

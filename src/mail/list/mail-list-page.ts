@@ -20,7 +20,7 @@ import { composeDrafts } from '../compose/drafts'
 import { mailService } from '../mail-service'
 import { mailReceiving } from '../receive/mail-receiving'
 import { mailSending } from '../send/mail-sending'
-import { buildBoxQuery } from './box-query'
+import { buildBoxQuery } from '../boxes/box-query'
 import { MailRows } from './mail-rows'
 
 /** What "/mail" can be opened with. */

@@ -1,6 +1,6 @@
 import { isJsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import { buildBoxQuery } from '../list/box-query'
+import { buildBoxQuery } from '../boxes/box-query'
 import { boxIds, parseMailRecord } from '../record/mail-record'
 
 /** Finds out whether a mail was stored whose answer got lost: no other has that file as its body. */

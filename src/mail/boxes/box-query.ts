@@ -1,6 +1,6 @@
 import type { JsonMap } from '@/core/json'
-import type { BoxOwner } from '../boxes/mail-boxes'
-import type { MailBoxNode } from '../boxes/mail-box-node'
+import type { BoxOwner } from './mail-boxes'
+import type { MailBoxNode } from './mail-box-node'
 
 const nothing = {
   group_id: null,
