@@ -87,6 +87,8 @@ export class BillListPage extends Page {
       box: () => this.boxes?.current,
     })
     this.filters = filters
+    // The answer is on its way while the page is drawn.
+    void this.loadedRows.list.loadMore()
   }
 
   /** Whether a record as it is now belongs to what the list shows; undefined: only the server knows. */
