@@ -1,6 +1,6 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { loadCached } from './load-cached'
+import { loadCached } from '@/core/session/load-cached'
 import type { FormField } from './record/form-field'
 
 /** Lets a field offer only those warehouses that the user may put goods into or take them from. */

@@ -3,6 +3,7 @@ import { translateKey } from '@/core/translations'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { hasConfig, type TrackingConfig } from './tracking-config'
 
@@ -62,7 +63,7 @@ export class FollowUpRows extends BillRows {
 
   private async finishTrackingRows(rows: readonly JsonMap[], step: 'finish' | 'return') {
     const ids = rows.map((row) => this.idOf(row))
-    if (!ids.length) return
+    if (!ids.length) return showWarningToast(translateKey('tracking.choose_first'))
     const status = step === 'finish' ? '1' : '0'
     const data = { track_id: this.config.track_id, bill_id: ids, status }
     const done = `${translateKey('message.operation_complete')}!`

@@ -66,6 +66,8 @@ test('orders are finished one by one or many at once, and taken up again', async
   expect(list.rows).not.toContain(first)
 
   expect(list.beginChoice()).toBe(true)
+  list.options.batchActions?.()[0]?.action?.()
+  expect(overlay.content?.text).toBe('tracking.choose_first')
   for (const row of [second, third]) list.selection.toggleRow(list.rowKey(row))
   list.options.batchActions?.()[0]?.action?.()
   await vi.waitFor(() => expect(list.rows).not.toContain(third))
@@ -197,4 +199,20 @@ test('the approval centre opens a follow-up by its kind', async () => {
     '',
     expect.objectContaining({ billId: 3 }),
   ])
+})
+
+test('a sample that is submitted leaves the box of drafts, whatever its number', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  const statuses = { approve_status_value: '0', exec_status_value: '0' }
+  const result = [{ box_id: 1, box_type: 1, box_name: '草稿', ...statuses }]
+  server.disturb('tracking/boxes', { body: JSON.stringify({ err_code: 0, result }) })
+  const { page, list } = await openList(2)
+  server.disturb('tracking/boxes')
+  const [row] = list.rows
+  const change = (_approvestatus: string) =>
+    page.rows.onRowsChanged([Number(row?.propertyid)], { rows: [{ ...row, _approvestatus }] })
+  change('')
+  expect(list.rows.map(({ propertyid }) => propertyid)).toContain(row?.propertyid)
+  change('1')
+  expect(list.rows.map(({ propertyid }) => propertyid)).not.toContain(row?.propertyid)
 })

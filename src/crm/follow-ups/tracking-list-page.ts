@@ -6,7 +6,7 @@ import { BoxMenu } from '@/bills/list/box-menu'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import type { ModuleModel } from '@/bills/model/module-model'
 import { DateRangeFilter } from '@/ui/filter-bar/list-filter'
-import { finishedBox, toDoBox } from './follow-up-rows'
+import { finishedBox, toDoBox, withStatuses } from './follow-up-rows'
 import { hasConfig, kindNumber } from './tracking-config'
 
 /** The follow-ups of one kind, box by box. */
@@ -42,8 +42,11 @@ export class TrackingListPage extends BillListPage {
 
   protected override belongs(row: JsonMap) {
     const { module } = this
+    if (!hasConfig(module)) return undefined
+    // What people make goes from box to box as it is approved.
+    if (module.config.source === 'app') return super.belongs(withStatuses(row))
     const box = this.boxes?.current?.box_id
-    if (!hasConfig(module) || (box !== toDoBox && box !== finishedBox)) return undefined
+    if (box !== toDoBox && box !== finishedBox) return undefined
     const isFinished = isTrue(row[module.config.finish_field])
     return isFinished === (box === finishedBox)
   }

@@ -1,6 +1,6 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { loadCached } from '../load-cached'
+import { loadCached } from '@/core/session/load-cached'
 
 /** `insert`: a new record shows its number at once; `save`: it gets one when it is saved. */
 type AutoCreateMode = 'none' | 'insert' | 'save'

@@ -1,7 +1,7 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { loadCached } from '../load-cached'
+import { loadCached } from '@/core/session/load-cached'
 import type { AutoNumberRule } from './configs'
 
 const PUBLIC = '1'

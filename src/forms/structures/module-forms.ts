@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { showRefusal } from '@/ui/overlay'
 import { formTypes, type FormLayoutRequest } from '../layouts/form-layout'
 import { composeFormId, formLayoutService } from '../layouts/layout-service'
-import { loadCached } from '../load-cached'
+import { loadCached } from '@/core/session/load-cached'
 import {
   formDefinitions,
   type FormDefinitionRequest,

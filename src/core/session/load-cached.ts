@@ -1,4 +1,4 @@
-import { currentSession } from '@/core/session'
+import { currentSession } from './user-session'
 
 /** Asks the server once for what all pages share, however many ask at the same time. No answer is asked for again. */
 export function loadCached<Value>(
