@@ -2,7 +2,7 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { asExclamation, translateKey } from '@/core/translations'
-import type { BillBlock } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { BillModule, CheckResult } from '@/bills/model/module'
 import type { RecordPlace } from '@/bills/rules/edit-rules'
@@ -72,7 +72,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     return open > 0 ? open : undefined
   }
   return {
-    look: 'rows',
+    type: 'rows',
     isOfAnyName: true,
     path: PLACES_PATH,
     link: { field: 'recguid', parentField: 'recguid' },

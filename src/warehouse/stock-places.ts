@@ -3,7 +3,7 @@ import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import type { BillBlock } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule } from '@/bills/model/module'
 import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -90,8 +90,13 @@ const loadStock = (
 
 const quantityOf = ({ data }: RecordRowModel) => Number(data[goingOut.quantity]) || 0
 
-/** Goods whose places are still those of their former warehouse. */
-const strayed = new WeakSet<RecordRowModel>()
+/** Goods whose places are still those of their former warehouse, with what they have become. It may be taken back. */
+const strayed = new WeakMap<RecordRowModel, string>()
+
+const whereabouts = ({ data }: RecordRowModel) =>
+  [data[goingOut.warehouse], data.goodscode, data.specno].map(textOf).join('\n')
+
+const isStrayed = (goods: RecordRowModel) => strayed.get(goods) === whereabouts(goods)
 
 /**
  * The places of goods follow from their warehouse and their quantity. One rule for both fields: of two quick changes only
@@ -103,7 +108,7 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
     const isOtherWarehouse = change.field.definition.dataKey === goingOut.warehouse
     // What has come with its places stays there.
     const isPlaced = isImported && !!placesBelow(block)?.recordsOf(row.data).length
-    if (isOtherWarehouse && !isPlaced) strayed.add(row)
+    if (isOtherWarehouse && !isPlaced) strayed.set(row, whereabouts(row))
     else if (isOtherWarehouse) strayed.delete(row)
     if (!(await isWarehouseParamOn(warehouseParams.places))) {
       if (isOtherWarehouse) await otherwise.run?.(change, context)
@@ -113,7 +118,7 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
       await followStock(path, context)
     } catch (error) {
       // The user chooses the warehouse once more.
-      if (strayed.has(row)) fill({ [goingOut.warehouse]: undefined })
+      if (isStrayed(row)) fill({ [goingOut.warehouse]: undefined })
       throw error
     }
   },
@@ -125,7 +130,7 @@ async function followStock(path: string, { row, block, bill, signal }: RuleConte
   await places?.load()
   if (!places || signal.aborted) return
   const quantity = quantityOf(row)
-  if (strayed.has(row)) {
+  if (isStrayed(row)) {
     places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
   } else if (placedIn(places, row) === quantity) return
   if (warehouseKey(row.data[goingOut.warehouse])) {

@@ -81,5 +81,5 @@ export const sample = defineModule({
   ],
   report: { right: 380004 },
   formulaKey: '{frmSampleEdit.FTTable1}',
-  blocks: { image_type: { look: 'pictures', isOnlyToView: true } },
+  blocks: { image_type: { type: 'pictures', isOnlyToView: true } },
 })

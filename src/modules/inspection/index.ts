@@ -150,6 +150,6 @@ export const inspectionReports: ModuleDefinition = {
       formulaKey: '{frmInspectReportProduct.FTWriteProduct1}',
       rows: { fields: unitAndColour },
     },
-    rep_file_info: { look: 'files' },
+    rep_file_info: { type: 'files' },
   },
 }

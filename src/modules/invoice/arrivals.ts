@@ -9,7 +9,7 @@ import { setWorkedOutValue } from '../common/worked-out'
 
 /** The invoices that have come in for a notice. */
 export const arrivalPart: BlockKind = {
-  look: 'rows',
+  type: 'rows',
   isHistory: true,
   path: '/detail',
   keyField: 'detailid',

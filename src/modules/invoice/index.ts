@@ -77,13 +77,13 @@ export default defineModule({
     }),
     detail: arrivalPart,
     ticket: {
-      look: 'card',
+      type: 'card',
       isHistory: true,
       path: '/ticket',
       masterKey: 'noticeid',
       rewrite: withoutZeros,
     },
-    head_info: { look: 'card', path: '/head-data', rewrite: withoutZeros, rows: issuerRules },
+    head_info: { type: 'card', path: '/head-data', rewrite: withoutZeros, rows: issuerRules },
     income: { ...costPart('{FrmBill_HSB.FTblYSB}'), masterKey: 'noticeid' },
     declare_sum: {
       ...declarationSummary,

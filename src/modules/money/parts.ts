@@ -5,7 +5,7 @@ import { pages } from '@/ui/page-stack/pages'
 
 /** What a bill of money consists of: whom it is for, and which contracts. */
 export const linesPart = (detailRoute: string, path = '/detail'): BlockKind => ({
-  look: 'rows',
+  type: 'rows',
   path,
   detailRoute,
 })

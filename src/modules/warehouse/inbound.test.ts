@@ -11,6 +11,9 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { placesBelow, placesOf } from '@/warehouse/places'
+import type { BillModule as SampleModule } from '../../../sample-server/data/modules/module.ts'
+import { production } from '../../../sample-server/data/modules/production.ts'
+import { purchase as purchaseOrder } from '../../../sample-server/data/modules/purchase.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { inboundBills } from './inbound'
 import inboundNotice from './inbound-notice'
@@ -73,10 +76,14 @@ async function fillPlace(
   return place
 }
 
-const fromPurchase = { source: { importKind: 631228, ids: [3] } }
+/** From one of the newest bills at work: nothing of it has come in yet. */
+function fromNewest(importKind: number, module: SampleModule, place = -1) {
+  const running = server.store.recordsOf(module).all.filter(({ execstatus }) => execstatus === '1')
+  return { importKind, ids: [`${running.at(place)?.id}`] }
+}
 
 test('what a purchase brings is put into places before it counts as received', async () => {
-  const opened = await open(purchase, -1, fromPurchase)
+  const opened = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder) })
   const { page, rows, places, savedId } = opened
   const [first] = rows
   if (!first) throw new Error('nothing was bought')
@@ -119,7 +126,7 @@ test('what a purchase brings is put into places before it counts as received', a
 })
 
 test('two who receive the same goods at once are told what no longer fits', async () => {
-  const first = await open(purchase, -1, fromPurchase)
+  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -2) })
   enter(first.page.head, { storageid: '1' })
   for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
   await first.page.save()
@@ -145,7 +152,7 @@ test('two who receive the same goods at once are told what no longer fits', asyn
 })
 
 test('goods that change their warehouse leave their places, and a quick second choice counts alone', async () => {
-  const opened = await open(produce, -1, { source: { importKind: 631101, ids: [1] } })
+  const opened = await open(produce, -1, { source: fromNewest(631101, production) })
   const { rows, places, page } = opened
   const [row] = rows
   if (!row) throw new Error('nothing was made')
@@ -164,7 +171,7 @@ test('goods that change their warehouse leave their places, and a quick second c
 })
 
 test('goods that an import brings into a warehouse with a single place go there', async () => {
-  const source = { importKind: 631101, ids: ['1'] }
+  const source = fromNewest(631101, production)
   const { rows, places } = await open(produce, -1, { source, values: { storageid: '3' } })
   expect(rows.length).toBeGreaterThan(0)
   for (const row of rows) {

@@ -77,7 +77,7 @@ export default defineModule({
         ],
       },
     }),
-    report: { look: 'rows', path: '/report', keepsRows: () => true },
-    rep_file_info: { look: 'files' },
+    report: { type: 'rows', path: '/report', keepsRows: () => true },
+    rep_file_info: { type: 'files' },
   },
 })

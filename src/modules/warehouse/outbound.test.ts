@@ -5,7 +5,9 @@ import { login, startSignedInSession } from '@/core/session'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
 import { buildModuleActions } from '@/bills/actions/module-actions'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { DetailRows } from '@/bills/edit/rows/detail-rows'
+import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
+import { RowEditPage } from '@/bills/edit/row-edit-page'
+import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import { QueryScheme } from '@/bills/search/query-scheme'
@@ -139,11 +141,13 @@ test('the chosen places stay when somebody corrects the quantity', async () => {
   server.disturb('otherOutstore/storage')
 })
 
+const draftId = () => {
+  const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
+  return Number(server.store.recordsOf(saleOutbound).all.find(isDraft)?.id)
+}
+
 test('goods leave the places of their former warehouse, however quickly the user goes on', async () => {
-  const bill = server.store
-    .recordsOf(saleOutbound)
-    .all.find(({ status, approvestatus }) => status === '0' && approvestatus === '0')
-  const { goods } = await open(outboundBills.sale, undefined, Number(bill?.id))
+  const { goods } = await open(outboundBills.sale, undefined, draftId())
   const [row] = goods.table.rows.values()
   const places = placesBelow(goods)
   if (!row || !places) throw new Error('no goods')
@@ -158,6 +162,28 @@ test('goods leave the places of their former warehouse, however quickly the user
   expect(places.recordsOf(row.data)).toMatchObject([
     { locationid: '101', instorageid: outstorageid, stocknum: goodsnum, goodsnum, unitrate: 1 },
   ])
+})
+
+test('who gives up other goods or another warehouse keeps the places that he has chosen', async () => {
+  const { page, goods } = await open(outboundBills.sale, undefined, draftId())
+  const [row] = goods.table.rows.values()
+  const places = placesBelow(goods)
+  if (!row || !places) throw new Error('no goods')
+  await places.load(row.data)
+  const chosen = placesOf(places, row)
+  const otherWarehouse = Number(row.data.outstorageid) === 1 ? '2' : '1'
+  for (const change of [{ goodscode, specno }, { outstorageid: otherWarehouse }]) {
+    const rowPage = new RowEditPage(new RowEditRouteArgs(page.edited, goods, row.recordId))
+    await rowPage.start()
+    enter(row, { ...change, goodsnum: undefined })
+    await nextTick()
+    expect(await rowPage.confirmLeave()).toBe(true)
+    await row.settle()
+    expect([page.isModified, placesOf(places, row)]).toEqual([false, chosen])
+  }
+  enter(row, { goodsnum: Number(row.data.goodsnum) - 1 })
+  await row.settle()
+  expect(placesOf(places, row)).toEqual(chosen)
 })
 
 test('goods that go out are taken from where they lie, once for each choice of a warehouse', async () => {

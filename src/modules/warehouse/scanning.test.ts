@@ -74,15 +74,26 @@ const fieldOf = (row: RecordRowModel | undefined, name: string): FormField => {
   return field
 }
 
-/** A bill of several articles, each of which it names once. */
-function findBill({ makeRecords, tables }: SampleModule) {
-  const rowsOf = (bill: JsonMap) => tables.product?.(bill) ?? []
+/** A new notice of several articles, each of which it names once: of the older ones the goods have been dealt with. */
+function makeNotice(module: SampleModule) {
+  const records = server.store.recordsOf(module)
   const isFit = (bill: JsonMap) => {
-    const rows = rowsOf(bill)
+    const rows = records.rowsOf('product', bill)
     return rows.length > 1 && new Set(rows.map(({ specno }) => specno)).size === rows.length
   }
-  const bill = makeRecords().findLast(isFit) ?? {}
-  return { bill, rows: rowsOf(bill) }
+  const model = records.all.findLast(isFit) ?? {}
+  const id = records.nextId
+  const state = { status: '0', approvestatus: '2', execstatus: '1', isfinish: 0 }
+  const bill = { ...model, ...state, id, scheduleno: `${model.scheduleno}-${id}` }
+  const rows = records.rowsOf('product', model).map((row, index): JsonMap => ({
+    ...row,
+    scheduleid: id,
+    scheduleproductid: id * 1000 + index,
+    recguid: `notice-${id}-${index}`,
+  }))
+  records.put(bill)
+  records.putRows('product', bill, rows)
+  return { bill, rows }
 }
 
 const otherPlace = (row?: RecordRowModel) => {
@@ -93,7 +104,7 @@ const otherPlace = (row?: RecordRowModel) => {
 const codeOf = ({ specno }: JsonMap = {}) => `${specno}`
 
 test('boxes are scanned into an inbound bill one after the other', async () => {
-  const { bill: notice, rows } = findBill(inboundNotice)
+  const { bill: notice, rows } = makeNotice(inboundNotice)
   const [first, second] = rows
   const way = { side: goingIn }
   const { page, goods, places, scan, read, saved } = await startScanning(inboundBills.purchase, way)
@@ -149,7 +160,7 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
 })
 
 test('goods leave from where they lie, and no more than there are', async () => {
-  const { bill: notice, rows } = findBill(outboundNotice)
+  const { bill: notice, rows } = makeNotice(outboundNotice)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   await read(codeOf(rows[0]), 'scanImportBarcode')
@@ -212,7 +223,7 @@ test('more of the same article adds up in the next sheet, too, and what was type
 })
 
 test('goods that are scanned out keep their warehouse and places without another look at the stock', async () => {
-  const { bill: notice, rows } = findBill(outboundNotice)
+  const { bill: notice, rows } = makeNotice(outboundNotice)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale)
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   await read(codeOf(rows[0]), 'scanImportBarcode')
@@ -286,7 +297,7 @@ test('an article that is scanned out leaves the warehouse where it lies', async 
 })
 
 test('a box counts only once it is known how many are there already', async () => {
-  const { bill: notice, rows } = findBill(inboundNotice)
+  const { bill: notice, rows } = makeNotice(inboundNotice)
   const { scan, read } = await startScanning(inboundBills.purchase, { side: goingIn }, 1)
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   server.disturb('purchaseInstore/location', { status: 500, body: '{}' })

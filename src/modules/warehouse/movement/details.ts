@@ -1,7 +1,7 @@
 // Below each row of goods that is moved stand the places where these lie, with how much of each goes.
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { BillBlock } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { BillModule } from '@/bills/model/module'
 import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
@@ -21,7 +21,7 @@ const detailsBelow = (goods: BillBlock | undefined) =>
 
 /** They come with their goods; what can be changed is how much of them goes. */
 export const detailsPart: BlockKind = {
-  look: 'rows',
+  type: 'rows',
   isOfAnyName: true,
   path: DETAILS_PATH,
   masterKey: 'transferid',

@@ -71,7 +71,7 @@ export default defineModule({
       query: (block) => goodsPictures.query?.(block, block.bill.head?.data) ?? {},
     },
     product: {
-      look: 'rows',
+      type: 'rows',
       path: '/detail',
       caption: 'warehouse.inventory_details',
       query: ({ bill }) => ({ pipeid: bill.id, ViewStorage: '0' }),
