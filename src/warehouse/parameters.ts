@@ -2,7 +2,7 @@ import { listMaps } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { loadCached } from '@/core/session/load-cached'
-import type { FieldLock } from '@/bills/rules/edit-rules'
+import type { FieldLock } from '@/bills/model/edit-rules'
 
 /** What a company can switch on in its warehouses. */
 export const warehouseParams = {

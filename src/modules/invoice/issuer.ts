@@ -1,4 +1,4 @@
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { accountOfBank, findEntry } from '../common/dictionary-entries'
 
 /** The company that an invoice is made out to, with its bank. */

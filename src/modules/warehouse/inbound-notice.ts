@@ -4,7 +4,7 @@ import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { readSystemOption } from '@/dict/system-options'
 import {
   checkNotice,

@@ -1,7 +1,7 @@
 import { defineModule } from '@/bills/definition'
 import type { FollowOnBill } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { typedChoice } from '@/bills/model/field-setups'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import { goingIn } from '@/warehouse/places'

@@ -2,7 +2,8 @@ import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { findEntriesOf, type FieldRule } from '@/bills/rules/field-rules'
+import { findEntriesOf } from '@/bills/rules/field-rules'
+import type { FieldRule } from '@/bills/model/field-rule'
 import {
   checkNotice,
   completeByHand,

@@ -1,5 +1,6 @@
 import { textOf } from '@/core/json'
-import { findEntriesOf, type FieldRule, type RuleContext } from '@/bills/rules/field-rules'
+import { findEntriesOf } from '@/bills/rules/field-rules'
+import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import { offerPlacesOf, placesBelow, placesOf, warehouseKey } from '@/warehouse/places'
 
 interface PlaceChoice {

@@ -1,7 +1,7 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
@@ -25,7 +25,7 @@ interface ScannedQuantity {
 }
 
 interface Booking {
-  edited: EditedBill
+  edited: OpenBill
   block: BillBlock
   side: StockSide
   /** What the goods say of themselves besides. */
@@ -73,7 +73,7 @@ export async function applyScannedQuantity(
 }
 
 export interface PlacedGoods {
-  edited: EditedBill
+  edited: OpenBill
   block: BillBlock
   row: RecordRowModel
   side: StockSide
@@ -96,7 +96,7 @@ export function putGoods(
 }
 
 async function importGoods(
-  edited: EditedBill,
+  edited: OpenBill,
   block: BillBlock,
   { importKind, source, sourceGuid }: ScanLookupResult,
 ) {
@@ -110,7 +110,7 @@ async function importGoods(
 }
 
 async function importProduct(
-  { bill, imports }: EditedBill,
+  { bill, imports }: OpenBill,
   block: BillBlock,
   sourceguid: string,
   source: JsonMap,

@@ -1,7 +1,7 @@
 // What the server knows of a scanned code.
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import type { ImportSource } from '@/bills/import/source-rows'
+import type { ImportSource } from '@/bills/model/import-scheme'
 
 /** A place of a warehouse where the goods lie. */
 export interface StockLocationRow {

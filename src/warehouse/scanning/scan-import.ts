@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import { addDecimals, formatNumberText } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey, withCaption } from '@/core/translations'
-import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readModuleParameter } from '@/dict/system-options'
@@ -70,7 +70,7 @@ export class ScanImport extends Page {
   private isBusy = false
 
   constructor(
-    private readonly edited: EditedBill,
+    private readonly edited: OpenBill,
     private readonly block: BillBlock,
     private readonly way: ScanWay,
   ) {
@@ -279,7 +279,7 @@ export class ScanImport extends Page {
 
   /** Where the goods lie, where the last ones went, or that of the whole bill. */
   private likelyWarehouse({ places }: ScanLookupResult) {
-    const { storageid } = this.edited.head.data
+    const { storageid } = this.edited.bill.head?.data ?? {}
     return places[0]?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
   }
 

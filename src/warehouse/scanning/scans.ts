@@ -1,11 +1,10 @@
 // How codes are scanned into the goods of the warehouse's bills.
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import { showPickRowSheet, toGuidSource } from '@/bills/import/choose-source'
-import type { ImportSource } from '@/bills/import/source-rows'
+import type { ImportSource } from '@/bills/model/import-scheme'
 import type { BillBlock } from '@/bills/model/bill-block'
-import type { BlockKind } from '@/bills/model/block-kind'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
@@ -131,12 +130,7 @@ export const allScans =
     scans.flatMap((scan) => scan(...args))
 
 /** Answers the first row that has come. */
-async function importStock(
-  edited: EditedBill,
-  block: BillBlock,
-  kind: number,
-  source: ImportSource,
-) {
+async function importStock(edited: OpenBill, block: BillBlock, kind: number, source: ImportSource) {
   const rows: RecordRowModel[] = []
   const load = async () => {
     const result = await edited.imports.importRecords(kind, source)

@@ -1,10 +1,9 @@
 import { addDecimals, formatNumberText } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { EditedBill } from '@/bills/edit/edited-bill'
+import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
-import type { BlockKind } from '@/bills/model/block-kind'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
@@ -45,7 +44,7 @@ export const countedRows: EditRules = {
 /** Those that were counted since the bill was opened. */
 const counted = new WeakSet<RecordRowModel>()
 
-async function scanCountingBarcode(edited: EditedBill, block: BillBlock) {
+async function scanCountingBarcode(edited: OpenBill, block: BillBlock) {
   const code = await scanCodeText()
   if (!code) return
   const found = [...block.table.rows.values()].filter(

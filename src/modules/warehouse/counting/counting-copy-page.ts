@@ -1,7 +1,7 @@
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import type { QueryScheme } from '@/bills/search/query-scheme'
+import type { QueryScheme } from '@/bills/conditions/query-scheme'
 import type { FormField } from '@/forms/record/form-field'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'

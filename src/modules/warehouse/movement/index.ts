@@ -1,7 +1,7 @@
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import type { EditRules, ImportOffer } from '@/bills/rules/edit-rules'
+import type { EditRules, ImportOffer } from '@/bills/model/edit-rules'
 import { readModuleParameter } from '@/dict/system-options'
 import { loadStorageFilter } from '@/forms/storage-filter'
 import { abandonBill, abandonRow } from '@/warehouse/abandon'
