@@ -3,13 +3,15 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import type { EditedBill } from '@/bills/edit/edited-bill'
+import { loadImportInterface } from '@/bills/import/definitions'
 import { BillListPage } from '@/bills/list/bill-list-page'
-import { withBlocksBelow, type BillBlock } from '@/bills/model/bill'
+import { withBlocksBelow, type BillBlock } from '@/bills/model/bill-block'
 import { pathOf } from '@/bills/model/module'
 import { findKind, kindOf } from '@/bills/model/record-kinds'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { isLive } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
+import { choiceOf } from '@/bills/rules/row-rules'
 import { BillSearchPage } from '@/bills/search/bill-search-page'
 import { BillViewPage } from '@/bills/view/bill-view-page'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -121,7 +123,7 @@ describe.each(builtModules)('module %i', (id) => {
       await block.load()
       const [row] = block.recordsOf()
       // What the server lists below a record has the fields of its form.
-      if (row && block.kind.look === 'rows') expect(block.forms.view.definitions).not.toEqual([])
+      if (row && block.kind.type === 'rows') expect(block.forms.view.definitions).not.toEqual([])
       for (const below of withBlocksBelow(block.childBlocks)) if (row) await below.load(row)
     }
     expect(view.buildViewActions().length).toBeGreaterThan(0)
@@ -182,6 +184,20 @@ describe.each(builtModules)('module %i', (id) => {
     )
     await submit?.action?.()
     if (submit) expect(textOf(list.findRow(draft)?.[fields.approve_status])).toBe('1')
+  })
+
+  test('starts only imports that the company has set up', async () => {
+    const module = await loadBillModule(id)
+    const { blocks = {}, followOns = [], head } = module ?? {}
+    const kinds = [
+      ...followOns.map(({ importKind }) => importKind),
+      ...Object.values(head?.rules ?? {}).map(({ importScheme }) => importScheme),
+      ...Object.values(blocks).map(({ goods }) => choiceOf(goods)?.importKind),
+    ].flatMap((kind) => kind ?? [])
+    const missing = await Promise.all(
+      kinds.map(async (kind) => ((await loadImportInterface(kind)) ? [] : kind)),
+    )
+    expect(missing.flat()).toEqual([])
   })
 
   test("makes a copy of a colleague's record one's own", async () => {

@@ -3,9 +3,10 @@ import { effectScope } from 'vue'
 import { isJsonMap, textOf } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { CommentRows } from '@/bills/edit/rows/comment-rows'
-import { DetailRows } from '@/bills/edit/rows/detail-rows'
-import type { Bill, BillBlock } from '@/bills/model/bill'
+import { CommentRows } from '@/bills/block-types/comments/comment-rows'
+import { DetailRows } from '@/bills/block-types/rows/detail-rows'
+import type { Bill } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -15,6 +16,7 @@ import { preferences } from '@/platform/preferences'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { task as sampleTask } from '../../sample-server/data/modules/task.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import customer from './customer'
 import { contactTags } from './customer/contact-rows'
@@ -276,7 +278,8 @@ test("goods follow the customer's number of their contract when it is corrected"
 })
 
 test('goods of a task tell what is to be done with them now, and what was', async () => {
-  const { page } = await open(task, 369)
+  const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
+  const { page } = await open(task, Number(own?.id))
   const stored = textOf(fieldOf(page.head, 'tasktype').value)
   const [goods] = partOf(page, 'product').table.rows.values()
   if (!goods) throw new Error('no goods')

@@ -2,14 +2,19 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
+import { RowEditPage } from '@/bills/edit/row-edit-page'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { product as sampleProduct } from '../../sample-server/data/modules/product.ts'
+import { sale } from '../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import declaration from './declaration'
 import invoice from './invoice'
+import purchase from './purchase'
 import settlement from './settlement'
 import shipment from './shipment'
 
@@ -58,24 +63,68 @@ const sum = (rows: readonly Record<string, unknown>[], name: string) =>
   rows.reduce((total, row) => total + Number(row[name]), 0)
 
 test('a shipment gathers the contracts of its goods, and its fees belong to them', async () => {
-  const { page } = await open(shipment, -1, { importKind: 300101, ids: ['2980'] })
+  // Nobody has planned to ship it yet.
+  const { id } =
+    server.store.recordsOf(sale).all.findLast(({ execstatus }) => execstatus === '1') ?? {}
+  const { page } = await open(shipment, -1, { importKind: 300101, ids: [`${id}`] })
   const { head } = page
   const goods = partOf(page, 'product')
   const number = fieldOf(head, 'salecontractno').value
   expect(number).toMatch(/^SC/)
-  expect(goods.recordsOf()[0]).toMatchObject({ contractno: number, salecontractid: 2980 })
+  expect(goods.recordsOf()[0]).toMatchObject({ contractno: number, salecontractid: id })
 
   const fee = await addRow(page, partOf(page, 'fee'), { chargetype: '301' })
   const [contract, ...others] = fieldOf(fee, 'contractno').options ?? []
   expect([contract?.text, others]).toEqual([number, []])
   if (contract) fieldOf(fee, 'contractno').chooseOption(contract)
-  expect(fee.data).toMatchObject({ contractno: number, contractid: 2980 })
+  expect(fee.data).toMatchObject({ contractno: number, contractid: id })
 
   await addRow(page, goods, { contractno: 'SC-2', custcontractno: 'PO-2', salecontractid: 7 })
   await vi.waitFor(() => expect(fieldOf(head, 'salecontractno').value).toBe(`${number},SC-2`))
   expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2$/)
   goods.removeRecords(...goods.table.rows.keys())
   await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
+})
+
+test('what a copied shipment costs and weighs follows its goods', async () => {
+  const page = new BillEditPage(
+    shipment,
+    new BillEditRouteArgs(3, undefined, { copy: true }),
+    vi.fn(),
+  )
+  await page.start()
+  const goods = partOf(page, 'product')
+  const [row] = goods.table.rows.values()
+  const before = { ...row?.data }
+  fieldOf(row, 'goodsnum').enterText(`${Number(before.goodsnum) / 2}`)
+  await page.edited.engine?.finishCalculation()
+  for (const name of ['amount', 'netweight', 'grossweight']) {
+    expect(Number(row?.data[name])).toBeCloseTo(Number(before[name]) / 2, 1)
+  }
+  const [cost = {}] = partOf(page, 'cost').recordsOf()
+  const { productsum, contractfeesum, commamt, contractamt } = cost
+  const total = sum(goods.recordsOf(), 'amount')
+  expect(productsum).toBeCloseTo(total, 2)
+  expect(page.head.data.fctotalmoney).toBe(productsum)
+  const gross = total + Number(contractfeesum)
+  expect(commamt).toBeCloseTo(gross * 0.03, 1)
+  expect(contractamt).toBeCloseTo(gross * 0.97, 1)
+})
+
+test('goods that are chosen from the products bring their price, in the currency of the bill', async () => {
+  const [product] = server.store.recordsOf(sampleProduct).all
+  const sellingPrice = (Number(product?.fobprice) * 7.1648) / 8.2314
+  for (const [module, importKind, price] of [
+    [shipment, 300103, sellingPrice],
+    [purchase, 210103, Number(product?.costprice)],
+  ] as const) {
+    const { page } = await open(module)
+    fieldOf(page.head, 'moneykind').setFormFieldValue('3')
+    await page.edited.imports.runImportOfKind(importKind, [`spec-${product?.productspecid}`])
+    const [goods = {}] = partOf(page, 'product').recordsOf()
+    expect(goods).toMatchObject({ goodscname: product?.goodscname, goodsunit: product?.goodsunit })
+    expect(goods.price).toBeCloseTo(price, 3)
+  }
 })
 
 test('the papers of a shipment take over its goods and its contracts', async () => {
@@ -154,7 +203,33 @@ test('shipping documents follow the customer of the bill, but for what is typed 
   expect([final?.text, address?.text]).toEqual(['', 'Rotterdam'])
   fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
   await documents.settle()
-  expect(documents.data.tidanheadpeople).toContain(`TO ${textOf(final?.options?.[0]?.text)}`)
+  const expectConsignee = () =>
+    expect(documents.data.tidanheadpeople).toContain(`TO ${textOf(final?.options?.[0]?.text)}`)
+  expectConsignee()
+  await chooseCustomer(13)
+  expectConsignee()
+  fieldOf(documents, 'tidanheadpeople').enterText('TO THE PORT')
+  await chooseCustomer(12)
+  expect(documents.data.tidanheadpeople).toBe('TO THE PORT')
+})
+
+test('goods that are added and left as they are change no document', async () => {
+  const { page } = await open(shipment)
+  fieldOf(page.head, 'custid').setFormFieldValue(12)
+  const documents = await openCard(page, partOf(page, 'head_info'))
+  await documents.settle()
+  fieldOf(documents, 'finalcustid').setFieldValue(13)
+  const goods = partOf(page, 'product')
+  const added = goods.addRecord()
+  const rowId = added?.recordId ?? 0
+  const rowPage = new RowEditPage(
+    new RowEditRouteArgs(page.edited, goods, rowId, { isAdded: true }),
+  )
+  await rowPage.start()
+  const before = { ...documents.data }
+  expect(await rowPage.confirmLeave()).toBe(true)
+  await documents.settle()
+  expect([documents.data, goods.table.rows.size]).toEqual([before, 0])
 })
 
 test('what an import brings into shipping documents that are open already stays', async () => {

@@ -3,12 +3,12 @@ import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
-import type { BillBlock } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { parseListBox } from '@/bills/model/list-boxes'
 import type { ApprovalRow, ModuleFieldNames } from '@/bills/model/module'
 import { standingOf, type Standing } from '@/bills/model/standing'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { loadCached } from '@/core/session/load-cached'
 import { TrackingListPage } from './tracking-list-page'
 import { FollowUpRows, withStatuses } from './follow-up-rows'
@@ -91,7 +91,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
       listPage: TrackingListPage,
       rows: FollowUpRows,
       blocks: {
-        images: { look: 'product_pictures', path: 'tracking/images', query: ofRecord(config) },
+        images: { type: 'product_pictures', path: 'tracking/images', query: ofRecord(config) },
         ...Object.fromEntries(
           config.sub_track.map((steps) => [stepsName(steps), stepsOf(config, steps)]),
         ),
@@ -110,7 +110,7 @@ const ofRecord =
 
 /** The steps of a follow-up are there from the beginning. */
 const stepsOf = (config: TrackingConfig, { track_id }: TrackingConfig): BlockKind => ({
-  look: 'rows',
+  type: 'rows',
   path: 'tracking/sub-data',
   query: (block) => ({ ...ofRecord(config)(block), sub_track_id: track_id }),
   formulaKey: `{ChildTrack_TrackID_${track_id}.Table_${track_id}}`,

@@ -11,7 +11,7 @@ import type { TrackingConfig } from './tracking-config'
 export function buildTrackingPayload({ head, blocks }: Bill, config: TrackingConfig): JsonMap {
   const { track_id } = config
   const rowOf = (row: RecordRowModel, separator: string) => toEntry(row, config, separator)
-  const steps = blocks.filter(({ kind, origin }) => origin === 'fixed' && kind.look === 'rows')
+  const steps = blocks.filter(({ kind, origin }) => origin === 'fixed' && kind.type === 'rows')
   return {
     track_id,
     data: {

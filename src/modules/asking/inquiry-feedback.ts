@@ -108,7 +108,6 @@ export default defineModule({
   mayEdit: () => true,
   hasCopies: false,
   recordQuery: () => ({}),
-  isOneOfSeveral: true,
   showsHiddenParts: 'in edit',
   formulaKind: 0,
   editPage: FeedbackEditPage,

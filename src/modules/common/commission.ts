@@ -1,6 +1,6 @@
 import { textOf } from '@/core/json'
-import type { EditRules } from '@/bills/rules/edit-rules'
-import type { FieldRule, RuleContext } from '@/bills/rules/field-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
+import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 
 const readOnly = { readOnly: true }
 

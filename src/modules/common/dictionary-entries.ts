@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import type { FieldRule } from '@/bills/rules/field-rules'
+import type { FieldRule } from '@/bills/model/field-rule'
 
 /** The chosen entry of a dictionary, by the column with its key: empty without a choice, undefined if it is not there. */
 export async function findEntry(

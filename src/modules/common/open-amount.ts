@@ -1,7 +1,7 @@
 import { addDecimals } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 
 export const recordsOfPart = ({ blocks }: Bill, part: string) =>
   blocks.filter(({ name }) => name === part).flatMap((block) => block.recordsOf())

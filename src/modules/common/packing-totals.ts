@@ -2,8 +2,9 @@ import { watch } from 'vue'
 import { addDecimals } from '@/core/decimals'
 import { isTrue, textOf } from '@/core/json'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { Bill, BillBlock } from '@/bills/model/bill'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { Bill } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { setWorkedOutValue } from './worked-out'
 
 const hidden = { hidden: true, readOnly: true }

@@ -8,15 +8,17 @@ import product from '../product'
 import sale from '../sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { DetailRows } from '@/bills/edit/rows/detail-rows'
+import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
-import { Bill, BillBlock } from '@/bills/model/bill'
+import { Bill } from '@/bills/model/bill'
+import { BillBlock } from '@/bills/model/bill-block'
 import { customTableBlock } from '@/bills/model/custom-parts/kinds'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
-import { listBlockRows } from '@/bills/parts/block-rows'
-import { DeclarationSummary } from '@/bills/edit/declaration-summary/declaration-summary'
-import { buildSummaryRows } from '@/bills/edit/declaration-summary/summary-rows'
+import { listLinkedRows } from '@/bills/block-types/link/linked-rows'
+import { SummarizedRows } from '@/bills/block-types/summary/summarized-rows'
+import { DeclarationSummary } from '@/bills/block-types/summary/declaration-summary'
+import { buildSummaryRows } from '@/bills/block-types/summary/summary-rows'
 
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
 
@@ -110,7 +112,7 @@ test('goods are summed up for the customs, and take back what is changed there',
   expect(page.head.data.contractmoney).toBe(quantity)
   engine.disposeFormulaEngine()
   // Papers that lack one of them would be wrong.
-  const rows = new DetailRows(page.edited, block)
+  const rows = new SummarizedRows(page.edited, block)
   expect([rows.mayDelete, rows.mayClear]).toEqual([false, true])
   const codes = new Set(goods.map(({ data }) => data.cdhsno))
   expect(block.table.rows.size).toBe(codes.size)
@@ -147,7 +149,7 @@ describe('what the company has added', () => {
     expect(links.childBlocks.map(({ caption }) => caption)).toEqual(['客户的合同', '客户的报价'])
     const [contracts] = links.childBlocks
     if (!contracts) throw new Error('no link')
-    const list = listBlockRows(contracts)
+    const list = listLinkedRows(contracts)
     await list.loadMore()
     expect(list.rows.length).toBeGreaterThan(5)
     expect(list.rows.map(({ contractno }) => contractno)).toContain(page.head.data.contractno)
@@ -174,7 +176,7 @@ describe('what the company has added', () => {
     const [row] = goods.recordsOf()
     const product = goods.childBlocks.find(({ name }) => name === 'link')
     if (!product) throw new Error('no link')
-    const products = listBlockRows(product, row)
+    const products = listLinkedRows(product, row)
     await products.loadMore()
     expect(products.rows.map(({ goodscode }) => goodscode)).toEqual([row?.goodscode])
   })

@@ -8,8 +8,8 @@ import { packingTotalRules } from './packing-totals'
 import { shippingPartyRules } from './shipping-parties'
 
 /** The goods of a bill. */
-export const goodsPart = (kind: Omit<BlockKind, 'look'>): BlockKind => ({
-  look: 'rows',
+export const goodsPart = (kind: Omit<BlockKind, 'type'>): BlockKind => ({
+  type: 'rows',
   path: '/product',
   detailRoute: '/Spec/view',
   goods: {},
@@ -35,7 +35,7 @@ const costChoices = {
 
 /** What a bill costs and brings in; formulas name it by the key. */
 export const costPart = (formulaKey: string): BlockKind => ({
-  look: 'cost',
+  type: 'cost',
   path: 'common/cost',
   masterKey: 'contractid',
   formulaKey,
@@ -51,7 +51,7 @@ export function costParts(costKey: string, feeKey: string) {
       hasBudget: async () => (await readSystemOption(BUDGET_OPTION)) === 1,
     },
     fee: {
-      look: 'rows',
+      type: 'rows',
       path: 'common/fee',
       masterKey: 'mainid',
       formulaKey: feeKey,
@@ -59,7 +59,7 @@ export function costParts(costKey: string, feeKey: string) {
       rewrite: (text, name) => (name === 'srctype' && text === '0' ? '' : text),
       additions: { dictionary: 'DictPaymentType', keyStart: '3', field: 'chargetype' },
     },
-    income: { look: 'layout' },
+    income: { type: 'layout' },
   } satisfies Record<string, BlockKind>
 }
 
@@ -68,7 +68,7 @@ export const withoutZeros: TextRewriter = (text, fieldName, data) =>
   textOf(data[fieldName]) === '0' ? '' : text
 
 export const headInfoPart: BlockKind = {
-  look: 'card',
+  type: 'card',
   placeInView: 2,
   path: 'common/head-info-data',
   rows: shippingPartyRules,
@@ -107,14 +107,14 @@ export const headInfoPart: BlockKind = {
 
 /** How the freight of a shipment is paid, which stands in the field. */
 export const freightPart = (path: string, field: string): BlockKind => ({
-  look: 'card',
+  type: 'card',
   path,
   placeInView: 1,
   rows: { fields: { [field]: { options: ['Freight Collect', 'Freight Prepaid'] } } },
 })
 
 export const billSumPart: BlockKind = {
-  look: 'card',
+  type: 'card',
   path: 'common/bill-sum-data',
   formulaKey: '{FrmBill_InfoSum.FTTable1}',
   hiddenFields: ['moduleid', 'billid'],

@@ -5,8 +5,8 @@ import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '@/bills/model/bill'
-import type { EditRules } from '@/bills/rules/edit-rules'
-import type { FieldRule } from '@/bills/rules/field-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
+import type { FieldRule } from '@/bills/model/field-rule'
 import { findEntry } from './dictionary-entries'
 
 interface Customer {
@@ -38,17 +38,6 @@ function loadCustomer(bill: Bill, id = customerIdOf(bill)) {
   })
 }
 
-/** Writes out what is chosen, by its number; the others leave the text to the user. */
-const writeOut = (
-  target: string,
-  textsFor: (applicant: JsonMap, documents: JsonMap) => Record<string, string>,
-): FieldRule => ({
-  async run({ field }, { row, bill, fill }) {
-    const { applicant } = await loadCustomer(bill)
-    fill({ [target]: textsFor(applicant, row.data)[textOf(field.value)] ?? '' })
-  },
-})
-
 const consigneeTexts = (applicant: JsonMap) => {
   const bank = textOf(applicant.openbank)
   return {
@@ -76,6 +65,34 @@ const notifyPartyTexts = (applicant: JsonMap, documents: JsonMap) => {
 const certificatePartyTexts = (applicant: JsonMap, documents: JsonMap) => ({
   1: partyBlock(applicant),
   2: textOf(documents.tidanheadpeople),
+})
+
+interface WrittenParty {
+  /** Where one chooses what is written out, by its number; the others leave the text to the user. */
+  kind: string
+  target: string
+  textsFor: (applicant: JsonMap, documents: JsonMap) => Record<string, string>
+}
+
+/** The later ones can take the text of the first. */
+const writtenParties: readonly WrittenParty[] = [
+  { kind: 'tidanheadpeoplekind', target: 'tidanheadpeople', textsFor: consigneeTexts },
+  { kind: 'tidannotifierkind', target: 'tidannotifier', textsFor: notifyPartyTexts },
+  {
+    kind: 'productaddrcertmankind',
+    target: 'productaddrcertman',
+    textsFor: certificatePartyTexts,
+  },
+]
+
+const writeOut = ({ kind, textsFor }: WrittenParty, applicant: JsonMap, documents: JsonMap) =>
+  textsFor(applicant, documents)[textOf(documents[kind])] ?? ''
+
+const choosePartyText = (party: WrittenParty): FieldRule => ({
+  async run(_change, { row, bill, fill }) {
+    const { applicant } = await loadCustomer(bill)
+    fill({ [party.target]: writeOut(party, applicant, row.data) })
+  },
 })
 
 /** The sender is a company of our own or a customer: each choice takes the place of the other one. */
@@ -109,20 +126,26 @@ const chooseFinalCustomer: FieldRule = {
 /** The customer whose companies a card offers, if not the one that it was loaded with. */
 const followedCustomers = new WeakMap<RecordRowModel, string>()
 
-/** A final customer of the former customer's group goes with him. What was typed by hand stays. */
+/** What names the former customer, or a company of his group, goes with him. What was typed by hand stays. */
 const changeCustomer: FieldRule = {
   async run({ field }, { row, bill, fill, signal }) {
     const id = textOf(field.value)
     const formerId = followedCustomers.get(row) ?? textOf(field.loadedValue)
+    if (id === formerId) return
     const [customer, former] = await Promise.all(
       [id, formerId].map((key) => loadCustomer(bill, key)),
     )
-    if (!customer || signal.aborted) return
+    if (!customer || !former || signal.aborted) return
     followedCustomers.set(row, id)
     offerFinalCustomers(row, customer)
+    const isWrittenOut = (party: WrittenParty) =>
+      textOf(row.data[party.target]) === writeOut(party, former.applicant, row.data)
+    for (const party of writtenParties.filter(isWrittenOut)) {
+      fill({ [party.target]: writeOut(party, customer.applicant, row.data) })
+    }
     if (findCompany(customer.companies, textOf(row.data.finalcustid))) return
     const address = textOf(row.data.finalcustaddr).trim()
-    const isTyped = address && !former?.companies.some((company) => addressOf(company) === address)
+    const isTyped = address && !former.companies.some((company) => addressOf(company) === address)
     fill({ finalcustid: undefined })
     if (!isTyped) fill({ finalcustaddr: addressOf(customer.applicant) })
   },
@@ -174,9 +197,7 @@ export const shippingPartyRules: EditRules = {
   rules: {
     custid: changeCustomer,
     finalcustid: chooseFinalCustomer,
-    tidanheadpeoplekind: writeOut('tidanheadpeople', consigneeTexts),
-    tidannotifierkind: writeOut('tidannotifier', notifyPartyTexts),
-    productaddrcertmankind: writeOut('productaddrcertman', certificatePartyTexts),
+    ...Object.fromEntries(writtenParties.map((party) => [party.kind, choosePartyText(party)])),
     senderheadkind: chooseSender(
       'senderheadkind',
       ['custheadkind', '_custheadkind', 'custheadkindname'],

@@ -2,8 +2,8 @@
 import { watch } from 'vue'
 import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
-import type { EditRules } from '@/bills/rules/edit-rules'
-import type { FieldSources } from '@/bills/rules/field-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
+import type { FieldSources } from '@/bills/model/field-rule'
 import { costParts } from './parts'
 import {
   currentTime,

@@ -3,8 +3,8 @@ import { formatDateText, formatDateTimeText } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { readSystemOption } from '@/dict/system-options'
-import type { FieldLock } from '@/bills/rules/edit-rules'
-import type { FieldRules, FieldSources } from '@/bills/rules/field-rules'
+import type { FieldLock } from '@/bills/model/edit-rules'
+import type { FieldRules, FieldSources } from '@/bills/model/field-rule'
 import type { FieldSetup, FieldSetups } from '@/bills/model/field-setups'
 
 const operatorField = (value: () => string): FieldSetup => ({ readOnly: true, valueIfEmpty: value })

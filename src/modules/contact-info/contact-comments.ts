@@ -7,7 +7,7 @@ const textFields = ['opcode', 'opname', 'createtime', 'edittime', 'comments', 's
 
 /** What colleagues say to a contact record. */
 export const commentsPart = {
-  look: 'comments',
+  type: 'comments',
   caption: 'customer.annotation',
   fields: parseFieldDefinitions(
     textFields.map((field_name) => ({ field_name, sys_type: 'nvarchar' })),

@@ -4,7 +4,7 @@ import { formatDateTimeText } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
-import { CommentRows } from '@/bills/edit/rows/comment-rows'
+import { CommentRows } from '@/bills/block-types/comments/comment-rows'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
@@ -12,6 +12,7 @@ import { showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import customer from '../customer'
 import contactInfo from '.'
 import customerContact from './customer-contact'
 
@@ -34,7 +35,7 @@ async function open(module: BillModule, id: number, options?: BillEditRouteArgs[
 
 /** Adds a comment, or changes the last one. */
 async function comment(page: BillEditPage, text: string, { isChange = false } = {}) {
-  const [block] = page.blocks.filter(({ kind }) => kind.look === 'comments')
+  const [block] = page.blocks.filter(({ kind }) => kind.type === 'comments')
   if (!block) throw new Error('no comments')
   const rows = effectScope().run(() => new CommentRows(page.edited, block))
   vi.mocked(showTextInputSheet).mockResolvedValueOnce(text)
@@ -130,4 +131,15 @@ test('colleagues comment on a contact record; it goes with its reminder', async 
   vi.useFakeTimers({ now: Date.now() + 20 * 60_000, toFake: ['Date'] })
   expect(await remindersOf('xuhan')).toEqual([])
   vi.useRealTimers()
+})
+
+test('nobody is asked for the comments on a contact that is not saved yet', async () => {
+  await signIn('demo')
+  const { page } = await open(customer, 7)
+  const block = page.bill.blocks.find(({ name }) => name === 'contact_info')
+  const [comments] = block?.childBlocks ?? []
+  if (!block || !comments) throw new Error('no comments')
+  await comments.load(block.addRecord()?.data)
+  const path = 'customer/get-contact-info-comment'
+  expect(server.requests.filter((request) => request.path === path)).toEqual([])
 })

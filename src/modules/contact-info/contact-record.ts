@@ -1,6 +1,6 @@
 import { currentSession } from '@/core/session'
 import { findEntriesOf } from '@/bills/rules/field-rules'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { currentTime } from '../common/trade-rules'
 

@@ -1,27 +1,25 @@
 import { formatDateText } from '@/core/dates'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import type { ModuleDefinition } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
-import contactInfo, { ContactRecordForms } from '.'
+import { ModuleForms } from '@/forms/structures/module-forms'
+import contactInfo from '.'
 import { commentTexts, contactRecordComments } from './contact-comments'
 import { contactValues } from './contact-fields'
 
-/** What a company has added to the records besides fields has no place in a new one. */
-class NewContactForms extends ContactRecordForms {
+/** The forms by which a customer's page shows what was said to him. */
+class CustomerContactForms extends ModuleForms {
   protected override async fetchStructure() {
-    const structure = await super.fetchStructure()
-    const sub = isJsonMap(structure?.sub) ? structure.sub : {}
-    return structure && { ...structure, sub: { fix_form: sub.fix_form } }
+    return { name: 'contact_info', form_id: 10065, form_id_edit: 10066 }
   }
 }
-
-const { module_id, module_name } = contactInfo
 
 /** Notes a contact with the customer in front. Once it is stored, it is a record like any other. */
 export default {
   ...contactInfo,
   title: 'customer.customer_contact',
-  createForms: () => new NewContactForms(module_id, module_name),
+  createForms: () => new CustomerContactForms(moduleIds.customer, 'customer'),
   blocks: { comment: { ...contactRecordComments, isImplied: true } },
   buildOwnSave: (bill) => (bill.id > 0 ? undefined : { path: 'trace/save', data: newRecord(bill) }),
 } satisfies ModuleDefinition
@@ -36,6 +34,7 @@ function newRecord({ head, blocks }: Bill): JsonMap {
     fields: {
       ...fields,
       custid: Number(custid),
+      reminded: fields.reminded && Number(fields.reminded),
       contacttime: textOf(fields.contacttime) || formatDateText(new Date()),
     },
     comment: comments.map(({ recordId: id, data }) => ({

@@ -17,7 +17,7 @@ const MODULE = 900
 const EDIT_RIGHT = 90011
 const LEAST_NOTICE = 60_000
 
-export class ContactRecordForms extends ModuleForms {
+class ContactRecordForms extends ModuleForms {
   override getStructurePath() {
     return 'message/structure-contact-info'
   }
@@ -40,7 +40,6 @@ export default defineModule({
   module_id: MODULE,
   list_id: 300,
   module_name: 'contact_info',
-  mainForm: 'contact_info',
   audit_type: 0,
   log_catalog_id: 90001,
   listPath: 'batch-get',

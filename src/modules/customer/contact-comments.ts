@@ -1,5 +1,5 @@
 import type { JsonMap } from '@/core/json'
-import type { BillBlock } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { commentsPart, commentTexts } from '../contact-info/contact-comments'

@@ -99,7 +99,7 @@ it('decides on claims where they wait for it', async () => {
 })
 
 it('gives a customer to a colleague only after a question that names him', async () => {
-  const colleague = { key: 'xuhan', text: '许晗' }
+  const colleague = { key: 'xuhan', text: '徐涵' }
   vi.mocked(openUserPicker).mockResolvedValue([colleague])
   const ownerOf = () => server.store.recordsOf(customersOfServer).find(6)?.opcode
   const before = ownerOf()

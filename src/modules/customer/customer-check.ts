@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
-import { loadCached } from '@/forms/load-cached'
+import { loadCached } from '@/core/session/load-cached'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'

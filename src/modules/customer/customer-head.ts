@@ -1,7 +1,7 @@
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { hasUserRight } from '@/bills/rights'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -10,6 +10,7 @@ import { importantFields } from './important-fields'
 
 /** Whoever holds it changes the important fields of every customer that he sees. */
 const ALL_FIELDS_RIGHT = 10011
+const USERS = 'DictUser'
 
 export const customerHead: EditRules = {
   fields: {
@@ -17,10 +18,7 @@ export const customerHead: EditRules = {
     mainproduct: { definition: { editorType: 'etDictMulti' } },
     summary: { definition: { editorType: 'etMemo' } },
     opcode: {
-      definition: {
-        dict_name: 'DictUser',
-        userScope: { scopeType: 'ctModuleManaged', scopeText: '100|100' },
-      },
+      definition: { userScope: { scopeType: 'ctModuleManaged', scopeText: '100|100' } },
     },
   },
   presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
@@ -34,7 +32,9 @@ export const customerHead: EditRules = {
     },
   },
   async prepare(row) {
-    await dictionaryCache().loadDictionaries(Object.values(regions))
+    const inCharge = row.findFormField('opcode')
+    if (!inCharge?.dict_name) inCharge?.redefine({ dict_name: USERS })
+    await dictionaryCache().loadDictionaries([...Object.values(regions), USERS])
     offerProvinces(row)
     lockImportantFields(row, 'customer', row)
   },
@@ -43,7 +43,7 @@ export const customerHead: EditRules = {
 export const contactRows: EditRules = {
   fields: {
     opnames: {
-      definition: { dict_name: 'DictUser', editorType: 'etDictMulti' },
+      definition: { dict_name: USERS, editorType: 'etDictMulti' },
       readOnly: false,
     },
     borndate: { definition: { editorType: 'etDate' } },

@@ -12,6 +12,7 @@ import { pages } from '@/ui/page-stack/pages'
 import type { CustomerPlace } from './customer-actions'
 import { customerMarks } from './customer-marks'
 import { CustomerRows } from './customer-rows'
+import { importantFields } from './important-fields'
 
 const listKinds = {
   list: { code: 0, captions: ['customer_list'] },
@@ -63,6 +64,7 @@ export class CustomerListPage extends BillListPage {
     const [approval, publicPool, claimApproval] = await Promise.all(
       [APPROVAL_OPTION, PUBLIC_POOL_OPTION, CLAIM_APPROVAL_OPTION].map(readSystemOption),
     )
+    await importantFields(this.session).reload()
     const isPoolShared = publicPool !== 1 && (publicPool !== 2 || hasUserRight(10035))
     const mayApprove = approval === 1 && hasUserRight(10021)
     const mayApproveClaims = claimApproval === 1 && hasUserRight(10033)
@@ -92,6 +94,7 @@ export class CustomerListPage extends BillListPage {
 
   /** The public pool and what others share only the server knows. */
   protected override belongs(row: JsonMap) {
+    if (this.isWarning) return undefined
     const marks = customerMarks(this.session)
     const type = this.boxes?.current?.box_id
     switch (this.kind) {

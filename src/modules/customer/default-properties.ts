@@ -1,6 +1,7 @@
 import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { toCustomField } from '@/bills/edit/save/saved-value'
-import type { Bill, BillBlock } from '@/bills/model/bill'
+import type { Bill } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
@@ -11,7 +12,7 @@ const TYPE_FIELD = 'grouptype'
 
 /** What a customer has besides the fields of all customers. His type tells which properties these are. */
 export const defaultProperties: BlockKind = {
-  look: 'card',
+  type: 'card',
   isImplied: true,
   caption: 'customer.default_properties',
   takeFromRecord,

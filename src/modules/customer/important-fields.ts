@@ -1,6 +1,8 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { perSession, type UserSession } from '@/core/session'
-import { loadCached } from '@/forms/load-cached'
+import { loadCached } from '@/core/session/load-cached'
+
+const TABLE = 'Important_Fields'
 
 /** The server's numbers for the forms that have such fields. */
 const formNumbers = { customer: '1000101', contact: '1000102' }
@@ -14,11 +16,16 @@ class ImportantFields {
   constructor(private readonly session: UserSession) {}
 
   async load() {
-    const data = { table_name: ['Important_Fields'] }
-    const answer = await loadCached('Important_Fields', () =>
-      this.session.loadData('common/cache-data', { data }),
-    )
-    this.rows = listMaps(answer?.Important_Fields)
+    const data = { table_name: [TABLE] }
+    const load = () => this.session.loadData('common/cache-data', { data })
+    const answer = await loadCached(TABLE, load, this.session)
+    this.rows = listMaps(answer?.[TABLE])
+  }
+
+  /** The company may have changed them since. */
+  async reload() {
+    this.session.cache.forgetCachedValue(TABLE)
+    await this.load()
   }
 
   /** In lower case. */

@@ -8,7 +8,8 @@ import { contactRecordRows } from '../contact-info/contact-record'
 import { contactComments } from './contact-comments'
 import { buildContactPayload } from './contact-payload'
 import { contactActions, contactTags } from './contact-rows'
-import { checkCustomerBeforeSave, duplicateCheck } from './customer-check'
+import { checkCustomerBeforeSave } from './customer-check'
+import { CustomerEditPage } from './customer-edit-page'
 import { contactRows, customerHead } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
@@ -29,7 +30,6 @@ const ofCustomer: BlockKind['query'] = ({ bill }) => ({ bill_id: bill.id })
 export default defineModule({
   ...billModuleEntry(100),
   module_name: 'customer',
-  mainForm: 'customer',
   listPath: 'batch-get',
   hasCopies: false,
   fields: { bill_no: 'custno', create_time: 'createDate', auto_no: '' },
@@ -44,12 +44,12 @@ export default defineModule({
   formulaKind: 101,
   head: customerHead,
   checkBeforeSave: checkCustomerBeforeSave,
-  editActions: (bill) => [duplicateCheck(bill)],
   listPage: CustomerListPage,
+  editPage: CustomerEditPage,
   rows: CustomerRows,
   blocks: {
     contact: {
-      look: 'rows',
+      type: 'rows',
       path: 'customer/contact',
       query: ofCustomer,
       masterKey: 'customerid',
@@ -63,7 +63,7 @@ export default defineModule({
         importantFields(session).isSecret('contact', fieldName, head?.data),
     },
     contact_info: {
-      look: 'rows',
+      type: 'rows',
       path: 'customer/contact-info',
       placeInView: 1,
       query: ofCustomer,

@@ -3,6 +3,8 @@ import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
+import { RowEditPage } from '@/bills/edit/row-edit-page'
 import { createBillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import type { BillEditRouteArgs } from '@/bills/model/route-args'
@@ -86,9 +88,25 @@ test('what was paid is noted, and more than was requested only if the user insis
   expect(page.blocks.map(({ name }) => name)).toEqual(['paid_detail'])
 
   const [part] = page.blocks
-  const row = part?.addRecord()
-  if (!part || !row) throw new Error('no row')
-  await page.edited.prepareRow(part, row)
+  if (!part) throw new Error('no part')
+  const add = async () => {
+    const row = part.addRecord()
+    if (!row) throw new Error('no row')
+    const options = { isAdded: true }
+    const rowPage = new RowEditPage(new RowEditRouteArgs(page.edited, part, row.recordId, options))
+    await rowPage.start()
+    return { row, rowPage }
+  }
+  // Who only looks at a proposal leaves nothing behind, however late its rate has come.
+  server.disturb('common/change-rate', { delay: 50 })
+  const seen = await add()
+  await seen.row.settle()
+  await seen.rowPage.confirmLeave()
+  expect(part.recordsOf()).toHaveLength(1)
+
+  const { row, rowPage } = await add()
+  expect([rowPage.finishRow(), await rowPage.confirmLeave()]).toEqual([true, true])
+  expect(part.recordsOf()).toHaveLength(2)
   const valueOf = (name: string) => row.findFormField(name)?.value
   expect([valueOf('paymoney'), valueOf('opcode')]).toEqual([0.2, 'boss'])
   expect(valueOf('moneykind')).toBe(textOf(record.moneykind))

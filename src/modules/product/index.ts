@@ -15,7 +15,6 @@ import { hasSpecification } from './specification-rows'
 export default defineModule({
   ...billModuleEntry(501),
   module_name: 'product',
-  mainForm: 'product',
   listPath: 'batch-get',
   fields: {
     id: 'productid',

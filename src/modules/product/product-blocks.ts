@@ -1,5 +1,5 @@
 import type { JsonMap } from '@/core/json'
-import type { BillBlock } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { buildStatusTags } from '@/bills/model/standing'
 import { isSecretPrice, isSecretPurchasePrice } from './prices'
@@ -18,14 +18,14 @@ function approvalTags(row: JsonMap, { bill: { model } }: BillBlock) {
 }
 
 const pictures = (of: 'product' | 'specification'): BlockKind => ({
-  look: 'product_pictures',
+  type: 'product_pictures',
   path: 'product/image',
   query: ({ bill }) => ({ product_id: bill.id, is_third: of === 'product' ? 0 : 1 }),
 })
 
 /** What customers call a specification. */
 const customerNames: BlockKind = {
-  look: 'rows',
+  type: 'rows',
   caption: 'product.specifications_customer',
   path: 'product/spec-cust',
   query: ({ bill }) => ({ product_id: bill.id }),
@@ -41,7 +41,7 @@ const customerNames: BlockKind = {
 
 export const productBlocks: Readonly<Record<string, BlockKind>> = {
   spec: {
-    look: 'rows',
+    type: 'rows',
     path: 'product/spec',
     keyField: 'productspecid',
     catalog_id: 5005809,
@@ -59,7 +59,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     additionalForms: { cust_spec: customerNames },
     blocks: {
       supply: {
-        look: 'rows',
+        type: 'rows',
         path: 'product/supply',
         keyField: 'productsupplyid',
         formulaKey: '{frmProductSupply.ftblSupply}',
@@ -71,7 +71,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
         isSecret: isSecretPurchasePrice,
       },
       parts: {
-        look: 'rows',
+        type: 'rows',
         path: 'product/parts',
         formulaKey: '{frmProductParts.FTTblParts}',
         rows: partRows,

@@ -1,7 +1,8 @@
 import { watch } from 'vue'
 import { isTrue, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import type { Bill, BillBlock } from '@/bills/model/bill'
+import type { Bill } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showInfoToast } from '@/ui/overlay'
 

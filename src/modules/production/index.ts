@@ -1,7 +1,7 @@
 import { defineModule } from '@/bills/definition'
 import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { typedChoice } from '@/bills/model/field-setups'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'

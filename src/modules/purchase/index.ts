@@ -1,7 +1,7 @@
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { withoutImports } from '@/bills/rules/edit-rules'
+import { withoutImports } from '@/bills/model/edit-rules'
 import { readModuleParameter } from '@/dict/system-options'
 import { offersOfTasks } from '../common/new-bill'
 import { costParts, goodsPart } from '../common/parts'
@@ -55,8 +55,10 @@ export default defineModule({
   ],
   removalFields: ['signdate'],
   amounts: { totalprice: 'moneykind' },
-  numbers: ({ stocktype }) => ({ rule: Number(stocktype) || 0 }),
-  numberVariables,
+  numbers: ({ stocktype }, bill) => ({
+    rule: Number(stocktype) || 0,
+    variables: () => numberVariables(bill),
+  }),
   followOns,
   change: { title: 'purchase.change_request', right: 210114, isChecked: true },
   report: { right: 210106 },

@@ -1,6 +1,6 @@
 import { textOf } from '@/core/json'
 import { kindOf } from '@/bills/model/record-kinds'
-import type { EditRules, ImportOffer } from '@/bills/rules/edit-rules'
+import type { EditRules, ImportOffer } from '@/bills/model/edit-rules'
 import type { Bill } from '@/bills/model/bill'
 
 /** What a purchase is made from, as its head says in "billtype". */

@@ -6,7 +6,7 @@ import {
 } from '../common/trade-rules'
 import { costParts, goodsPart } from '../common/parts'
 import { defineModule } from '@/bills/definition'
-import { withoutImports } from '@/bills/rules/edit-rules'
+import { withoutImports } from '@/bills/model/edit-rules'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 
 const customer = customerChoice({

@@ -7,7 +7,7 @@ import {
 } from '../common/trade-rules'
 import { billSumPart, costParts, goodsPart } from '../common/parts'
 import { defineModule } from '@/bills/definition'
-import { withoutImports } from '@/bills/rules/edit-rules'
+import { withoutImports } from '@/bills/model/edit-rules'
 import { hasUserRight } from '@/bills/rights'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { passContractNoOn } from './contract-no'

@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { findEntriesOf, type RunImport } from '@/bills/rules/field-rules'
+import { findEntriesOf } from '@/bills/rules/field-rules'
+import type { RunImport } from '@/bills/model/field-rule'
 
 /** Fills a contract from a contact of its customer. */
 export const contactImport = 170011

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import type { EditRules } from '@/bills/rules/edit-rules'
+import type { EditRules } from '@/bills/model/edit-rules'
 import { contractsOfGoods } from '../common/shipping'
 import { setWorkedOutValue } from '../common/worked-out'
 
