@@ -61,7 +61,7 @@ test('a message leads to its contract, is read then and can be found again', asy
   const number = /SC\d+/.exec(await message.innerText())?.[0] ?? ''
   await message.tap()
   await page.getByRole('button', { name: number, exact: true }).tap()
-  await expect(page.getByRole('heading', { name: '外销合同明细' })).toBeVisible()
+  await expect(page.getByRole('heading', { name: '销售合同明细' })).toBeVisible()
   await expect(page.getByText(number).last()).toBeVisible()
   await page.goBack()
   await page.goBack()

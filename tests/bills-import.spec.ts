@@ -58,7 +58,7 @@ test('a contract is made from 30 rows of a quotation and found by a colleague', 
   const amount = amountOfChosenRows()
   await expect(total(page)).toHaveText(`EUR ${amount}`)
   await top(page).getByRole('tab', { name: 'Product' }).tap()
-  await expect(top(page).locator('.rows-edit header')).toContainText('30')
+  await expect(top(page).locator('.rows-frame header')).toContainText('30')
   await button(page, 'Save').tap()
   await expect(page.getByRole('heading', { name: 'Sales contract details' })).toBeVisible()
   const number = await top(page).locator('.head-card h2').innerText()

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './gallery.ts'
+import { touch } from './touch.ts'
 
 // A page that slides is no place to tap.
 test.use({ contextOptions: { reducedMotion: 'reduce' } })
@@ -19,17 +20,8 @@ test.describe('with a finger', () => {
   }) => {
     await page.goto(`${gallery}#calendar`)
     await expect(shownDays(page)).toHaveText('2024-02-25 to 2024-04-06')
-    const session = await page.context().newCDPSession(page)
-    const swipe = async ({ right = 0, down = 0 }) => {
-      const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', part?: number) =>
-        session.send('Input.dispatchTouchEvent', {
-          type,
-          touchPoints: part === undefined ? [] : [{ x: 180 + right * part, y: 240 + down * part }],
-        })
-      await touch('touchStart', 0)
-      for (const part of [0.2, 0.5, 0.8, 1]) await touch('touchMove', part)
-      await touch('touchEnd')
-    }
+    const swipe = ({ right = 0, down = 0 }) =>
+      touch(page, { x: 180, y: 240 }, { x: 180 + right, y: 240 + down })
 
     await swipe({ right: -150 })
     await expect(shownDays(page)).toHaveText('2024-03-31 to 2024-05-04')

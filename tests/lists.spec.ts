@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { dialogs } from './dialogs.ts'
 import { expect, test } from './gallery.ts'
+import { touch } from './touch.ts'
 
 // Long lists and tables as fingers and keys use them.
 
@@ -12,27 +13,6 @@ async function open(page: Page, gallery: string, name: string, { rows = 5000 } =
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name, exact: true }).click()
   return page.locator('.scroller')
-}
-
-interface Point {
-  x: number
-  y: number
-}
-
-/** Puts a finger on the screen, draws it along a line and lifts it after a while. */
-async function touch(page: Page, from: Point, to: Point, { rest = 0 } = {}) {
-  const session = await page.context().newCDPSession(page)
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: Point[]) =>
-    session.send('Input.dispatchTouchEvent', { type, touchPoints })
-  await send('touchStart', from)
-  for (let part = 0.125; part <= 1; part += 0.125) {
-    await send('touchMove', {
-      x: from.x + (to.x - from.x) * part,
-      y: from.y + (to.y - from.y) * part,
-    })
-  }
-  await page.waitForTimeout(rest)
-  await send('touchEnd')
 }
 
 test('one row shows its buttons; rows are chosen together', async ({ page, gallery }) => {
@@ -59,7 +39,7 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await row(3).tap({ position: { x: 20, y: 20 } })
   await expect(page.getByText('Opened 3')).toBeVisible()
   await expect(scroller.locator('.highlighted')).toContainText('SC-3')
-  await touch(page, { x: 300, y: 500 }, { x: 270, y: 350 })
+  await touch(page, { x: 300, y: 500 }, { x: 270, y: 350 }, { rest: 200 })
   await expect.poll(() => scroller.evaluate((list) => list.scrollTop)).toBeGreaterThan(100)
   await expect(button(4, 'Copy')).not.toBeInViewport()
   await scroller.evaluate((list) => list.scrollTo(0, 0))

@@ -1,6 +1,7 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { dialogs } from './dialogs.ts'
 import { expect, test } from './gallery.ts'
+import { touch } from './touch.ts'
 
 // What one chooses from: menus, sheets, filters and searches, as fingers and keys use them.
 
@@ -14,19 +15,13 @@ async function open(page: Page, gallery: string, name: string) {
 }
 
 /** Puts a finger on the middle of an element, moves it down by some units and lifts it after a while. */
-async function press(page: Page, name: string, { moved = 0 } = {}) {
-  const box = await page.getByRole('button', { name }).boundingBox()
+async function press(page: Page, element: Locator, { moved = 0, rest = 700 } = {}) {
+  // Waits until it stands still.
+  await element.scrollIntoViewIfNeeded()
+  const box = await element.boundingBox()
   const x = (box?.x ?? 0) + (box?.width ?? 0) / 2
   const y = (box?.y ?? 0) + (box?.height ?? 0) / 2
-  const session = await page.context().newCDPSession(page)
-  const touch = (
-    type: 'touchStart' | 'touchMove' | 'touchEnd',
-    ...touchPoints: { x: number; y: number }[]
-  ) => session.send('Input.dispatchTouchEvent', { type, touchPoints })
-  await touch('touchStart', { x, y })
-  if (moved) await touch('touchMove', { x, y: y + moved })
-  await page.waitForTimeout(700)
-  await touch('touchEnd')
+  await touch(page, { x, y }, { x, y: y + moved }, { rest })
 }
 
 test('popup menus and action grids', async ({ page, gallery }) => {
@@ -56,14 +51,15 @@ test('popup menus and action grids', async ({ page, gallery }) => {
   await expect(menu).toBeHidden()
 
   // The menu opens under the finger; lifting it neither chooses nor opens the module.
-  await press(page, 'Purchase receipts')
+  const receipts = section.getByRole('button', { name: 'Purchase receipts' })
+  await press(page, receipts)
   await expect(menu).toBeVisible()
   await expect(done).toHaveText('Only one')
   await menu.getByRole('menuitem', { name: 'Search' }).tap()
   await expect(done).toHaveText('Search')
-  await press(page, 'Purchase receipts', { moved: 30 })
+  await press(page, receipts, { moved: 30 })
   await expect(menu).toBeHidden()
-  await section.getByRole('button', { name: 'Purchase receipts' }).tap()
+  await receipts.tap()
   await expect(done).toHaveText('Purchase receipts')
 
   await section.getByRole('button', { name: 'Action grid', exact: true }).tap()
@@ -110,7 +106,12 @@ test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
   await sheet.getByRole('button', { name: 'Select none' }).tap()
   await ok.tap()
   await expect(sheet).toBeVisible()
-  await page.goBack()
+
+  // It closes when it is drawn down far enough, or flicked.
+  const handle = page.locator('.handle')
+  await press(page, handle, { moved: 70 })
+  await expect(chosen).not.toContainText('cancelled')
+  await press(page, handle, { moved: 70, rest: 0 })
   await expect(chosen).toContainText('cancelled')
 })
 

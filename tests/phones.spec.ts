@@ -4,6 +4,7 @@ import { expect as baseExpect, signIn, test as app } from './app.ts'
 import { dialogs } from './dialogs.ts'
 import { test as gallery } from './gallery.ts'
 import { Phone, type PhoneSystem } from './phone.ts'
+import { touch } from './touch.ts'
 
 // The bridge between two processes takes its time on a busy machine.
 const expect = baseExpect.configure({ timeout: 20_000 })
@@ -44,10 +45,10 @@ for (const system of ['ios', 'android'] as const) {
 
       await button(page, '设置').tap()
       await expect(page.getByText('退出登录')).toBeVisible()
-      if (system === 'android') {
-        await phone.pressBack()
-        await expect(page.getByText('退出登录')).toBeHidden()
-      }
+      // Each has its own way back.
+      if (system === 'android') await phone.pressBack()
+      else await touch(page, { x: 5, y: 400 }, { x: 205, y: 410 })
+      await expect(page.getByText('退出登录')).toBeHidden()
       const left = phone.openStreams
       expect(left).not.toEqual([])
       await page.reload()
@@ -76,7 +77,7 @@ for (const system of ['ios', 'android'] as const) {
       await page.getByText('工作记录').tap()
       await page.getByRole('button', { name: '确定' }).tap()
       await expect(page.getByText('样品.png')).toBeHidden()
-      await expect(button(page, '安装.exe')).toBeVisible()
+      await expect(page.getByText('安装.exe', { exact: true })).toBeVisible()
       await page.goBack()
 
       const text = 'Please quote 500 mugs <white>\nand 200 plates'
@@ -107,7 +108,7 @@ for (const system of ['ios', 'android'] as const) {
       await button(page, '装箱单.pdf').tap()
       await sheet.getByRole('button', { name: '装箱单.pdf' }).tap()
       await expect(sheet).toBeHidden()
-      await button(page, '装箱单.pdf').tap()
+      await button(page, '装箱单.pdf').first().tap()
       await sheet.getByRole('button', { name: 'Share' }).tap()
       await expect
         .poll(() => phone.handedOver.map(([name]) => name))

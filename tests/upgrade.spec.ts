@@ -46,7 +46,7 @@ test('a newer version is offered once, downloaded, and put off', async ({
   erp.disturb(packagePath)
   phone.trustsPackages = false
   await button('立即更新').tap()
-  await page.getByText('该更新不是由本应用的开发者发布').tap()
+  await page.getByText('该安装包不是由本应用的开发者发布').tap()
   expect(installed()).toEqual([])
   phone.trustsPackages = true
   await button('立即更新').tap()

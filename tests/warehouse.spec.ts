@@ -16,18 +16,20 @@ const sheet = (page: Page) => dialogs(page).last()
 const field = (page: Page, name: string) =>
   page.locator('.field-row', { has: page.getByText(name, { exact: true }) }).last()
 
-/** A notice of goods to come and one of goods to go that name the same article, which lies in the warehouse. */
+/** A notice of goods to come and one of goods to go that wait for the same article, which lies in the warehouse. */
 function findArticle({ store }: SampleServer) {
-  const rowsOf = (module: BillModule) =>
-    store
-      .recordsOf(module)
-      .all.filter(({ status }) => status !== '1')
+  const rowsOf = (module: BillModule) => {
+    const records = store.recordsOf(module)
+    const leftOf = store.leftBy(module.remaining?.later ?? [])
+    return records.all
+      .filter(({ status }) => status !== '1')
       .flatMap((bill) =>
-        store
-          .recordsOf(module)
-          .rowsOf('product', bill)
-          .map((row) => ({ number: `${bill.scheduleno}`, row })),
+        leftOf(records.rowsOf('product', bill)).map((row) => ({
+          number: `${bill.scheduleno}`,
+          row,
+        })),
       )
+  }
   const coming = new Map(rowsOf(inboundNotice).map((entry) => [entry.row.specno, entry]))
   const stock = new Map(store.stock.entries.map((entry) => [entry.row.specno, entry]))
   const isThere = ({ row }: { row: Row }) =>

@@ -41,7 +41,7 @@ async function measureDay() {
   const top = page.locator('.page-holder').last()
   const button = (name: string) => top.getByRole('button', { name, exact: true })
   const home = () => page.getByRole('tab', { name: '模块' }).click({ trial: true })
-  const contracts = () => page.getByRole('button', { name: '外销合同', exact: true }).click()
+  const contracts = () => page.getByRole('button', { name: '销售合同', exact: true }).click()
   const firstRow = top.locator('.bill-row-card').first()
 
   await startApp(page, app.port)

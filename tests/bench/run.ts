@@ -102,7 +102,7 @@ async function measureList() {
   await loginButton(page).click()
   await page.getByRole('tab', { name: '模块' }).click()
   const started = Date.now()
-  await page.getByRole('button', { name: '外销合同', exact: true }).click()
+  await page.getByRole('button', { name: '销售合同', exact: true }).click()
   await page.locator('.bill-row-card').first().waitFor()
   const opened = Date.now() - started
   const scrolled = await scrollThrough(page, 4)
@@ -159,7 +159,7 @@ async function measureEditing() {
   await fillLogin(page)
   await loginButton(page).click()
   await page.getByRole('tab', { name: '模块' }).click()
-  await page.getByRole('button', { name: '外销合同', exact: true }).click()
+  await page.getByRole('button', { name: '销售合同', exact: true }).click()
   await page.getByRole('button', { name: '搜索', exact: true }).click()
   const search = page.getByRole('combobox', { name: '搜索' })
   await search.fill(`${erp.store.recordsOf(sale).find(longContractId)?.contractno}`)

@@ -21,7 +21,7 @@ const NEW = -1
 /** Takes away files that have found their place. */
 type Settle = (files: readonly File[]) => void
 
-interface ShareTarget {
+export interface ShareTarget {
   title: string
   icon: string
   save(files: readonly File[], settle: Settle): Promise<void>
@@ -68,7 +68,7 @@ async function saveAsProduct(files: readonly File[], settle: Settle) {
   if (!mayAddTo(type)) return showErrorToast(translateKey('shared.folder_closed'))
   const fill = ({ head, blocks }: Bill) => {
     if (head) fileNewProduct(head, type)
-    const pictures = blocks.find(({ kind }) => kind.look === 'product_pictures')
+    const pictures = blocks.find(({ type }) => type.isBesideFields)
     if (pictures) void new PicturesPart(pictures).addInOrder(files)
   }
   const opener = { onRowsChanged() {}, onRecordSaved: () => settle(files) }

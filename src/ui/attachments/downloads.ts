@@ -52,6 +52,7 @@ const openErrors: Record<Exclude<FileOpenResult['kind'], 'done'>, string> = {
   error: 'common.file_open_error',
   permissionDenied: 'common.file_permission_denied',
   noAppToOpen: 'common.file_no_app_to_open',
+  foreignPackage: 'common.foreign_package',
 }
 
 export async function openDownloadedFile(path: string, folder?: Folder) {

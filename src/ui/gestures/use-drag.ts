@@ -34,8 +34,10 @@ export function useDrag({ takes, onMove, onRelease }: DragOptions) {
   let drag: Drag | undefined
   let speed = new DragSpeed()
 
-  function press({ clientX, clientY }: Place, { timeStamp }: UIEvent) {
-    start = { clientX, clientY, time: timeStamp }
+  function press({ clientX, clientY }: Place, event: UIEvent) {
+    // Nobody tells of the end when what the finger touched has gone meanwhile.
+    end(event, { cancelled: true })
+    start = { clientX, clientY, time: event.timeStamp }
   }
 
   function follow({ clientX, clientY }: Place, event: UIEvent) {
