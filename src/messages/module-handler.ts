@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import {
   ModuleEntryHandler,
@@ -7,7 +8,6 @@ import {
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 
-export const MESSAGES = 900
 /** What a push message points to: one message, or that there are unread ones. */
 const ONE_MESSAGE = 0
 const UNREAD_MESSAGES = 1002
@@ -32,4 +32,4 @@ class MessageModuleHandler extends ModuleEntryHandler {
   }
 }
 
-registerModuleHandler(MESSAGES, new MessageModuleHandler())
+registerModuleHandler(moduleIds.message, new MessageModuleHandler())

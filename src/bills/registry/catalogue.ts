@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import type { ModuleRoutes, RecordKind } from '../model/module'
 
 /** A module as it is listed, searched and opened from elsewhere. */
@@ -137,11 +138,11 @@ export const moduleGroups: readonly ModuleGroup[] = [
     title: 'CRM',
     modules: [
       { module_id: -1, title: 'module.card', icon: 'business-card', route: '' },
-      bill(100, 'module.customer', plainRoutes('/customer'), { hasWarnings: true }),
-      { module_id: 200, title: 'module.mail', icon: 'mail', route: '/mail' },
-      bill(501, 'module.product', plainRoutes('/product'), { add_right: undefined }),
-      { module_id: 701, title: 'module.file', icon: 'file', route: '/file' },
-      bill(400, 'module.express', listRoutes('/express'), {
+      bill(moduleIds.customer, 'module.customer', plainRoutes('/customer'), { hasWarnings: true }),
+      { module_id: moduleIds.mail, title: 'module.mail', icon: 'mail', route: '/mail' },
+      bill(moduleIds.product, 'module.product', plainRoutes('/product'), { add_right: undefined }),
+      { module_id: moduleIds.file, title: 'module.file', icon: 'file', route: '/file' },
+      bill(moduleIds.express, 'module.express', listRoutes('/express'), {
         add_right: 0,
         kinds: [{ name: 'parcel', right: 0, changeRights: [40009], values: {} }],
       }),
@@ -149,7 +150,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
       { module_id: -4, title: 'module.agenda', icon: 'agenda', route: '/agenda' },
       { module_id: -2, title: 'module.chat', icon: 'message', route: '/chat' },
       bill(
-        300,
+        moduleIds.contactRecord,
         'module.customer_contact',
         { ...listRoutes('/contactInfo'), list: '/contactInfo/index' },
         { icon: 'customer', query_kind: 90006, add_right: 90001, approvals: '' },
@@ -159,18 +160,23 @@ export const moduleGroups: readonly ModuleGroup[] = [
   {
     title: 't.home.export_business',
     modules: [
-      bill(1600, 'module.quotation', plainRoutes('/quotation'), { approvals: '待批报价' }),
-      bill(1700, 'module.sale', plainRoutes('/sale'), { approvals: '待批合同', hasWarnings: true }),
-      bill(1801, 'module.task', plainRoutes('/task'), {
+      bill(moduleIds.quotation, 'module.quotation', plainRoutes('/quotation'), {
+        approvals: '待批报价',
+      }),
+      bill(moduleIds.sale, 'module.sale', plainRoutes('/sale'), {
+        approvals: '待批合同',
+        hasWarnings: true,
+      }),
+      bill(moduleIds.task, 'module.task', plainRoutes('/task'), {
         approvals: '待批任务',
         kinds: goodsKinds('producttype', [180101, 180116, 180117], [180101]),
       }),
-      bill(2101, 'module.purchase', plainRoutes('/purchase'), {
+      bill(moduleIds.purchase, 'module.purchase', plainRoutes('/purchase'), {
         approvals: '待批采购',
         hasWarnings: true,
         kinds: goodsKinds('stocktype', [210101, 210120, 210121], [210101, 210120, 210121]),
       }),
-      bill(2000, 'module.production', plainRoutes('/production'), {
+      bill(moduleIds.production, 'module.production', plainRoutes('/production'), {
         query_kind: 200002,
         approvals: '待批生产',
         kinds: [
@@ -191,30 +197,34 @@ export const moduleGroups: readonly ModuleGroup[] = [
         ],
       }),
       bill(
-        2400,
+        moduleIds.inspection,
         'module.inspection',
         { ...plainRoutes('/inspection'), list: '/inspection/list' },
         { query_kind: 240002, approvals: '待批验货' },
       ),
-      bill(3000, 'module.shipmentPlan', listRoutes('/shipmentPlan'), { approvals: '待批出运计划' }),
-      bill(3001, 'module.shipment', plainRoutes('/shipment'), { approvals: '待批出运' }),
-      bill(3101, 'module.declaration', plainRoutes('/declaration'), {
+      bill(moduleIds.shipmentPlan, 'module.shipmentPlan', listRoutes('/shipmentPlan'), {
+        approvals: '待批出运计划',
+      }),
+      bill(moduleIds.shipment, 'module.shipment', plainRoutes('/shipment'), {
+        approvals: '待批出运',
+      }),
+      bill(moduleIds.declaration, 'module.declaration', plainRoutes('/declaration'), {
         add_right: 310109,
         approvals: '待批报关',
       }),
-      bill(3102, 'module.settlement', plainRoutes('/settlement'), {
+      bill(moduleIds.settlement, 'module.settlement', plainRoutes('/settlement'), {
         add_right: 310211,
         approvals: '待批结汇',
       }),
-      bill(3103, 'module.invoice', plainRoutes('/invoice'), {
+      bill(moduleIds.invoice, 'module.invoice', plainRoutes('/invoice'), {
         add_right: 310309,
         approvals: '待批开票',
       }),
-      bill(1802, 'module.inquireTask', listRoutes('/inquireTask'), {
+      bill(moduleIds.inquiryTask, 'module.inquireTask', listRoutes('/inquireTask'), {
         add_right: 0,
         approvals: '待批询价任务',
       }),
-      bill(4100, 'module.inquire', listRoutes('/inquire'), {
+      bill(moduleIds.inquiry, 'module.inquire', listRoutes('/inquire'), {
         // A stored one doesn't say which it is.
         kinds: [
           { name: 'product', right: 410001, values: {} },
@@ -223,18 +233,18 @@ export const moduleGroups: readonly ModuleGroup[] = [
         ],
         approvals: '待批询价',
       }),
-      bill(4101, 'module.inquireGen', listRoutes('/InquireGen'), {
+      bill(moduleIds.generatedInquiry, 'module.inquireGen', listRoutes('/InquireGen'), {
         icon: 'inquire',
         add_right: 0,
         kinds: [{ name: 'inquiry', right: 0, changeRights: [410101], values: {} }],
         approvals: '待批普通询价',
       }),
-      bill(5500, 'module.sampleNotify', listRoutes('/sampleNotify'), {
+      bill(moduleIds.sampleNotice, 'module.sampleNotify', listRoutes('/sampleNotify'), {
         query_kind: 550006,
         add_right: undefined,
         approvals: '待批打样通知',
       }),
-      bill(3800, 'module.sample', listRoutes('/sample'), {
+      bill(moduleIds.sample, 'module.sample', listRoutes('/sample'), {
         add_right: undefined,
         approvals: '待批打样',
       }),
@@ -243,25 +253,28 @@ export const moduleGroups: readonly ModuleGroup[] = [
   {
     title: 't.home.funding',
     modules: [
-      bill(3201, 'module.payIn', readOnlyRoutes('/payIn'), { icon: 'fee', add_right: undefined }),
-      bill(3202, 'module.payment', readOnlyRoutes('/payment'), {
+      bill(moduleIds.payIn, 'module.payIn', readOnlyRoutes('/payIn'), {
+        icon: 'fee',
+        add_right: undefined,
+      }),
+      bill(moduleIds.payment, 'module.payment', readOnlyRoutes('/payment'), {
         add_right: undefined,
         approvals: '待批付款',
       }),
-      bill(3207, 'module.fee', readOnlyRoutes('/fee'), {
+      bill(moduleIds.fee, 'module.fee', readOnlyRoutes('/fee'), {
         add_right: undefined,
         approvals: '待批费用',
       }),
-      bill(3208, 'module.payable', readOnlyRoutes('/otherPayOut'), {
+      bill(moduleIds.payable, 'module.payable', readOnlyRoutes('/otherPayOut'), {
         add_right: undefined,
         approvals: '待批其他应付款',
       }),
-      bill(3209, 'module.receivables', readOnlyRoutes('/otherPayIn'), {
+      bill(moduleIds.receivables, 'module.receivables', readOnlyRoutes('/otherPayIn'), {
         add_right: undefined,
         approvals: '待批其他应收款',
       }),
       bill(
-        4500,
+        moduleIds.payCent,
         'module.payCent',
         {
           ...readOnlyRoutes('/payCent'),
@@ -276,33 +289,48 @@ export const moduleGroups: readonly ModuleGroup[] = [
     title: 't.module.warehouse_management',
     route: '/warehouse',
     modules: [
-      bill(6341, 'module.warehouse_inbound_init', stockRoutes('inbound/init'), {
+      bill(moduleIds.initialStock, 'module.warehouse_inbound_init', stockRoutes('inbound/init'), {
         icon: 'inbound',
         approvals: '待批初始化',
       }),
-      bill(6321, 'module.warehouse_inspection', listRoutes('/warehouse/inspection'), {
-        icon: 'warehouse-inspection',
-        approvals: '待批验货入库',
-      }),
-      bill(6301, 'module.warehouse_in_notify', stockRoutes('in_notify'), {
+      bill(
+        moduleIds.warehouseInspection,
+        'module.warehouse_inspection',
+        listRoutes('/warehouse/inspection'),
+        {
+          icon: 'warehouse-inspection',
+          approvals: '待批验货入库',
+        },
+      ),
+      bill(moduleIds.inboundNotice, 'module.warehouse_in_notify', stockRoutes('in_notify'), {
         icon: 'inbound',
         query_kind: 630102,
         approvals: '入库通知',
       }),
-      bill(6312, 'module.warehouse_inbound_purchase', stockRoutes('inbound/purchase'), {
-        icon: 'purchase-inbound',
-        quick_search_kind: 631204,
-        kinds: inboundKinds(6312),
-        approvals: '待批采购入库',
-      }),
-      bill(6311, 'module.warehouse_inbound_produce', stockRoutes('inbound/produce'), {
-        icon: 'produce-inbound',
-        quick_search_kind: 631104,
-        kinds: inboundKinds(6311),
-        approvals: '待批生产入库',
-      }),
       bill(
-        6315,
+        moduleIds.purchaseInbound,
+        'module.warehouse_inbound_purchase',
+        stockRoutes('inbound/purchase'),
+        {
+          icon: 'purchase-inbound',
+          quick_search_kind: 631204,
+          kinds: inboundKinds(6312),
+          approvals: '待批采购入库',
+        },
+      ),
+      bill(
+        moduleIds.producedInbound,
+        'module.warehouse_inbound_produce',
+        stockRoutes('inbound/produce'),
+        {
+          icon: 'produce-inbound',
+          quick_search_kind: 631104,
+          kinds: inboundKinds(6311),
+          approvals: '待批生产入库',
+        },
+      ),
+      bill(
+        moduleIds.inspectedInbound,
         'module.warehouse_inspection_inbound',
         listRoutes('/warehouse/inspection/inbound'),
         {
@@ -313,7 +341,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         },
       ),
       bill(
-        6316,
+        moduleIds.otherInbound,
         'module.warehouse_inbound_other',
         {
           ...listRoutes('/warehouse/inbound/other'),
@@ -327,26 +355,41 @@ export const moduleGroups: readonly ModuleGroup[] = [
           approvals: '待批其他入库',
         },
       ),
-      bill(6330, 'module.warehouse_out_notify', stockRoutes('out_notify'), {
+      bill(moduleIds.outboundNotice, 'module.warehouse_out_notify', stockRoutes('out_notify'), {
         icon: 'outbound',
         approvals: '入库通知',
       }),
-      bill(6331, 'module.warehouse_outbound_sale', listRoutes('/warehouse/outbound/sale'), {
-        icon: 'sale-outbound',
-        query_kind: 633104,
-        approvals: '待批销售出库',
-      }),
-      bill(6332, 'module.warehouse_outbound_produce', listRoutes('/warehouse/outbound/produce'), {
-        icon: 'produce-outbound',
-        query_kind: 633204,
-        approvals: '待批生产领料',
-      }),
-      bill(6334, 'module.warehouse_outbound_other', listRoutes('/warehouse/outbound/other'), {
-        icon: 'outbound',
-        query_kind: 633404,
-        approvals: '待批其他出库',
-      }),
-      bill(6351, 'module.warehouse_movement', listRoutes('/warehouse/movement'), {
+      bill(
+        moduleIds.saleOutbound,
+        'module.warehouse_outbound_sale',
+        listRoutes('/warehouse/outbound/sale'),
+        {
+          icon: 'sale-outbound',
+          query_kind: 633104,
+          approvals: '待批销售出库',
+        },
+      ),
+      bill(
+        moduleIds.materialOutbound,
+        'module.warehouse_outbound_produce',
+        listRoutes('/warehouse/outbound/produce'),
+        {
+          icon: 'produce-outbound',
+          query_kind: 633204,
+          approvals: '待批生产领料',
+        },
+      ),
+      bill(
+        moduleIds.otherOutbound,
+        'module.warehouse_outbound_other',
+        listRoutes('/warehouse/outbound/other'),
+        {
+          icon: 'outbound',
+          query_kind: 633404,
+          approvals: '待批其他出库',
+        },
+      ),
+      bill(moduleIds.movement, 'module.warehouse_movement', listRoutes('/warehouse/movement'), {
         icon: 'movement',
         kinds: [
           { name: 'contract', title: 'common.add', right: 635101, values: { transfertype: 0 } },
@@ -359,32 +402,42 @@ export const moduleGroups: readonly ModuleGroup[] = [
         ],
         approvals: '待批调拨',
       }),
-      bill(6361, 'module.warehouse_counting', listRoutes('/warehouse/counting'), {
+      bill(moduleIds.counting, 'module.warehouse_counting', listRoutes('/warehouse/counting'), {
         icon: 'counting',
         quick_search_kind: 636102,
         approvals: '待批盘点',
       }),
       {
-        module_id: 6371,
+        module_id: moduleIds.stock,
         title: 'module.warehouse_check',
         icon: 'inventory',
         route: '/warehouse/inventory/list',
       },
-      bill(6313, 'module.warehouse_production_back', stockRoutes('production_back'), {
-        icon: 'inbound',
-        query_kind: 631304,
-        approvals: '待批生产退料',
-      }),
-      bill(6314, 'module.warehouse_sale_back', stockRoutes('sale_back'), {
+      bill(
+        moduleIds.materialReturn,
+        'module.warehouse_production_back',
+        stockRoutes('production_back'),
+        {
+          icon: 'inbound',
+          query_kind: 631304,
+          approvals: '待批生产退料',
+        },
+      ),
+      bill(moduleIds.saleReturn, 'module.warehouse_sale_back', stockRoutes('sale_back'), {
         icon: 'inbound',
         query_kind: 631404,
         approvals: '待批销售退货',
       }),
-      bill(6333, 'module.warehouse_purchase_back', stockRoutes('purchase_back'), {
-        icon: 'outbound',
-        query_kind: 633304,
-        approvals: '待批采购退货',
-      }),
+      bill(
+        moduleIds.purchaseReturn,
+        'module.warehouse_purchase_back',
+        stockRoutes('purchase_back'),
+        {
+          icon: 'outbound',
+          query_kind: 633304,
+          approvals: '待批采购退货',
+        },
+      ),
     ],
   },
 ]

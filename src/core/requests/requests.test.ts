@@ -239,6 +239,20 @@ describe('the token', () => {
     expect(received('system/login-user')).toHaveLength(1)
   })
 
+  it('is not asked for anew as long as the server exchanges it', async () => {
+    const signInAgain = vi.fn(async () => {})
+    Object.assign(session, { signInAgain })
+    server.disturb('any', { status: 401 })
+    server.disturb('token/refresh', {
+      body: JSON.stringify({ err_code: 0, result: { token: session.token } }),
+    })
+    await outcome(session.getPostData('any'))
+    expect(signInAgain).not.toHaveBeenCalled()
+    server.disturb('token/refresh', { status: 401 })
+    await outcome(session.getPostData('any'))
+    expect(signInAgain).toHaveBeenCalledOnce()
+  })
+
   it('does not change after a sign-out', async () => {
     signIn({ expiresIn: HOUR })
     server.disturb('token/refresh', { delay: 100 })

@@ -287,9 +287,8 @@ export class ServerRequests extends Model {
     } catch (error) {
       debugLog('renewToken: ', error)
       // Without an answer nobody knows whether the sign-in is over.
-      if (mayHaveArrived(error)) return false
+      if (!mayHaveArrived(error) && this.token === refused) await this.signInAgain()
     }
-    if (this.token === refused) await this.signInAgain()
     return !!this.token && this.token !== refused
   }
 

@@ -4,6 +4,7 @@ import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import {
+  isSameAddress,
   serverConnectionFromMap,
   serverConnectionToMap,
   serverList,
@@ -16,6 +17,8 @@ const storageKey = 'settings.Repository'
 /** The signed-in user, who alone knows what of him may be stored. */
 interface SignedInUser {
   sessionToMap(): Promise<JsonMap>
+  /** Told what another page of the browser has stored of whoever is signed in at the same server. */
+  followOtherPage(stored: JsonMap): Promise<void>
 }
 
 /** What survives a restart of the app. */
@@ -55,8 +58,11 @@ export async function initAppStore() {
 
 /** What the user has changed in another page of the browser, this one must not change back. */
 async function followOtherPage() {
-  const { theme, locale, loadVersion } = appSettingsFromJson((await readStored()) ?? {})
+  const stored = appSettingsFromJson((await readStored()) ?? {})
+  const { theme, locale, loadVersion, server, storedUser } = stored
   Object.assign(settings, { theme, locale, loadVersion })
+  const isHere = server && settings.server && isSameAddress(server, settings.server)
+  if (isHere && storedUser) await settings.user?.followOtherPage(storedUser)
 }
 
 /** Writes the settings as they are when their turn comes. Answers whether that worked. */

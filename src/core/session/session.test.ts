@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList } from '@/core/servers'
+import { pause } from '@/core/pause'
+import { protectText } from '@/platform/key-store'
 import { preferences } from '@/platform/preferences'
 import { startSampleServer } from '../../../sample-server/server.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -135,6 +137,26 @@ describe('the stored session', () => {
       for (const _ of [1, 2]) await saveAppSettings()
       const kept = JSON.parse((await preferences.get(key)) ?? '')
       expect(kept).toEqual({ ...stored, theme: 'dark' })
+    }
+  })
+
+  it('takes over the newer token of another page of the browser, if it is his', async () => {
+    const key = 'settings.Repository'
+    const followed = vi.spyOn(preferences, 'onOtherPage')
+    await initAppStore()
+    const [, tellOtherPage] = followed.mock.calls.find(([name]) => name === key) ?? []
+    const { token } = session
+    const kept = JSON.parse((await preferences.get(key)) ?? '')
+    const newer = { token: await protectText('newer'), expiredAt: '2999-01-01T00:00:00Z' }
+    for (const [userName, expected] of [
+      ['xuhan', token],
+      ['demo', 'newer'],
+    ]) {
+      const user = { ...kept.user, ...newer, userName }
+      await preferences.set(key, JSON.stringify({ ...kept, userName, user }))
+      tellOtherPage?.()
+      await pause(50)
+      expect(session.token).toBe(expected)
     }
   })
 

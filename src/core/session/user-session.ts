@@ -159,6 +159,15 @@ export class UserSession extends ServerRequests {
     this.avatar = textOf(map.avatar)
   }
 
+  /** Goes on with the newer token that the same user has got there: the server may refuse the one before. */
+  async followOtherPage(stored: JsonMap) {
+    const isSame = stored.guid === this.guid && stored.userName === this.userName
+    const expiredAt = parseDateTimeValue(stored.expiredAt)
+    if (!isSame || !expiredAt || expiredAt <= (this.expiredAt ?? 0)) return
+    const token = await revealText(textOf(stored.token))
+    if (token) Object.assign(this, { token, expiredAt })
+  }
+
   override end() {
     super.end()
     this.cache.clearExpiringCache()

@@ -93,4 +93,16 @@ it('ranks people by the decisive measure, each value in its place', async () => 
   await ranking.changeRange(new Date(1990, 0, 1), new Date(1990, 1, 1))
   server.disturb(path)
   expect(ranking.people).toEqual([])
+
+  // Also when the user chooses while they are still on their way.
+  const release = server.hold(path)
+  const slow = ranking.reload()
+  const next = ranking.changeRange(new Date(1991, 0, 1), new Date(1991, 1, 1))
+  release()
+  await slow
+  expect(ranking.people).not.toEqual([])
+  server.disturb(path, answer([]))
+  await next
+  server.disturb(path)
+  expect(ranking.people).toEqual([])
 })

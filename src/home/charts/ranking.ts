@@ -29,6 +29,7 @@ interface RankingOptions {
 /** Compares people over some time. */
 export class Ranking extends HomeCard {
   private chosen: { begin: Date; end: Date } | undefined
+  private loaded = this.chosen
   measures: readonly Measure[] = []
   people: readonly RankedPerson[] = []
 
@@ -42,6 +43,9 @@ export class Ranking extends HomeCard {
   }
 
   protected async load() {
+    // What was under way when the user chose has come since.
+    if (this.loaded !== this.chosen) this.isFilled = false
+    this.loaded = this.chosen
     const { chartId, sortType, items } = this.options
     const { begin, end } = this.range
     const data = {

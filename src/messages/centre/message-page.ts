@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
@@ -9,7 +10,6 @@ import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { Page } from '@/ui/page'
 import { MessageRows } from '../message-rows'
-import { MESSAGES } from '../module-handler'
 import { messageTypes } from '../system-message'
 
 const kindNames = {
@@ -29,7 +29,7 @@ export interface MessageRouteArgs {
 export class MessagePage extends Page {
   readonly rows = new MessageRows(() => this.buildQuery())
   readonly filters: readonly ListFilter[] = [
-    new DateRangeFilter(MESSAGES),
+    new DateRangeFilter(moduleIds.message),
     new OptionFilter(
       new OptionMenu(
         Object.entries(kindNames).map(([code, name]) =>
@@ -42,7 +42,7 @@ export class MessagePage extends Page {
       ),
       { toQuery: (message_type) => ({ message_type }) },
     ),
-    new OperatorFilter(MESSAGES, { single: true }),
+    new OperatorFilter(moduleIds.message, { single: true }),
   ]
   /** 0 for all of them. */
   private module_id = 0

@@ -1,7 +1,7 @@
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { AreaSearchPage } from '@/bills/search/area-search-page'
 import { MessageRows } from '../message-rows'
-import { MESSAGES } from '../module-handler'
 import { messageTypes } from '../system-message'
 
 const ANY_MESSAGE = 90000
@@ -20,7 +20,7 @@ export class MessageSearchPage extends AreaSearchPage {
   private form = forms[0]
 
   constructor() {
-    super({ module_id: MESSAGES, query_kind: ANY_MESSAGE, name: 'message' })
+    super({ module_id: moduleIds.message, query_kind: ANY_MESSAGE, name: 'message' })
   }
 
   override get title() {

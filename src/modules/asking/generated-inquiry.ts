@@ -1,10 +1,11 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { goodsPart } from '../common/parts'
 
 /** An inquiry that the server has made by itself. It is printed as the task that it follows from. */
 export default defineModule({
-  ...billModuleEntry(4101),
+  ...billModuleEntry(moduleIds.generatedInquiry),
   module_name: 'inquireGen',
   fields: { bill_no: 'inquireno' },
   add_right: 410101,
@@ -25,7 +26,7 @@ export default defineModule({
     ['aotFinish', 410114],
     ['aotNoPass', 410111, 'declaration.approved_rollback'],
   ],
-  report: { right: 180203, module_id: 1802 },
+  report: { right: 180203, module_id: moduleIds.inquiryTask },
   formulaKey: '{frmInquireGenEdit.FTTable1}',
   showsHiddenParts: 'in edit',
   formulaKind: 0,

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { FieldSetup } from '@/bills/model/field-setups'
@@ -14,7 +15,7 @@ const severalUsers: FieldSetup = { definition: { editorType: 'etDictMulti' } }
 
 /** A customer has asked for goods: buyers are told to find out what they cost. */
 export default defineModule({
-  ...billModuleEntry(1802),
+  ...billModuleEntry(moduleIds.inquiryTask),
   module_name: 'inquireTask',
   fields: { bill_no: 'inquiretaskno' },
   add_right: 180201,

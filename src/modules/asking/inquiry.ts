@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import type { ModuleAction } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
@@ -15,7 +16,7 @@ const openFeedback: ModuleAction = {
 
 /** Suppliers are asked what they want for goods. */
 export default defineModule({
-  ...billModuleEntry(4100),
+  ...billModuleEntry(moduleIds.inquiry),
   module_name: 'inquire',
   fields: { bill_no: 'inquireno' },
   rights: {

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 // Samples of goods, and the notices by which they are ordered.
 import { defineModule } from '@/bills/definition'
 import type { BillModule } from '@/bills/model/module'
@@ -15,13 +16,13 @@ const head = shippingHead({
 
 /** They are numbered like shipment plans, and follow their customer as these do. */
 const likeShipmentPlans = {
-  numbers: { module_id: 3000 },
+  numbers: { module_id: moduleIds.shipmentPlan },
   showsHiddenParts: 'in edit',
   head: { ...head, presets: { ...head.presets, carrydate: { valueIfEmpty: currentDay } } },
 } satisfies Partial<BillModule>
 
 export const sampleNotice = defineModule({
-  ...billModuleEntry(5500),
+  ...billModuleEntry(moduleIds.sampleNotice),
   ...likeShipmentPlans,
   module_name: 'sampleNotify',
   fields: { bill_no: 'notifyno' },
@@ -57,7 +58,7 @@ export const sampleNotice = defineModule({
 })
 
 export const sample = defineModule({
-  ...billModuleEntry(3800),
+  ...billModuleEntry(moduleIds.sample),
   ...likeShipmentPlans,
   module_name: 'sample',
   fields: { bill_no: 'sampleno' },

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
@@ -36,7 +37,7 @@ function checkReminder({ head }: Bill) {
 }
 
 export default defineModule({
-  ...billModuleEntry(300),
+  ...billModuleEntry(moduleIds.contactRecord),
   module_id: MODULE,
   list_id: 300,
   module_name: 'contact_info',

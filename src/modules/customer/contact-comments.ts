@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -9,7 +10,7 @@ export const contactComments: BlockKind = {
   ...commentsPart,
   isImplied: true,
   path: 'customer/get-contact-info-comment',
-  query: (_block, record) => ({ bill_id: Number(record?.id ?? 0), module_id: 100 }),
+  query: (_block, record) => ({ bill_id: Number(record?.id ?? 0), module_id: moduleIds.customer }),
   link: { field: 'custcontactid', parentField: 'id' },
   detailRoute: '/Spec/view',
   buildPayload,

@@ -3,7 +3,7 @@ import { moduleIds } from '@/core/module-ids'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey, withCaption } from '@/core/translations'
 import { BillEditRouteArgs, BillListRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { hasUserRight } from '@/bills/rights'
 import { CustomerShareRouteArgs } from '@/crm/sharing/route-args'
@@ -133,7 +133,7 @@ export class CustomerActions {
 
   private get reviewEntries() {
     if (!hasUserRight(REVIEW_RIGHT)) return []
-    const question = `${textOfKey('are_you_sure_to_review')}？`
+    const question = asQuestion(textOfKey('are_you_sure_to_review'))
     return reviews.map((review) =>
       this.asked(review.title, 'fact_check', question, () => this.reviewCustomerClaim(review)),
     )
@@ -217,7 +217,7 @@ export class CustomerActions {
   }
 
   private moveCustomerToPublicPool() {
-    const reason = `${textOfKey('reason')}：${textOfKey('transfer_to_public_pool')}`
+    const reason = withCaption('customer.reason', textOfKey('transfer_to_public_pool'))
     return this.run(async () => {
       await this.session.getPostData('customer/public', { data: { bill_id: this.id, reason } })
       const row = { ...this.customer, status: IN_PUBLIC_POOL }

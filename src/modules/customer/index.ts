@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { hasUserRight } from '@/bills/rights'
@@ -28,7 +29,7 @@ async function mayEditCustomer({ id, opcode, status }: JsonMap) {
 const ofCustomer: BlockKind['query'] = ({ bill }) => ({ bill_id: bill.id })
 
 export default defineModule({
-  ...billModuleEntry(100),
+  ...billModuleEntry(moduleIds.customer),
   module_name: 'customer',
   listPath: 'batch-get',
   hasCopies: false,

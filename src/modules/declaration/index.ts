@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { freightPart, goodsPart, headInfoPart, shippingSumPart } from '../common/parts'
@@ -5,7 +6,7 @@ import { declaredCodeRules, shippingCosts, shippingHead } from '../common/shippi
 import { hideEntrustingCustomer, unitOfDictionary } from '../common/trade-rules'
 
 export default defineModule({
-  ...billModuleEntry(3101),
+  ...billModuleEntry(moduleIds.declaration),
   module_name: 'declaration',
   fields: { bill_no: 'invoiceno' },
   rights: {

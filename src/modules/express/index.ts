@@ -1,9 +1,10 @@
+import { moduleIds } from '@/core/module-ids'
 import { goodsPart } from '../common/parts'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 
 export default defineModule({
-  ...billModuleEntry(400),
+  ...billModuleEntry(moduleIds.express),
   module_name: 'express',
   fields: { bill_no: 'invoiceno' },
   rights: {

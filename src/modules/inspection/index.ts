@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -57,7 +58,7 @@ const goods: BlockKind = goodsPart({
 })
 
 const reportRoutes: ModuleRoutes = {
-  ...billModuleEntry(2400).routes,
+  ...billModuleEntry(moduleIds.inspection).routes,
   view: '/inspection/report_view',
   edit: '/inspection/report_edit',
 }
@@ -98,7 +99,7 @@ class ReportForms extends InspectionForms {
 }
 
 const inspection = defineModule({
-  ...billModuleEntry(2400),
+  ...billModuleEntry(moduleIds.inspection),
   module_name: 'inspect',
   createForms: () => new InspectionForms(),
   fields: { bill_no: 'inspectno', auto_no: '' },

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { asQuestion, translateKey } from '@/core/translations'
 import { declarationSummary } from '@/bills/model/custom-parts/kinds'
 import { defineModule } from '@/bills/definition'
@@ -29,7 +30,7 @@ async function confirmFactory({ head: notice }: Bill) {
 
 /** Suppliers are told which invoices to send, and what has arrived is noted. */
 export default defineModule({
-  ...billModuleEntry(3103),
+  ...billModuleEntry(moduleIds.invoice),
   module_name: 'invoice',
   fields: { bill_no: 'noticeno' },
   rights: {

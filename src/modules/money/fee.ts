@@ -1,9 +1,10 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { linesPart } from './parts'
 
 export default defineModule({
-  ...billModuleEntry(3207),
+  ...billModuleEntry(moduleIds.fee),
   module_name: 'fee',
   fields: { id: 'feeid', bill_no: 'feeno' },
   rights: { edit: 320701, edit_audited: 320707, edit_unaudited: 320713, return_draft: 320712 },

@@ -1,10 +1,11 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { linesPart } from './parts'
 
 /** What an export has cost and brought in, when all of it is paid. */
 export default defineModule({
-  ...billModuleEntry(4500),
+  ...billModuleEntry(moduleIds.payCent),
   module_name: 'payCent',
   fields: { bill_no: 'jsdno', create_time: 'jsdate' },
   rights: { edit: 450001, delete: 450013, garbage: 450015, return_draft: 450012 },

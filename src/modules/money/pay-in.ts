@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { changeOfFiles, linesPart } from './parts'
@@ -5,7 +6,7 @@ import { PayInRows } from './pay-in-rows'
 
 /** Money received, who claims it, and the contracts that it pays for. */
 export default defineModule({
-  ...billModuleEntry(3201),
+  ...billModuleEntry(moduleIds.payIn),
   module_name: 'payIn',
   audit_type: 0,
   fields: {

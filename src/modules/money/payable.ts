@@ -1,10 +1,11 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { linesPart } from './parts'
 
 /** What the company owes besides its purchases and fees. */
 export default defineModule({
-  ...billModuleEntry(3208),
+  ...billModuleEntry(moduleIds.payable),
   module_name: 'otherPayOut',
   fields: { bill_no: 'reqno', create_time: 'occurdate' },
   rights: { edit: 320801, edit_audited: 320812, edit_unaudited: 320813, return_draft: 320809 },

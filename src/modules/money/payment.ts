@@ -1,7 +1,8 @@
+import { moduleIds } from '@/core/module-ids'
 import { roundToPrecision } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -86,13 +87,13 @@ async function confirmAmount(bill: Bill) {
   if (paid <= requested) return true
   const actually = `${translateKey('payment.actually_paid')}(${paid})`
   const application = `${translateKey('payment.greater_than_application')}(${requested})`
-  const question = `${actually}${application},${translateKey('payment.ok_to_save')}？`
+  const question = asQuestion(`${actually}${application},${translateKey('payment.ok_to_save')}`)
   return (await showConfirmDialog(question)) === 'yes'
 }
 
 /** Somebody asks for money to be paid, and notes what was. */
 export default defineModule({
-  ...billModuleEntry(3202),
+  ...billModuleEntry(moduleIds.payment),
   module_name: 'payment',
   fields: { id: 'paymentreqid', bill_no: 'paymentreqno', create_time: 'occurdate' },
   rights: {

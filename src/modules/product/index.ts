@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -13,7 +14,7 @@ import { ProductViewPage } from './product-view-page'
 import { hasSpecification } from './specification-rows'
 
 export default defineModule({
-  ...billModuleEntry(501),
+  ...billModuleEntry(moduleIds.product),
   module_name: 'product',
   listPath: 'batch-get',
   fields: {

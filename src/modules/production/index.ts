@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -34,7 +35,7 @@ const chooseFactory: EditRules['prepare'] = (row, { bill }) => {
 const feeds: Readonly<Record<number, number>> = { 200001: 200003, 200005: 200002 }
 
 export default defineModule({
-  ...billModuleEntry(2000),
+  ...billModuleEntry(moduleIds.production),
   module_name: 'production',
   fields: { bill_no: 'produceno', kind: 'producetype', change_count: 'chtimes' },
   rights: {
@@ -57,10 +58,15 @@ export default defineModule({
     ['aotBreakToExec', 200004],
   ],
   followOns: [
-    { title: ['purchase.apply_inspection'], module_id: 6321, rights: [632101], importKind: 632105 },
+    {
+      title: ['purchase.apply_inspection'],
+      module_id: moduleIds.warehouseInspection,
+      rights: [632101],
+      importKind: 632105,
+    },
     {
       title: ['purchase.apply_for_inspection'],
-      module_id: 2400,
+      module_id: moduleIds.inspection,
       rights: [240001],
       importKind: 240012,
     },

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -27,7 +28,7 @@ const supplier = customerChoice({
 const { cost, ...fees } = costParts('{FromContronYsb.FTblYSB}', '{frmStockPayInfo.FTTable1}')
 
 export default defineModule({
-  ...billModuleEntry(2101),
+  ...billModuleEntry(moduleIds.purchase),
   module_name: 'purchase',
   listPath: 'batch-get',
   fields: { bill_no: 'stockno', kind: 'stocktype', change_count: 'chtimes' },

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import {
   currentDay,
   customerChoice,
@@ -16,7 +17,7 @@ const customer = customerChoice({
 })
 
 export default defineModule({
-  ...billModuleEntry(1600),
+  ...billModuleEntry(moduleIds.quotation),
   module_name: 'quotation',
   fields: { bill_no: 'quotedno' },
   rights: {
@@ -40,7 +41,7 @@ export default defineModule({
   followOns: [
     {
       title: ['quotation.generate_export'],
-      module_id: 1700,
+      module_id: moduleIds.sale,
       rights: [170001],
       importKind: 170002,
       importTitle: true,

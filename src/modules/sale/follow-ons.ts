@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import type { FollowOnBill } from '@/bills/model/module'
 
 const PRODUCTION = 'sale.production_finished_products'
@@ -8,7 +9,7 @@ const ofContract = { billtype: 0 }
 export const followOns: readonly FollowOnBill[] = [
   {
     title: ['sale.purchase_finished_products'],
-    module_id: 2101,
+    module_id: moduleIds.purchase,
     kind: 'product',
     values: ofContract,
     rights: [210101, 170008],
@@ -17,7 +18,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['sale.purchasing_accessories'],
-    module_id: 2101,
+    module_id: moduleIds.purchase,
     kind: 'part',
     values: ofContract,
     rights: [210120],
@@ -26,7 +27,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['sale.finished_task'],
-    module_id: 1801,
+    module_id: moduleIds.task,
     kind: 'product',
     rights: [180101, 170009],
     importKind: 180104,
@@ -34,7 +35,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['sale.accessory_task'],
-    module_id: 1801,
+    module_id: moduleIds.task,
     kind: 'part',
     rights: [180116],
     importKind: 180104,
@@ -42,7 +43,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: [PRODUCTION, 'sale.homegrown'],
-    module_id: 2000,
+    module_id: moduleIds.production,
     kind: 'self',
     values: ofContract,
     rights: [200001, 170013],
@@ -51,7 +52,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: [PRODUCTION, 'sale.outsource'],
-    module_id: 2000,
+    module_id: moduleIds.production,
     kind: 'other',
     values: ofContract,
     rights: [200001, 170013],
@@ -60,20 +61,20 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['sale.shipping_arrangements'],
-    module_id: 3001,
+    module_id: moduleIds.shipment,
     rights: [300101],
     importKind: 300101,
     importTitle: true,
   },
   {
     title: ['sale.inventory_product_allocation'],
-    module_id: 6351,
+    module_id: moduleIds.movement,
     rights: [635101, 170025],
     importKind: 635110,
   },
   {
     title: ['sale.sales_direct_out_stock'],
-    module_id: 6331,
+    module_id: moduleIds.saleOutbound,
     rights: [633101],
     importKind: 633101,
     importTitle: 'sale.out_of_stock',

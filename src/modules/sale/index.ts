@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import {
   currentTime,
@@ -22,7 +23,7 @@ const customer = customerChoice({
 })
 
 export default defineModule({
-  ...billModuleEntry(1700),
+  ...billModuleEntry(moduleIds.sale),
   module_name: 'sale',
   listPath: 'batch-get',
   fields: { bill_no: 'contractno', change_count: 'chgno' },

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { freightPart, goodsPart, headInfoPart, shippingSumPart } from '../common/parts'
@@ -5,7 +6,7 @@ import { shippingCosts, shippingHead } from '../common/shipping'
 import { hideEntrustingCustomer, unitOfDictionary } from '../common/trade-rules'
 
 export default defineModule({
-  ...billModuleEntry(3102),
+  ...billModuleEntry(moduleIds.settlement),
   module_name: 'settlement',
   fields: { bill_no: 'invoiceno', change_count: 'chgno' },
   rights: {

@@ -1,10 +1,11 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { freightPart, goodsPart, shippingSumPart } from '../common/parts'
 import { shippedCodeRules, shippingCosts, shippingHead } from '../common/shipping'
 
 export default defineModule({
-  ...billModuleEntry(3000),
+  ...billModuleEntry(moduleIds.shipmentPlan),
   module_name: 'shipmentPlan',
   fields: { bill_no: 'carryinvoiceno' },
   rights: {

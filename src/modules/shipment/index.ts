@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { freightPart, goodsPart, headInfoPart, shippingSumPart } from '../common/parts'
@@ -5,7 +6,7 @@ import { shippedCodeRules, shippingCosts, shippingHead } from '../common/shippin
 import { gatherContracts } from './contracts'
 
 export default defineModule({
-  ...billModuleEntry(3001),
+  ...billModuleEntry(moduleIds.shipment),
   module_name: 'shipment',
   fields: { bill_no: 'carryinvoiceno', change_count: 'chgno' },
   rights: {
@@ -28,14 +29,14 @@ export default defineModule({
   followOns: [
     {
       title: ['shipment.generate_foreign_exchange'],
-      module_id: 3102,
+      module_id: moduleIds.settlement,
       rights: [310211],
       importKind: 310203,
       importTitle: true,
     },
     {
       title: ['shipment.generate_customs_declaration'],
-      module_id: 3101,
+      module_id: moduleIds.declaration,
       rights: [310109],
       importKind: 310103,
       importTitle: true,

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
 import type { FollowOnBill } from '@/bills/model/module'
 
@@ -14,7 +15,7 @@ const ofTask = { billtype: 1 }
 export const followOns: readonly FollowOnBill[] = [
   {
     title: ['task.new_finished_products'],
-    module_id: 2101,
+    module_id: moduleIds.purchase,
     kind: 'product',
     values: ofTask,
     rights: [210101],
@@ -23,7 +24,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['task.purchase_new_accessories'],
-    module_id: 2101,
+    module_id: moduleIds.purchase,
     kind: 'part',
     values: ofTask,
     rights: [210120],
@@ -32,7 +33,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['task.create_new_order'],
-    module_id: 2000,
+    module_id: moduleIds.production,
     kind: 'self',
     values: ofTask,
     rights: [200001],
@@ -41,7 +42,7 @@ export const followOns: readonly FollowOnBill[] = [
   },
   {
     title: ['task.qutsourcing_new_orders'],
-    module_id: 2000,
+    module_id: moduleIds.production,
     kind: 'other',
     values: ofTask,
     rights: [200001],

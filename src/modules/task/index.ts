@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { kindOf } from '@/bills/model/record-kinds'
@@ -49,7 +50,7 @@ const feedFromContract: EditRules['feed'] = async (importKind, contractId, { bil
 }
 
 export default defineModule({
-  ...billModuleEntry(1801),
+  ...billModuleEntry(moduleIds.task),
   module_name: 'task',
   fields: {
     bill_no: 'taskno',

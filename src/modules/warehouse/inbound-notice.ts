@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
 import { refusal } from '@/core/requests'
 import type { UserSession } from '@/core/session'
@@ -63,7 +64,7 @@ const offersImports: EditRules['imports'] = async () => {
 }
 
 export default defineModule({
-  ...billModuleEntry(6301),
+  ...billModuleEntry(moduleIds.inboundNotice),
   module_name: 'notify',
   audit_type: 0,
   fields: { bill_no: 'scheduleno', approve_status: '', exec_status: '' },
@@ -75,7 +76,7 @@ export default defineModule({
   followOns: [
     {
       title: ['module.warehouse_inbound_purchase'],
-      module_id: 6312,
+      module_id: moduleIds.purchaseInbound,
       rights: [631201, 630105],
       importKind: 631222,
       when: isOpen,
@@ -83,7 +84,7 @@ export default defineModule({
     },
     {
       title: ['module.warehouse_inspection'],
-      module_id: 6321,
+      module_id: moduleIds.warehouseInspection,
       rights: [632101, 630109],
       importKind: 632101,
       when: isOpen,
@@ -136,7 +137,7 @@ export default defineModule({
           contractno: { readOnly: true },
           ...giftOrNot,
         },
-        numbers: { lotno: { module_id: 6301, rule: 630106 } },
+        numbers: { lotno: { module_id: moduleIds.inboundNotice, rule: 630106 } },
         locks: [hiddenUnlessOn(lots, 'lotno'), hiddenUnlessOn(skus, 'skuno')],
       },
     }),

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
 import type { FollowOnBill } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -13,7 +14,7 @@ import { currentTime, operatorFields } from '../common/trade-rules'
 /** What has passed goes into the stock, and so does what has not, for itself. */
 const putAway = (title: string, importKind: number): FollowOnBill => ({
   title: [title],
-  module_id: 6315,
+  module_id: moduleIds.inspectedInbound,
   rights: [],
   importKind,
 })
@@ -29,7 +30,7 @@ const offersImports: EditRules['imports'] = async () => {
 
 /** Goods are looked at before they come into the warehouse. */
 export default defineModule({
-  ...billModuleEntry(6321),
+  ...billModuleEntry(moduleIds.warehouseInspection),
   module_name: 'examine',
   fields: { bill_no: 'examineno' },
   rights: { edit: 632101, edit_audited: 632112, edit_unaudited: 632140, return_draft: 632130 },

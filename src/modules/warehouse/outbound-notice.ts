@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { defineModule } from '@/bills/definition'
@@ -38,7 +39,7 @@ const chooseContact: FieldRule = {
 }
 
 export default defineModule({
-  ...billModuleEntry(6330),
+  ...billModuleEntry(moduleIds.outboundNotice),
   module_name: 'outNotify',
   audit_type: 0,
   fields: { bill_no: 'scheduleno', approve_status: '', exec_status: '' },
@@ -50,7 +51,7 @@ export default defineModule({
   followOns: [
     {
       title: ['module.warehouse_outbound_other'],
-      module_id: 6334,
+      module_id: moduleIds.otherOutbound,
       rights: [633401, 633010],
       importKind: 633414,
       when: isFor('1'),
@@ -58,7 +59,7 @@ export default defineModule({
     },
     {
       title: ['module.warehouse_outbound_sale'],
-      module_id: 6331,
+      module_id: moduleIds.saleOutbound,
       rights: [633101, 633010],
       importKind: 633136,
       when: isFor('0', '2'),

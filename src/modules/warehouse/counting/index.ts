@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -24,7 +25,7 @@ const isApproved = ({ approvestatus, execstatus }: JsonMap) =>
 
 /** Stocktakes are made of copies of the stock, and filled in by whoever goes from shelf to shelf. */
 export default defineModule({
-  ...billModuleEntry(6361),
+  ...billModuleEntry(moduleIds.counting),
   module_name: 'check',
   fields: { bill_no: 'checkno' },
   rights: { edit: 636101, edit_audited: 636112, edit_unaudited: 636115, return_draft: 636109 },

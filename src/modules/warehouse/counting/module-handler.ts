@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { BillModuleHandler, registerModuleHandler } from '@/bills/registry/module-handlers'
 import { stockCopyMenu } from './copy-menu'
@@ -8,4 +9,4 @@ class CountingModuleHandler extends BillModuleHandler {
   }
 }
 
-registerModuleHandler(6361, new CountingModuleHandler(billModuleEntry(6361)))
+registerModuleHandler(6361, new CountingModuleHandler(billModuleEntry(moduleIds.counting)))

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -13,7 +14,7 @@ import { numbersBefore, replaceNumbers } from '@/warehouse/replaced-numbers'
 import sale from '../../sale'
 import { ContractChoiceRouteArgs } from './route-args'
 
-const SEARCH_FORM = { module_id: 6351, query_kind: 210133 }
+const SEARCH_FORM = { module_id: moduleIds.movement, query_kind: 210133 }
 
 /** Goods of this kind belong to no contract. */
 export const withoutContract = '2'

@@ -1,3 +1,4 @@
+import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -41,7 +42,7 @@ const offersImports: EditRules['imports'] = async ({ bill }) => {
 
 /** Stock that goes from one warehouse, place or contract to another. */
 export default defineModule({
-  ...billModuleEntry(6351),
+  ...billModuleEntry(moduleIds.movement),
   module_name: 'transfer',
   catalog_id: 635101,
   fields: { bill_no: 'transferno', auto_no: '' },
