@@ -82,3 +82,49 @@ test('who may only buy accessories makes nothing else, but changes what others h
   const { result: others } = await save(0, -1, 'boss')
   expect((await save(0, others[0].value)).err_code).toBe(0)
 })
+
+test('what has been bought of a contract is not offered again', async () => {
+  const list = { fix: 0, task_id: 7 }
+  const waiting = async (): Promise<Row[]> => {
+    const range = { date_field: 'createtime', date_range: ['', ''], page_size: 100, page_index: 1 }
+    const { err_msg, result } = await post('boss', 'purchase/task-batch', { ...list, ...range })
+    expect(err_msg).toBe('')
+    return result
+  }
+  const [contract] = await waiting()
+  const bill_id = `${contract?.id}`
+  const left = async (): Promise<Row[]> =>
+    (await post('boss', 'purchase/task-product', { ...list, bill_id })).result
+  const buy = async (row: Row | undefined, goodsnum: unknown) => {
+    const head = { stockno: `PO-${goodsnum}`, signdate: '2024-03-05 00:00:00', custid: 30_001 }
+    const fields = { ...head, custname: 'x', opcode: 'boss', moneykind: '1', stocktype: 0 }
+    const line = { sourceguid: row?.recguid, recguid: `bought-${goodsnum}`, goodscode: 'x' }
+    const goods = { ...line, goodsunit: 'PC', price: 1, goodsnum }
+    const product = [{ edit_mode: 1, fields: goods, custom_fields: [] }]
+    const data = { edit_mode: 1, fields, custom_fields: [], product }
+    expect((await post('boss', 'purchase/save', { bill_id: -1, data })).err_msg).toBe('')
+  }
+  const rows = await left()
+  await buy(rows[0], 5)
+  expect((await left())[0]?.goodsnum).toBe(Number(rows[0]?.goodsnum) - 5)
+  const condition = { field_name: 'ID', data: [bill_id] }
+  const asked = {
+    import_detail_id: 21010602,
+    condition: { ...condition, field_name: 'contractid' },
+  }
+  const { result: imported } = await post('boss', 'import/data', asked)
+  expect(imported[0].goodsnum).toBe(Number(rows[0]?.goodsnum) - 5)
+
+  for (const row of await left()) await buy(row, row.goodsnum)
+  expect((await waiting()).map(({ id }) => id)).not.toContain(contract?.id)
+})
+
+test('suppliers are offered for a purchase, and customers for a contract', async () => {
+  const ids = async (import_detail_id: number) => {
+    const body = { dict_name: 'DictCustFast', import_detail_id, page_size: 20, page_index: 1 }
+    const { result } = await post('boss', 'dictionary/fetch-data', body)
+    return result.map(({ id }: Row) => Number(id) > 30_000)
+  }
+  expect(new Set(await ids(2011211))).toEqual(new Set([true]))
+  expect(new Set(await ids(17000601))).toEqual(new Set([false]))
+})

@@ -1,7 +1,7 @@
 // What else is done with the records of contacts: the rest every module has.
 import { mayEdit, refuse, requireRight } from '../bills/rights.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
-import { call, type Area } from '../calls.ts'
+import { call, malformedField, type Area } from '../calls.ts'
 import { contactInfo, contactRecordFields } from '../data/modules/contact-info.ts'
 import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
@@ -10,10 +10,13 @@ import { findRecord } from './bills.ts'
 
 const modes = { add: 1, remove: 3 }
 
-/** A new record has the fields that a company has added among the others. */
-function setApart(sent: Row) {
+/** A new record has the fields that a company has added among the others, and a number for what is kept as a text. */
+function setApart({ reminded = null, ...sent }: Row) {
+  if (reminded !== null && typeof reminded !== 'number') {
+    throw malformedField('reminded', { zh: '整数', en: 'a whole number' })
+  }
   const added = contactRecordFields.filter(({ definition }) => definition.is_custom)
-  const fields = { ...sent }
+  const fields: Row = { ...sent, reminded: reminded === null ? null : `${reminded}` }
   const custom_fields = added.flatMap(({ name }) => {
     const { [name]: value } = fields
     delete fields[name]

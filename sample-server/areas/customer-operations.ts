@@ -1,6 +1,6 @@
 // What a salesperson does with a customer: marks him, gives him away, takes him out of the pool of those without one.
 import { isDeepStrictEqual } from 'node:util'
-import { findUser, requireRight } from '../bills/rights.ts'
+import { findUser, mayEdit, refuse, requireRight } from '../bills/rights.ts'
 import { call, existing, isMap, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
@@ -8,6 +8,7 @@ import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findRecord } from './bills.ts'
+import { mayChange } from './saves.ts'
 
 const transferRight = 10013
 const reviewRight = 10033
@@ -105,6 +106,7 @@ export default (store: Store): Area => {
       { bill_id: 'integer', reason: 'text' },
       ({ body, account: { user } }) => {
         const row = find(user, body.bill_id)
+        if (!mayEdit(user, customer) || !mayChange(store, user, customer, row)) refuse()
         records.put({ ...row, status: inPool, inpubdate: formatDateTime(Date.now()) })
         return {}
       },

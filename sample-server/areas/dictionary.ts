@@ -1,5 +1,9 @@
 import { call, existing, type Area } from '../calls.ts'
 import type { Dictionary } from '../data/dictionaries.ts'
+import { importDetails } from '../data/imports.ts'
+import { customer } from '../data/modules/customer.ts'
+import type { Row } from '../data/modules/module.ts'
+import { isSupplier } from '../data/partners.ts'
 import { warehouses } from '../data/warehouses.ts'
 import { pageFields, pageRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
@@ -47,11 +51,21 @@ export default (store: Store): Area => {
       ({ body }) => {
         const { rows, searched, filterField } = require(body.dict_name)
         const parent = filterField.toLowerCase()
-        const below = rows().filter((row) => !body.parent_id || row[parent] === body.parent_id)
+        const isOffered = partnersFor(body.dict_name, body.import_detail_id)
+        const below = rows().filter(
+          (row) => (!body.parent_id || row[parent] === body.parent_id) && isOffered(row),
+        )
         return pageRows(searchRows(below, body.filter ?? '', searched), body)
       },
     ),
   }
+}
+
+/** Whom the company sells to and whom it buys from stand in one dictionary: the import of a bill tells who is meant. */
+function partnersFor(dictionary: string, importDetail: unknown): (row: Row) => boolean {
+  const detail = importDetails.find(({ id }) => id === importDetail)
+  if (detail?.module !== customer || dictionary.toLowerCase() !== 'dictcustfast') return () => true
+  return ({ id }) => isSupplier(Number(id)) === !!detail.ofSuppliers
 }
 
 /** As the app keeps it of each dictionary. */

@@ -1,5 +1,6 @@
 import { call, Refusal, type Area, type Body } from '../calls.ts'
 import { distributionRules, mailLabels, mergeRules } from '../data/mail-boxes.ts'
+import { messageTypes } from '../data/messages.ts'
 import { customer } from '../data/modules/customer.ts'
 import { users } from '../data/users.ts'
 import { findContact, type MailRow } from '../mail/archive.ts'
@@ -106,8 +107,18 @@ export default (store: Store): Area => {
           })
         }
         mail.approve_status = body.approve
-        // A returned one is a draft again.
-        if (body.approve === '3') mail.group_id = -3
+        if (body.approve !== '3') return
+        // It is a draft again, and its writer hears why.
+        mail.group_id = -3
+        store.messages.send({
+          to: mail.op_code,
+          type: messageTypes.approval,
+          moduleId: 200,
+          from: account.user.name,
+          title: `邮件被退回：${mail.subject}`,
+          content: body.comment ?? '',
+          time: Date.now(),
+        })
       },
     ),
 

@@ -46,25 +46,31 @@ export default (store: Store): Area => {
     const path = (name: string) => `${module.module}/task-${name}`
     const recordsOf = (id: number) =>
       store.recordsOf(findModule(tasks.find((task) => task.id === id)?.from ?? 0))
+    const leftOf = (id: number) => {
+      const kind = tasks.find((task) => task.id === id)?.kind
+      return store.leftBy(module.imports?.find((other) => other.kind === kind)?.leftBy ?? [])
+    }
 
     area[path('structure')] = call({}, ({ account: { user } }) => ({
       custom_task: tasks
         .filter(({ right }) => hasRight(user, right))
         .map((task) => toWireTask(module, task)),
     }))
-    area[path('batch')] = call({ ...taskFields, ...batchFields }, ({ body, account: { user } }) =>
-      pageRows(
-        visibleRows(recordsOf(body.task_id), user)
-          .filter(({ execstatus }) => execstatus === '1')
-          .toReversed(),
-        body,
-      ),
-    )
+    area[path('batch')] = call({ ...taskFields, ...batchFields }, ({ body, account: { user } }) => {
+      const records = recordsOf(body.task_id)
+      const goodsLeft = leftOf(body.task_id)
+      const waiting = visibleRows(records, user).filter(
+        (row) => row.execstatus === '1' && goodsLeft(records.rowsOf('product', row)).length,
+      )
+      return pageRows(waiting.toReversed(), body)
+    })
     area[path('get')] = call({ ...taskFields, bill_id: 'text' }, ({ body, account }) =>
       findRecord(recordsOf(body.task_id), account.user, Number(body.bill_id)),
     )
     area[path('product')] = call({ ...taskFields, bill_id: 'text' }, ({ body, account }) =>
-      rowsBelow(recordsOf(body.task_id), account.user, 'product', Number(body.bill_id)),
+      leftOf(body.task_id)(
+        rowsBelow(recordsOf(body.task_id), account.user, 'product', Number(body.bill_id)),
+      ),
     )
   }
   return area

@@ -76,7 +76,7 @@ export class RecordSave {
       }
       for (const block of listOf(object, `${name}`)) this.changeCustomForm(`${name}`, block)
     }
-    const goods = tables.get('product')
+    const goods = blocks.includes('product') && tables.get('product')
     if (goods) Object.assign(head, picturesOf(goods))
   }
 

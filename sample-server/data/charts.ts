@@ -35,6 +35,7 @@ const amountOf = (rows: Row[]) =>
       10_000,
   )
 
+const year = 365 * 86_400_000
 const thisYear = () => `${new Date().getFullYear()}`
 const signedIn = (contracts: Row[], period: string) =>
   contracts.filter(({ signdate }) => `${signdate}`.startsWith(period))
@@ -150,15 +151,18 @@ export const charts: Record<number, Chart[]> = {
       title: { zh: '商机转化', en: 'From customer to contract' },
       showLabel: true,
       points: ({ customers, quotations, contracts }) => {
-        const year = thisYear()
-        const quoted = quotations.filter(({ quoteddate }) => `${quoteddate}`.startsWith(year))
-        const signed = signedIn(contracts, year)
+        const since = formatDateTime(Date.now() - year).slice(0, 10)
+        const hasBillIn = (bills: Row[]) => (row: Row) =>
+          bills.some(
+            ({ custid, createtime }) => custid === row.id && `${createtime}` >= `${row.createdate}`,
+          )
+        const newOnes = customers.filter(({ createdate }) => `${createdate}` >= since)
+        const quoted = newOnes.filter(hasBillIn([...quotations, ...contracts]))
         return [
-          { name: '报价', value: quoted.length },
-          { name: '报价客户', value: new Set(quoted.map(({ custid }) => custid)).size },
-          { name: '签约客户', value: new Set(signed.map(({ custid }) => custid)).size },
-          { name: '新客户', value: customers.filter((row) => isOfYear(row, year)).length },
-        ].toSorted((a, b) => b.value - a.value)
+          { name: '新客户', value: newOnes.length },
+          { name: '报价客户', value: quoted.length },
+          { name: '签约客户', value: quoted.filter(hasBillIn(contracts)).length },
+        ]
       },
     },
     {
@@ -269,10 +273,7 @@ export const charts: Record<number, Chart[]> = {
   ],
 }
 
-const isOfYear = ({ createdate }: Row, year: string) => `${createdate}`.startsWith(year)
-
 const pointNames: Text[] = [
-  { zh: '报价', en: 'Quotations' },
   { zh: '报价客户', en: 'Customers with quotations' },
   { zh: '签约客户', en: 'Customers with contracts' },
   { zh: '新客户', en: 'New customers' },

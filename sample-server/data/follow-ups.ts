@@ -145,7 +145,7 @@ export const followUpKinds: FollowUpKind[] = [
   },
   {
     id: 5,
-    name: 'LC documents',
+    name: '信用证单据',
     source: 0,
     fields: [
       field('text', 'contractno', '合同号', 'Contract no.', { is_readonly: true }),

@@ -48,6 +48,8 @@ function formulasOfGoods(
   /** Who knows no carton of the goods writes what they weigh. */
   const ofCartons = (column: string, each: string, count = cartons) =>
     `IIF(${own(each)} = 0, ${own(column)}, ${count} * ${own(each)})`
+  /** Nothing as long as the bill has no currency. */
+  const rate = `GetDictValue(${currency}, ${currency}, 'RATE')`
   const sums = amountColumns.filter((column) => headColumns.includes(column))
   return {
     [own('amount')]: `${quantity} * ${own('price')}`,
@@ -60,7 +62,7 @@ IIF(${own('packagenum')} = 0, 0, CEILING(${cartons}))`,
       columns.includes('fobprice') && {
         [own('price')]: `// the list is in dollars, and only proposes\r
 IIF(${own('price')} <> 0, ${own('price')},
-  IIF(${own('fobprice')} = 0, NULL, ${own('fobprice')} * ${dollar} / ${currency}))`,
+  IIF(${own('fobprice')} = 0 OR ${rate} = '', NULL, ${own('fobprice')} * ${dollar} / ${rate}))`,
       }),
     ...Object.fromEntries(sums.map((column) => [`${head}.[${column}]`, `SUM(${own('amount')})`])),
   }

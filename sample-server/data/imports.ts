@@ -92,7 +92,12 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
   const source = moduleOf(given.from)
   if (!source) return []
   const { kind, unique } = given
-  const detail = { id: kind * 100 + 1, module: source, unique, ofSuppliers: given.ofSuppliers }
+  const detail = {
+    id: given.detail ?? kind * 100 + 1,
+    module: source,
+    unique,
+    ofSuppliers: given.ofSuppliers,
+  }
   if (given.from === 501) return [{ kind, type: 1, detail: fromProducts(module, given, detail) }]
   if (given.from === 100) {
     const what: Text = given.table

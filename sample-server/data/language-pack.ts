@@ -32,6 +32,7 @@ const addedForms: Text[] = [
   { zh: '包装图', en: 'Packing' },
   { zh: '大货跟单', en: 'Order follow-up' },
   { zh: '样品跟单', en: 'Sample follow-up' },
+  { zh: '信用证单据', en: 'LC documents' },
   { zh: '跟单节点', en: 'Steps' },
   { zh: '未完成', en: 'Open' },
 ]

@@ -40,8 +40,10 @@ export const supplierPartners = suppliers.map(
 
 export const supplierPartner = (supplierId: number) => supplierPartners[supplierId - 1]
 
+export const isSupplier = (id: number) => id > firstSupplier
+
 export const findPartner = (id: number): Partner | undefined =>
-  id > firstSupplier ? supplierPartner(id - firstSupplier) : customers(id)[id - 1]
+  isSupplier(id) ? supplierPartner(id - firstSupplier) : customers(id)[id - 1]
 
 /** Suppliers as the list of customers would have them, and their contacts. */
 export const supplierRows = (): Row[] =>

@@ -60,7 +60,7 @@ const selling: RightGroup[] = [
   'sample',
   'sampleNotice',
 ]
-const buying: RightGroup[] = ['purchase', 'inquiry', 'inquiryTask', 'generatedInquiry', 'task']
+const buying: RightGroup[] = ['purchase', 'inquiry', 'generatedInquiry', 'task']
 const shipping: RightGroup[] = ['shipmentPlan', 'shipment', 'declaration', 'settlement', 'invoice']
 const money: RightGroup[] = ['payIn', 'payment', 'fee', 'payable', 'receivables', 'payCent']
 const storing = Object.entries(rightGroups).flatMap(([name, id]) =>
@@ -85,17 +85,17 @@ interface Role {
 const roles = {
   administrator: { full: Object.keys(rightGroups) as RightGroup[], view: [] },
   salesManager: {
-    full: [...everybody, ...selling, ...shipping, 'product', 'inquiry', 'task'],
-    view: ['purchase', 'payIn', 'receivables', 'inspection', 'stock'],
+    full: [...everybody, ...selling, ...shipping, 'product', 'task'],
+    view: ['purchase', 'inquiry', 'payIn', 'receivables', 'inspection', 'stock'],
   },
   salesperson: {
-    full: [...everybody, ...selling, 'inquiry'],
-    view: ['product', 'shipment', 'stock'],
+    full: [...everybody, ...selling],
+    view: ['product', 'inquiry', 'shipment', 'stock'],
     has: [salesPrices],
   },
   buyer: {
     full: [...everybody, ...buying, 'product', 'inspection', 'production'],
-    view: ['sale', 'payable', 'payment', 'purchaseInbound', 'stock'],
+    view: ['sale', 'inquiryTask', 'payable', 'payment', 'purchaseInbound', 'stock'],
   },
   // Buys and orders accessories, and nothing else.
   accessoriesBuyer: {

@@ -1,12 +1,12 @@
 import { nativeDevice } from './device'
-import { files } from './files'
+import { files, type Folder } from './files'
 import { platformName } from './runtime'
 
 /** How a newer version of the app gets onto this device; a browser always shows what its host serves. */
 export const updateWay = ({ android: 'package', ios: 'store', web: 'none' } as const)[platformName]
 
-/** Whether a package in the storage folder is this app, from the same maker. Anything may come from a server. */
-export async function isOwnPackage(path: string): Promise<boolean> {
-  const { value } = await nativeDevice.isUpgrade({ path: await files.systemPath('storage', path) })
+/** Whether a package is this app, from the same maker. Anything may come from a server. */
+export async function isOwnPackage(folder: Folder, path: string): Promise<boolean> {
+  const { value } = await nativeDevice.isUpgrade({ path: await files.systemPath(folder, path) })
   return value
 }

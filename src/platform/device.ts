@@ -64,7 +64,8 @@ async function browserId() {
   const kept = await preferences.get(BROWSER_ID)
   if (kept) return kept
   const id = crypto.randomUUID()
-  await preferences.set(BROWSER_ID, id)
+  // One that keeps nothing is another device each time.
+  await preferences.set(BROWSER_ID, id).catch(console.warn)
   return id
 }
 

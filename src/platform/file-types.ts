@@ -1,5 +1,8 @@
+/** An app for Android. */
+export const packageType = 'application/vnd.android.package-archive'
+
 const types: Record<string, string> = {
-  apk: 'application/vnd.android.package-archive',
+  apk: packageType,
   bmp: 'image/bmp',
   csv: 'text/csv',
   doc: 'application/msword',
@@ -7,8 +10,10 @@ const types: Record<string, string> = {
   eml: 'message/rfc822',
   gif: 'image/gif',
   heic: 'image/heic',
+  heif: 'image/heif',
   htm: 'text/html',
   html: 'text/html',
+  jfif: 'image/jpeg',
   jpeg: 'image/jpeg',
   jpg: 'image/jpeg',
   m4a: 'audio/mp4',
@@ -21,6 +26,8 @@ const types: Record<string, string> = {
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
   rar: 'application/vnd.rar',
   svg: 'image/svg+xml',
+  tif: 'image/tiff',
+  tiff: 'image/tiff',
   txt: 'text/plain',
   wav: 'audio/wav',
   webp: 'image/webp',

@@ -1,9 +1,10 @@
-import { fileTypeOf } from './file-types'
+import { isOwnPackage } from './app-updates'
+import { fileTypeOf, packageType } from './file-types'
 import { files, type Folder } from './files'
 import { isNative, platformName } from './runtime'
 
 export interface FileOpenResult {
-  kind: 'done' | 'noAppToOpen' | 'fileNotFound' | 'permissionDenied' | 'error'
+  kind: 'done' | 'noAppToOpen' | 'fileNotFound' | 'permissionDenied' | 'foreignPackage' | 'error'
   message: string
 }
 
@@ -11,6 +12,11 @@ export interface FileOpenResult {
 export async function openFile(folder: Folder, path: string): Promise<FileOpenResult> {
   if (!(await files.exists(folder, path))) return { kind: 'fileNotFound', message: path }
   try {
+    // Android lets this app install packages, for its upgrades, and asks nobody whose they are.
+    const isPackage = platformName === 'android' && fileTypeOf(path) === packageType
+    if (isPackage && !(await isOwnPackage(folder, path))) {
+      return { kind: 'foreignPackage', message: path }
+    }
     if (isNative) await openWithOtherApp(folder, path)
     else downloadFile(await readNamedFile(folder, path))
     return { kind: 'done', message: 'done' }

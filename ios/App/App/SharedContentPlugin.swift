@@ -15,11 +15,14 @@ class SharedContentPlugin: CAPPlugin, CAPBridgedPlugin {
         // A file can also be shared from its preview, which would hide the page that asks what to do with it.
         bridge?.viewController?.dismiss(animated: true)
         DispatchQueue.global().async {
-            let paths = self.keep(files.filter(\.isFileURL))
-            self.notifyListeners("received", data: ["paths": paths], retainUntilConsumed: true)
+            let offered = files.filter(\.isFileURL)
+            let paths = self.keep(offered)
+            let content: [String: Any] = ["paths": paths, "missing": offered.count - paths.count]
+            self.notifyListeners("received", data: content, retainUntilConsumed: true)
         }
     }
 
+    /// One that can't be moved is left out.
     private func keep(_ files: [URL]) -> [String] {
         let manager = FileManager.default
         let library = manager.urls(for: .libraryDirectory, in: .userDomainMask)[0]

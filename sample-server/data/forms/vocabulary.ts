@@ -145,7 +145,7 @@ const vocabulary: Record<string, Word> = {
   storageid: ['仓库', 'Warehouse', 'DictStorage'],
   instorageid: ['仓库', 'Warehouse', 'DictStorage'],
   outstorageid: ['仓库', 'Warehouse', 'DictStorage'],
-  locationid: ['货位', 'Place', 'Dict_Location'],
+  locationid: ['货位', 'Location', 'Dict_Location'],
   fobprice: ['外销价', 'Sales price', 'decimal', prices],
   partsname: ['配件名称', 'Part', 'text', { length: 200 }],
   partsnum: ['数量', 'Quantity', 'decimal'],

@@ -21,7 +21,7 @@ const stockFields = 'barcode instorageid locationid lotno'
 const stockWords: OwnWords = {
   barcode: ['条形码', 'Bar code', 'text', { ...fixed, length: 20 }],
   instorageid: ['仓库', 'Warehouse', 'DictStorage', fixed],
-  locationid: ['货位', 'Place', 'Dict_Location', fixed],
+  locationid: ['货位', 'Location', 'Dict_Location', fixed],
   amount: ['账面数量', 'On the books', 'decimal', fixed],
 }
 

@@ -5,6 +5,8 @@ import type { ModuleId } from './catalogue.ts'
 export interface Import {
   /** The number by which the app starts it. */
   kind: number
+  /** By which the app asks whom it can take, if that doesn't follow from the kind. */
+  detail?: number
   from: ModuleId
   /** The records are asked for by their guids. */
   isByGuid?: true

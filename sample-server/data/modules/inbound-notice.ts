@@ -18,6 +18,7 @@ export const inboundNotice = billModule(6301, {
   goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
   parts: [attachments()],
   settings: {
+    imports: [{ kind: 630101, from: 501, goods: { price: 'costprice' } }],
     remaining: { field: 'leftnum', later: [6312, 6321] },
     marks: { 4: { isfinish: 1 }, 5: { isfinish: 0 } },
     paths: {

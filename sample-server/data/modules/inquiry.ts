@@ -44,41 +44,47 @@ const offeredColumns = offeredFields.map(({ name }) => name.toLowerCase())
 
 /** What each supplier offers the goods for that he has. */
 const offers: Part = ({ goodsOf }) =>
-  formGroup('feedbackproduct', { zh: '厂商报价', en: 'Offers' }, 410041, offeredFields, {
-    master: 'inquireid',
-    parent: 'inquirertnid',
-    path: 'inquire/get-feedback-detail',
-    request,
-    structure: { catalog_id: 410004 },
-    list: {
-      card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price']],
-      columns: names('providername goodscname price goodsnum goodsunit goodscode specno remark'),
+  formGroup(
+    'feedbackproduct',
+    { zh: '厂商报价', en: 'Supplier quotation' },
+    410041,
+    offeredFields,
+    {
+      master: 'inquireid',
+      parent: 'inquirertnid',
+      path: 'inquire/get-feedback-detail',
+      request,
+      structure: { catalog_id: 410004 },
+      list: {
+        card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price']],
+        columns: names('providername goodscname price goodsnum goodsunit goodscode specno remark'),
+      },
+      rows: (inquiry) => {
+        const goods = goodsOf(inquiry)
+        return answersTo(inquiry, goods).flatMap(({ id, supplierId, markup }) =>
+          goods
+            .filter((row) => markup > 1 || productOf(row)?.supplierId === supplierId)
+            .map((row, index) => ({
+              ...takeOver(row, offeredColumns),
+              id: id * 100 + index + 1,
+              inquireid: inquiry.id,
+              inquirertnid: id,
+              recguid: `offer-${id}-${index + 1}`,
+              sourceguid: '',
+              __product_image_url: row.__product_image_url,
+              providername: supplierPartner(supplierId)?.name,
+              price: round(Number(row.costprice) * markup, 2),
+            })),
+        )
+      },
     },
-    rows: (inquiry) => {
-      const goods = goodsOf(inquiry)
-      return answersTo(inquiry, goods).flatMap(({ id, supplierId, markup }) =>
-        goods
-          .filter((row) => markup > 1 || productOf(row)?.supplierId === supplierId)
-          .map((row, index) => ({
-            ...takeOver(row, offeredColumns),
-            id: id * 100 + index + 1,
-            inquireid: inquiry.id,
-            inquirertnid: id,
-            recguid: `offer-${id}-${index + 1}`,
-            sourceguid: '',
-            __product_image_url: row.__product_image_url,
-            providername: supplierPartner(supplierId)?.name,
-            price: round(Number(row.costprice) * markup, 2),
-          })),
-      )
-    },
-  })
+  )
 
 /** What a supplier has answered. */
 const feedback: Part = (bill) =>
   formGroup(
     'feedback',
-    { zh: '询价反馈', en: 'Inquiry feedback' },
+    { zh: '供应商', en: 'Supplier' },
     410031,
     [
       ...hidden('int', 'id', 'inquireid', 'providerid'),

@@ -14,11 +14,11 @@ const fixed = { is_readonly: true }
 const details: Part = ({ goodsOf }) =>
   formGroup(
     'detail',
-    { zh: '货位明细', en: 'Places' },
+    { zh: '货位明细', en: 'Locations' },
     635171,
     fields('id transferid recguid sourceguid inlocationid stocknum! num unitrate allownum', {
       transferid: ['transferid', 'transferid', 'int', unseen],
-      inlocationid: ['货位', 'Place', 'Dict_Location', fixed],
+      inlocationid: ['货位', 'Location', 'Dict_Location', fixed],
       stocknum: ['调拨数量', 'To move', 'decimal'],
       num: ['数量', 'Quantity', 'decimal', unseen],
       allownum: ['可调拨数量', 'Can be moved', 'decimal', fixed],

@@ -125,9 +125,10 @@ export const saleOutbound = outbound(6331, {
   outType: 0,
   imports: [
     { kind: 633101, from: 1700, leftBy: [6330, 6331], menu: '销售出库' },
+    { kind: 633102, from: 501 },
     { kind: 633136, from: 6330, leftBy: [6331, 6334] },
   ],
-  bills: after(6330, { days: 2, when: ({ tasktype }) => tasktype !== 1 }),
+  bills: after(6330, { days: 5, when: ({ tasktype }) => tasktype !== 1 }),
 })
 
 outbound(6332, {
@@ -136,7 +137,10 @@ outbound(6332, {
   head: 'produceno',
   outType: 1,
   values: tenth,
-  imports: [{ kind: 633201, from: 2000 }],
+  imports: [
+    { kind: 633201, from: 2000 },
+    { kind: 633202, from: 501, goods: { price: 'costprice' } },
+  ],
   bills: after(2000, { days: 2, when: (order) => !isStory(order) }),
 })
 

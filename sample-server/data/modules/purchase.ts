@@ -53,7 +53,7 @@ export const purchase = billModule(2101, {
       { ...boughtGoods, kind: 210105, from: 1801, event: 210150 },
       { ...boughtPacking, kind: 210112, from: 1801, event: 210152 },
       { kind: 210103, from: 501, goods: { price: 'costprice' } },
-      { kind: 201121, from: 100, ofSuppliers: true },
+      { kind: 201121, detail: 2011211, from: 100, ofSuppliers: true },
       { kind: 210134, from: 100, table: 'contact', ofSuppliers: true },
     ],
     listPath: 'batch-get',

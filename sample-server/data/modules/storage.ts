@@ -39,12 +39,12 @@ export const storage = defineModule(6371, {
     ),
     {
       structure: { catalog_id: 6371 },
-      overview: ['goodscode', 'specno', 'goodscname', 'amount', 'goodsunit'],
+      overview: ['goodscname', 'specno', 'amount', 'instorageid', 'locationid'],
       list: {
         card: [
           ['goodscname'],
           ['goodscode', 'specno'],
-          ['instorageid', 'locationid', 'lotno'],
+          ['instorageid', 'locationid'],
           ['amount', 'goodsunit'],
         ],
         columns: 'goodscode specno goodscname instorageid locationid lotno amount goodsunit'.split(
@@ -56,7 +56,7 @@ export const storage = defineModule(6371, {
   ),
   approvalType: 0,
   isShared: true,
-  searchFields: [],
+  searchFields: ['goodscode', 'goodscname', 'specno', 'instorageid', 'locationid'],
   quickFields: [],
   makeRecords: () => [],
 })

@@ -35,7 +35,7 @@ export const locations =
     const idField = placeIds[moduleId] ?? 'id'
     return formGroup(
       'location',
-      { zh: '货位明细', en: 'Places' },
+      { zh: '货位明细', en: 'Locations' },
       moduleId * 100 + 71,
       fields(
         `${idField} ${master} recguid instorageid locationid! stocknum! goodsnum unitrate storagenum`,

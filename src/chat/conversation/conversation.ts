@@ -224,10 +224,13 @@ export class Conversation extends Page {
       this.unseen.push(...messages)
       return
     }
-    const newest = this.list.rows[0] ?? messages[0]
+    const all = [...this.list.rows, ...messages]
+    const [newest] = all
     if (this.closed || !newest) return
     this.recent.touchConversation(this.contact, newest)
-    this.recent.noteRead(this.contact, this.list.rows.find(({ id }) => id)?.sentAt)
+    // What has not arrived has the time of this device.
+    const stored = all.find(({ id }) => id)
+    if (stored) this.recent.noteRead(this.contact, stored)
     const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
     if (unread.length) void this.markMessagesRead(unread)
   }

@@ -26,6 +26,12 @@ interface ChatConversation {
   unread_count: number
 }
 
+/** What of a message its conversation shows in the list. */
+interface SaidText {
+  content: string
+  sentAt?: Date | undefined
+}
+
 /** The conversations in which something was said, the newest first. */
 class RecentConversations {
   readonly list = new PagedRows<ChatConversation>({
@@ -44,8 +50,8 @@ class RecentConversations {
   /** What the user has only marked here; it holds until more is said there, or he refreshes the list. */
   private readonly marks = new Map<string, 'hidden' | 'read' | 'unread'>()
 
-  /** Until when the user has read, by contact. The server is told of those messages only that were loaded. */
-  private readonly readUntil = new Map<string, Date>()
+  /** The newest message that the user has seen, by contact. The server hears only of those that were loaded. */
+  private readonly seen = new Map<string, SaidText>()
 
   constructor(
     private readonly session: UserSession,
@@ -65,7 +71,7 @@ class RecentConversations {
   }
 
   /** After the user has written or read: the conversation has nothing unread any more. */
-  touchConversation(contact: ChatContact, { content, sentAt }: { content: string; sentAt?: Date }) {
+  touchConversation(contact: ChatContact, { content, sentAt }: SaidText) {
     const key = contactKey(contact)
     const { rows } = this.list
     const known = rows.find((row) => contactKey(row.contact) === key)
@@ -84,8 +90,14 @@ class RecentConversations {
   }
 
   /** Whoever sees the newest messages of a conversation has nothing unread in it, until more is said there. */
-  noteRead(contact: ChatContact, until: Date | undefined) {
-    if (until) this.readUntil.set(contactKey(contact), until)
+  noteRead(contact: ChatContact, newest: SaidText) {
+    this.seen.set(contactKey(contact), newest)
+  }
+
+  private isRead(contact: ChatContact, { content, sentAt }: SaidText) {
+    const seen = this.seen.get(contactKey(contact))
+    // Several may be said within a second, and the server tells no smaller part of the time.
+    return !!seen?.sentAt && !!sentAt && sentAt <= seen.sentAt && content === seen.content
   }
 
   private async loadRecentChatContacts() {
@@ -98,13 +110,13 @@ class RecentConversations {
   private parseChatConversation(entry: JsonMap): ChatConversation[] {
     const contact = this.directory.findConversationContact(entry)
     if (!contact) return []
+    const content = textOf(entry.latest_message)
     const time = parseDateTimeValue(entry.latest_message_time)
-    const readUntil = this.readUntil.get(contactKey(contact))
-    const isRead = !!time && !!readUntil && time <= readUntil
+    const isRead = this.isRead(contact, { content, sentAt: time })
     return [
       {
         contact,
-        preview: chatPreviewText(textOf(entry.latest_message)),
+        preview: chatPreviewText(content),
         time,
         latest_unread: !isRead && entry.latest_message_unread === true,
         unread_count: isRead ? 0 : Number(entry.unread_count ?? 0),

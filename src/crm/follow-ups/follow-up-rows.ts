@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillRows } from '@/bills/list/bill-rows'
@@ -92,7 +93,7 @@ export class FollowUpRows extends BillRows {
 
   protected override sendRemoval({ propertyid }: JsonMap) {
     const { track_id } = this.config
-    const data = { track_id, data: { edit_mode: 3, id: Number(propertyid ?? 0) } }
+    const data = { track_id, data: { edit_mode: editModes.removed, id: Number(propertyid ?? 0) } }
     return this.session.postForResult('tracking/save', data)
   }
 }

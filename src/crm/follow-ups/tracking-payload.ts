@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { buildBlockSavePayload, buildCustomTablePayload } from '@/bills/edit/save/save-body'
@@ -52,7 +53,7 @@ function toEntry(
         `${field_name}:${textOf(loadedValue)}>${textOf(value)}${separator}`,
     )
   return {
-    edit_mode: row.isNew ? 1 : 2,
+    edit_mode: row.isNew ? editModes.added : editModes.changed,
     id: Math.max(row.recordId, 0),
     fields: sent.map(toFilledField),
     log_Info: `${translateKey('task.app_edit')}${track_name} ${lines.join('')}`,

@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { listMaps } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
@@ -19,7 +20,6 @@ import {
   isKept,
   isMarked,
   isSameOne,
-  marks,
   parseShareMember,
   setLimits,
   type ShareMember,
@@ -105,7 +105,7 @@ export class CustomerSharePage extends Page {
     if (!member.isGroup) return
     setLimits(member, { moduleisnotall: !member.moduleisnotall })
     if (member.moduleisnotall) await this.openShareModulePage(member)
-    else for (const module of member.modules) module.edit_mode = marks.removed
+    else for (const module of member.modules) module.edit_mode = editModes.removed
   }
 
   async openShareModulePage(member: ShareMember) {
@@ -113,7 +113,7 @@ export class CustomerSharePage extends Page {
   }
 
   deleteShareMember(member: ShareMember) {
-    member.edit_mode = marks.removed
+    member.edit_mode = editModes.removed
   }
 
   /** Answers whether the page may close. */
@@ -160,7 +160,7 @@ export class CustomerSharePage extends Page {
   /** Answers false if somebody else has taken out whom the user has changed. */
   private async takeUpStored() {
     const stored = await this.loadCustomerShares()
-    const changed = this.members.filter(({ edit_mode }) => edit_mode === marks.changed)
+    const changed = this.members.filter(({ edit_mode }) => edit_mode === editModes.changed)
     this.members = carryMembers(this.members, stored, { mayBeStored: this.isUnanswered })
     return changed.every((member) => stored.some((known) => isSameOne(known, member)))
   }

@@ -1,12 +1,10 @@
+import { editModes } from '@/core/edit-modes'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { PickOption } from '@/ui/sheets'
 
-/** What the next save does with an entry, by the numbers on the wire. */
-export const marks = { unchanged: 0, added: 1, changed: 2, removed: 3 } as const
-
 interface Marked extends PickOption {
-  edit_mode: (typeof marks)[keyof typeof marks]
+  edit_mode: (typeof editModes)[keyof typeof editModes]
   /** Below 1 until the server has it. */
   id: number
   /** A group may have the same key as a user. */
@@ -30,8 +28,8 @@ export interface ShareMember extends Marked, ShareLimits {
   chosen: Partial<ShareLimits>
 }
 
-export const isKept = ({ edit_mode }: Marked) => edit_mode !== marks.removed
-export const isMarked = ({ edit_mode }: Marked) => edit_mode !== marks.unchanged
+export const isKept = ({ edit_mode }: Marked) => edit_mode !== editModes.removed
+export const isMarked = ({ edit_mode }: Marked) => edit_mode !== editModes.asBefore
 
 type Identity = Pick<Marked, 'key' | 'isGroup'>
 
@@ -39,7 +37,7 @@ export const isSameOne = (one: Identity, other: Identity) =>
   one.isGroup === other.isGroup && one.key === other.key
 
 export function markChanged(entry: Marked) {
-  if (entry.edit_mode !== marks.added) entry.edit_mode = marks.changed
+  if (entry.edit_mode !== editModes.added) entry.edit_mode = editModes.changed
 }
 
 export function setLimits(member: ShareMember, limits: Partial<ShareLimits>) {
@@ -64,7 +62,7 @@ export function parseShareMember(
   const key = textOf(isGroup ? usergroupid : opcode)
   const own = modules.filter((module) => isGroup && textOf(module.usergroupid) === key)
   return {
-    edit_mode: marks.unchanged,
+    edit_mode: editModes.asBefore,
     id: Number(id),
     key,
     text: nameOf({ key, isGroup }),
@@ -75,7 +73,7 @@ export function parseShareMember(
     moduleisnotall: isTrue(moduleisnotall),
     editctinfo: isTrue(editctinfo),
     modules: own.map((module) => ({
-      edit_mode: marks.unchanged,
+      edit_mode: editModes.asBefore,
       id: Number(module.id),
       key: textOf(module.moduleid),
       text: textOf(module.modulename),
@@ -91,7 +89,7 @@ export function addMembers(
   for (const { key, text } of chosen) {
     if (members.some((one) => isKept(one) && isSameOne(one, { key, isGroup }))) continue
     members.push({
-      edit_mode: marks.added,
+      edit_mode: editModes.added,
       id: nextId(members),
       key,
       text,
@@ -108,7 +106,7 @@ export function addMembers(
 
 export function addModules(member: ShareMember, chosen: readonly PickOption[]) {
   for (const { key, text } of chosen) {
-    member.modules.push({ edit_mode: marks.added, id: 0, key, text })
+    member.modules.push({ edit_mode: editModes.added, id: 0, key, text })
     markChanged(member)
   }
 }
@@ -142,7 +140,7 @@ function toEntry(custid: number, member: ShareMember) {
       edit_mode: module.edit_mode,
       fields: {
         edit_mode: module.edit_mode,
-        id: module.edit_mode === marks.added ? newId : module.id,
+        id: module.edit_mode === editModes.added ? newId : module.id,
         ...whose,
         moduleid: Number(module.key),
         modulename: module.text,
@@ -155,8 +153,8 @@ function logOf({ edit_mode, isGroup, text }: ShareMember) {
   const who = isGroup
     ? translateKey('customer.user_group')
     : `${translateKey('customer.user')}${text}`
-  if (edit_mode === marks.added) return `${translateKey('customer.add_share')}:${who}`
-  if (edit_mode === marks.removed) return `${translateKey('customer.delete_share')}:${who}`
+  if (edit_mode === editModes.added) return `${translateKey('customer.add_share')}:${who}`
+  if (edit_mode === editModes.removed) return `${translateKey('customer.delete_share')}:${who}`
   return ''
 }
 
@@ -175,7 +173,7 @@ export const carryMembers = (
       (chosen.moduleisnotall ?? known.moduleisnotall) === known.moduleisnotall &&
       (chosen.editctinfo ?? known.editctinfo) === known.editctinfo &&
       !modules.some(isMarked)
-    return isSame ? known : { ...known, ...chosen, chosen, modules, edit_mode: marks.changed }
+    return isSame ? known : { ...known, ...chosen, chosen, modules, edit_mode: editModes.changed }
   })
 
 function carry<Entry extends Marked>(
@@ -196,8 +194,8 @@ function carry<Entry extends Marked>(
   const carried = stored.map((known, index) => {
     const change = changes[index]
     if (!change) return known
-    return isKept(change) ? merge(known, change) : { ...known, edit_mode: marks.removed }
+    return isKept(change) ? merge(known, change) : { ...known, edit_mode: editModes.removed }
   })
-  const added = changed.filter(({ edit_mode }) => edit_mode === marks.added)
+  const added = changed.filter(({ edit_mode }) => edit_mode === editModes.added)
   return [...carried, ...added.filter((entry) => !changes.includes(entry))]
 }

@@ -1,6 +1,6 @@
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { QueryScheme } from '@/bills/search/query-scheme'
+import { QueryScheme } from '@/bills/conditions/query-scheme'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { fieldTypes, type FieldType } from '@/forms/fields/types'
 import { showBottomSheetPanel } from '@/ui/dialogs'

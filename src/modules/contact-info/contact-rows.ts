@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import type { JsonMap } from '@/core/json'
 import { BillRows, type BillRowsOptions } from '@/bills/list/bill-rows'
 import type { ModuleModel } from '@/bills/model/module-model'
@@ -21,7 +22,11 @@ export class ContactRecordRows extends BillRows {
   protected override sendRemoval(row: JsonMap) {
     const id = this.idOf(row)
     const key = this.options.listener ? { bill_id: id } : { id }
-    return this.session.postForResult('trace/save', { ...key, edit_mode: 3, fields: { id } })
+    return this.session.postForResult('trace/save', {
+      ...key,
+      edit_mode: editModes.removed,
+      fields: { id },
+    })
   }
 }
 

@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { formatDateText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
@@ -30,7 +31,7 @@ function newRecord({ head, blocks }: Bill): JsonMap {
   const fields = contactValues(head?.fields ?? [])
   const { custid } = head?.data ?? {}
   return {
-    edit_mode: 1,
+    edit_mode: editModes.added,
     fields: {
       ...fields,
       custid: Number(custid),
@@ -38,7 +39,7 @@ function newRecord({ head, blocks }: Bill): JsonMap {
       contacttime: textOf(fields.contacttime) || formatDateText(new Date()),
     },
     comment: comments.map(({ recordId: id, data }) => ({
-      edit_mode: 1,
+      edit_mode: editModes.added,
       fields: { id, custcontactid: -1, ...commentTexts(data) },
     })),
   }

@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { moduleIds } from '@/core/module-ids'
 import type { JsonMap } from '@/core/json'
 import type { BillBlock } from '@/bills/model/bill-block'
@@ -23,10 +24,14 @@ function buildPayload({ name, table }: BillBlock, parent?: RecordRowModel): Json
   const entries = [
     ...changed.map(({ recordId: id, isNew, data }) => {
       const { custcontactid } = data
-      return toEntry(isNew ? 1 : 2, { id, custcontactid, ...commentTexts(data) })
+      return toEntry(isNew ? editModes.added : editModes.changed, {
+        id,
+        custcontactid,
+        ...commentTexts(data),
+      })
     }),
     ...removed.map(({ recordId: id }) =>
-      toEntry(3, { id, ...(parent?.isModified && { status: '1' }) }),
+      toEntry(editModes.removed, { id, ...(parent?.isModified && { status: '1' }) }),
     ),
   ]
   return entries.length ? { [name]: entries } : {}

@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { formatDateText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
@@ -13,7 +14,7 @@ export function buildContactPayload(block: BillBlock): JsonMap {
   const { name, table, keyField, kind, childBlocks } = block
   const { masterKey = '' } = kind
   const removed = [...table.removedRows.values()].map(({ recordId: id, data }) => ({
-    edit_mode: 3,
+    edit_mode: editModes.removed,
     id,
     fields: { [keyField]: id, [masterKey]: data[masterKey] ?? null },
     log_info: `${translateKey('customer.app_deletion')}:`,
@@ -30,14 +31,14 @@ export function buildContactPayload(block: BillBlock): JsonMap {
 
 function contactEntry({ entry, bill }: BillBlock, row: RecordRowModel) {
   const { recordId: id, isNew, isModified } = row
-  if (!isModified) return { edit_mode: -1, id, fields: {}, custom_fields: [] }
+  if (!isModified) return { edit_mode: editModes.unchanged, id, fields: {}, custom_fields: [] }
   const { userName: opcode, personal_name: opname } = currentSession()
   const isCustom = ({ definition }: FormField) => definition.is_custom
   const changes = row.fields
     .filter(({ assigned }) => assigned)
     .map((field) => `${field.field_name}:${textOf(field.loadedValue)}>${textOf(field.value)} `)
   return {
-    edit_mode: isNew ? 1 : 2,
+    edit_mode: isNew ? editModes.added : editModes.changed,
     id,
     fields: {
       ...normalizeContactFields(row),

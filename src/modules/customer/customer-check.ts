@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
@@ -91,5 +92,6 @@ function toCheck(row: RecordRowModel, fields: readonly JsonMap[]) {
       ? { id, value: value ?? -1 }
       : { id, field_name, value: value ?? null }
   })
-  return { edit_mode: row.isNew ? 1 : row.isModified ? 2 : 0, columns }
+  const { added, changed, asBefore } = editModes
+  return { edit_mode: row.isNew ? added : row.isModified ? changed : asBefore, columns }
 }

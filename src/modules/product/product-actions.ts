@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -92,7 +93,9 @@ export class ProductActions {
       ],
       [
         isInFolder && (boxes === 1 || boxes === 3),
-        menuEntry('product.add_to_cart', 'add_shopping_cart', () => this.putIntoBox('shop', 1)),
+        menuEntry('product.add_to_cart', 'add_shopping_cart', () =>
+          this.putIntoBox('shop', 'added'),
+        ),
       ],
       [
         (isInFolder || this.isFound) && hasUserRight(rights.activate),
@@ -113,8 +116,8 @@ export class ProductActions {
   /** Takes it out of the task box or the shopping box that shows it; false where it lies in a folder. */
   async removeFromBox() {
     const box = this.folder?.typeKind
-    if (box === 'tkShop') await this.putIntoBox('shop', 3)
-    else if (box === 'tkTask') await this.putIntoBox('task', 3, this.folder?.productTypeId)
+    if (box === 'tkShop') await this.putIntoBox('shop', 'removed')
+    else if (box === 'tkTask') await this.putIntoBox('task', 'removed', this.folder?.productTypeId)
     else return false
     return true
   }
@@ -127,15 +130,14 @@ export class ProductActions {
 
   private async addToTaskBox() {
     const box = await pickProductType({ mode: 'smTask' })
-    if (box) await this.putIntoBox('task', 1, box.productTypeId)
+    if (box) await this.putIntoBox('task', 'added', box.productTypeId)
   }
 
-  /** `editMode`: 1 puts it in, 3 takes it out. */
-  private putIntoBox(box: 'shop' | 'task', editMode: 1 | 3, taskBox?: number) {
+  private putIntoBox(box: 'shop' | 'task', mode: 'added' | 'removed', taskBox?: number) {
     const place = box === 'shop' ? { op_code: this.session.userName } : { itype_id: taskBox }
-    const data = { edit_mode: editMode, product_id: [this.id], ...place }
+    const data = { edit_mode: editModes[mode], product_id: [this.id], ...place }
     return this.run(`product/${box}`, data, () => {
-      if (editMode === 3) this.leaveList()
+      if (mode === 'removed') this.leaveList()
     })
   }
 

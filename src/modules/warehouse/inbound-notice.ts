@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
 import { refusal } from '@/core/requests'
@@ -95,7 +96,7 @@ export default defineModule({
     completeByHand({
       right: 630106,
       when: isOpen,
-      send: saveAs(4),
+      send: saveAs(editModes.completed),
       result: () => ({ leftnum: 0 }),
     }),
     completeByHand({
@@ -103,7 +104,7 @@ export default defineModule({
       right: 630108,
       when: (notice) => !isOpen(notice),
       isAllowed: async (id, session) => (await ask('notify/undo-complete', id, session)) === true,
-      send: saveAs(5),
+      send: saveAs(editModes.reopened),
       result: async (id, session) => ({
         leftnum: Number(await ask('notify/left-num', id, session)) || 0,
       }),

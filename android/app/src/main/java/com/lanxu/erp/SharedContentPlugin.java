@@ -38,7 +38,9 @@ public class SharedContentPlugin extends Plugin {
         copying.execute(() -> {
             try {
                 CharSequence text = intent.getCharSequenceExtra(Intent.EXTRA_TEXT);
-                JSObject content = new JSObject().put("paths", copy(filesOf(intent)));
+                List<Uri> files = filesOf(intent);
+                JSArray paths = copy(files);
+                JSObject content = new JSObject().put("paths", paths).put("missing", files.size() - paths.length());
                 notifyListeners("received", content.put("text", text == null ? null : text.toString()), true);
             } catch (RuntimeException error) {
                 // Uncaught it would end the app.
