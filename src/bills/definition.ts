@@ -1,3 +1,5 @@
+// Whoever has a module can build its records, and these need to know what their parts consist of.
+import './block-types'
 import type { BillEditPage } from './edit/bill-edit-page'
 import type { BillListPage } from './list/bill-list-page'
 import type { ListedModule } from './list/bill-rows'
@@ -15,7 +17,6 @@ export interface ModuleDefinition extends ListedModule {
 }
 
 type Defaulted =
-  | 'mainForm'
   | 'audit_type'
   | 'query_kind'
   | 'quick_search_kind'
@@ -38,7 +39,6 @@ export function defineModule({
   }): ModuleDefinition {
   const firstForm = module.module_id * 100 + 1
   return {
-    mainForm: 'main',
     audit_type: firstForm,
     query_kind: firstForm,
     quick_search_kind: module.query_kind ?? firstForm,

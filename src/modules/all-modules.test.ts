@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { findChanged } from '@/bills/actions/current-state'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import type { EditedBill } from '@/bills/edit/edited-bill'
 import { loadImportInterface } from '@/bills/import/definitions'
@@ -127,6 +128,9 @@ describe.each(builtModules)('module %i', (id) => {
       for (const below of withBlocksBelow(block.childBlocks)) if (row) await below.load(row)
     }
     expect(view.buildViewActions().length).toBeGreaterThan(0)
+    // Who approves it is told of changes, and only of these.
+    expect(await findChanged(view.bill.model, first)).toBeUndefined()
+    expect(await findChanged(view.bill.model, view.record, view.bill)).toBeUndefined()
   })
 
   test('makes, changes, submits and deletes a record as far as its rights allow', async () => {

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import customer from '@/modules/customer'
 import product from '@/modules/product'
 import { ProductListPage } from '@/modules/product/product-list-page'
@@ -9,7 +9,7 @@ import production from '@/modules/production'
 import quotation from '@/modules/quotation'
 import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
-import { BillFile } from '../attachments/bill-file'
+import { BillFile } from '../model/bill-file'
 import { product as productsOfServer } from '../../../sample-server/data/modules/product.ts'
 import { purchase as purchasesOfServer } from '../../../sample-server/data/modules/purchase.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
@@ -19,7 +19,8 @@ import { pages } from '@/ui/page-stack/pages'
 import { createBillRows } from '../list/bill-rows'
 import type { ModuleDefinition } from '../definition'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { BillEditRouteArgs } from '../model/route-args'
+import { BillEditRouteArgs, BillViewRouteArgs } from '../model/route-args'
+import { BillViewPage } from '../view/bill-view-page'
 import { ChangeRequest } from './change-requests/change-request'
 import { chooseReportTemplate } from './reports/report-menu'
 import { PrintedReport } from './reports/printed-report'
@@ -181,6 +182,34 @@ describe('an operation of the approval', () => {
     expect(contracts().find(record.id)).toMatchObject(running)
   })
 
+  test('other goods at the same price are no longer what he has read', async () => {
+    const record = makeContract(pending)
+    const page = new BillViewPage(sale, new BillViewRouteArgs(record.id), () => true)
+    const approve = async () => {
+      answers.push(() => ({ opinion: '' }))
+      const entries = await page.rows.buildRowMoreActions(page.record)
+      await entries.find(({ title }) => title === pass)?.action?.()
+    }
+    const showGoods = () => page.blocks.find(({ name }) => name === 'product')?.load()
+    await page.start()
+    await showGoods()
+    const [goods, ...others] = await currentSession().loadDataList('sale/product', {
+      data: { bill_id: record.id },
+    })
+    const result = { data: [{ ...goods, goodscode: 'K9999' }, ...others] }
+    server.disturb('sale/product', { body: JSON.stringify({ err_code: 0, result }) })
+    const { generation } = page
+    await approve()
+    expect(overlay.content?.text).toContain('common.changed_meanwhile')
+    expect(contracts().find(record.id)).toMatchObject(pending)
+    await vi.waitFor(() => expect(page.generation).toBeGreaterThan(generation))
+
+    await showGoods()
+    await approve()
+    expect(contracts().find(record.id)).toMatchObject(running)
+    server.disturb('sale/product')
+  })
+
   test('a refusal leaves the record alone, and what was written for the next try', async () => {
     await signIn('buyer')
     const { choose, listener } = await open(makeContract(pending))
@@ -224,22 +253,42 @@ describe('where the company approves its products', () => {
     const page = new BillEditPage(product, new BillEditRouteArgs(id), vi.fn())
     await page.start()
     const block = page.blocks.find(({ name }) => name === 'spec')
-    const [row] = block?.recordsOf() ?? []
-    if (!block || !row) throw new Error('no specifications')
-    const operate = () => block.kind.approvalActions?.(row, block)[0]?.action?.()
-    for (const title of [submit, pass]) {
+    if (!block) throw new Error('no specifications')
+    const shown = () => block.recordsOf()[0] ?? {}
+    const operate = async (title: string) => {
       answers.push(
         ({ actions }) => listOf(actions).find((entry) => entry.title === title),
         () => ({ opinion: '' }),
       )
-      await operate()
+      await block.kind.approvalActions?.(shown(), block)[0]?.action?.()
       await vi.waitFor(() => expect(answers).toEqual([]))
+    }
+    for (const title of [submit, pass]) {
+      await operate(title)
       const status = { specapprovestatus: title === submit ? '1' : '2' }
-      await vi.waitFor(() => expect([row, listed()]).toMatchObject([status, status]), 3000)
+      await vi.waitFor(() => expect([shown(), listed()]).toMatchObject([status, status]), 3000)
       // The last one is done, too, though nobody hears of it.
       server.disturb('product/spec-review', { loseAnswer: true })
     }
     server.disturb('product/spec-review')
+
+    // Another one waits for him, and is changed before he has his say.
+    const rows = await currentSession().loadDataList('product/spec', { data: { spec_id: id } })
+    const show = (values: JsonMap) => {
+      const data = rows.map((row) => ({ ...row, specapprovestatus: '1', ...values }))
+      server.disturb('product/spec', { body: JSON.stringify({ err_code: 0, result: { data } }) })
+    }
+    show({})
+    await block.reload()
+    show({ fobprice: 730181.16 })
+    const countSent = () => server.requests.filter(({ path }) => /spec-review/.test(path)).length
+    const sent = countSent()
+    await operate(pass)
+    await vi.waitFor(() => expect(shown()).toMatchObject({ fobprice: 730181.16 }))
+    expect([overlay.content?.text, countSent()]).toEqual(['common.changed_meanwhile', sent])
+    await operate(pass)
+    await vi.waitFor(() => expect(countSent()).toBe(sent + 1))
+    server.disturb('product/spec')
     list.close()
     expect(page.isModified).toBe(false)
     page.close()

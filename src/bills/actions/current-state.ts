@@ -4,6 +4,7 @@ import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import { visibleFields } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import { Bill } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
 import { isLive } from '../model/standing'
@@ -52,11 +53,17 @@ export function hasMoved({ module }: ModuleModel, shown: JsonMap, record: JsonMa
   return isLive(shown) !== isLive(record) || [approve_status, exec_status].some(isOther)
 }
 
-/** The record as it is now, if it says something else than the user has read. Where it stands is another question. */
-export async function findChanged(model: ModuleModel, shown: JsonMap) {
-  const bill = new Bill(model, Number(shown[model.module.fields.id]))
+/**
+ * The record as it is now, if it says something else than the user has read. `seen`: with the parts that he has looked at.
+ * Where it stands is another question.
+ */
+export async function findChanged(model: ModuleModel, shown: JsonMap, seen?: Bill) {
+  const id = Number(shown[model.module.fields.id])
+  const bill = new Bill(model, id, seen?.session, seen?.query)
   const record = await bill.fetchRecord()
-  return record && saysOther(bill, shown, record) ? record : undefined
+  if (!record) return undefined
+  const isOther = saysOther(bill, shown, record) || (seen && (await haveOtherRows(seen, bill)))
+  return isOther ? record : undefined
 }
 
 const statusesOf = ({ module: { fields } }: ModuleModel) => [
@@ -65,14 +72,37 @@ const statusesOf = ({ module: { fields } }: ModuleModel) => [
   'status',
 ]
 
-/** Lists don't tell all of a record. */
 function saysOther({ model, forms }: Bill, shown: JsonMap, record: JsonMap) {
+  const statuses = statusesOf(model)
   const fields = [...model.listForm.definitions, ...forms.view.definitions]
-  const isSame = (field: FieldDefinition) => {
+  const others = fields.filter(({ dataKey }) => !statuses.includes(dataKey))
+  return !showSame(others, shown, record)
+}
+
+/** Sums can be the same with other goods. */
+async function haveOtherRows(seen: Bill, now: Bill) {
+  const isOther = async (part: BillBlock, index: number) => {
+    const current = now.blocks[index]
+    if (!part.isLoaded || !current) return false
+    await Promise.all([part.load(), current.load()])
+    const { list, view } = part.forms
+    const fields = [...list.definitions, ...view.definitions]
+    const rows = [...current.table.rows]
+    const isKnown = ([id, { data }]: (typeof rows)[number]) => {
+      const row = part.table.rows.get(id)
+      return row && showSame(fields, row.data, data)
+    }
+    return rows.length !== part.table.rows.size || !rows.every(isKnown)
+  }
+  return (await Promise.all(seen.blocks.map(isOther))).includes(true)
+}
+
+/** Whether two versions of a record look alike. Lists don't tell all of it. */
+export function showSame(fields: readonly FieldDefinition[], shown: JsonMap, record: JsonMap) {
+  return visibleFields(fields).every((field) => {
     const { dataKey } = field
-    if (!(dataKey in shown && dataKey in record) || statusesOf(model).includes(dataKey)) return true
+    if (!(dataKey in shown && dataKey in record)) return true
     const textIn = (data: JsonMap) => formatFieldValueForDisplay(field, data[dataKey])
     return textIn(shown) === textIn(record)
-  }
-  return !visibleFields(fields).every(isSame)
+  })
 }

@@ -4,9 +4,9 @@ import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
-import { BillFile } from './bill-file'
-import type { BillBlock } from '../model/bill'
-import { FileDirectory } from './file-directory'
+import { BillFile } from '../model/bill-file'
+import type { BillBlock } from '../model/bill-block'
+import { FileDirectory } from '../model/file-directory'
 import { loadFiles } from './stored-files'
 import { addFiles } from './uploads'
 
@@ -61,8 +61,7 @@ export class FilesPart extends Page {
       rec_guid: guid,
       catalog: directory?.dirname ?? '',
     }
-    const kind = block.kind.look === 'files' ? 'file' : 'picture'
-    return addFiles(block, () => new BillFile(kind, values))
+    return addFiles(block, () => new BillFile(block.type.fileKind ?? 'file', values))
   }
 
   async clearAllAttachments() {

@@ -1,10 +1,10 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { BillFile } from './bill-file'
-import type { BillBlock } from '../model/bill'
+import { BillFile } from '../model/bill-file'
+import type { BillBlock } from '../model/bill-block'
 import { filesModuleOf } from '../model/module'
-import { FileDirectory } from './file-directory'
+import { FileDirectory } from '../model/file-directory'
 
 /**
  * Gets the files and directories of a part that consists of them, or those of a row of the part above. What the user has
@@ -14,7 +14,7 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
   const { bill, files, directories } = block
   const rec_guid = textOf(row?.recguid)
   if (bill.id <= 0) return addPresetDirectories(block, rec_guid)
-  const isFiles = block.kind.look === 'files'
+  const isFiles = block.type.fileKind === 'file'
   const module_id = filesModuleOf(bill.model.module)
   const data = { module_id, catalog_id: block.catalog_id, bill_id: bill.id }
   const [storedFiles, storedDirectories] = await Promise.all([

@@ -1,15 +1,15 @@
 import { uploadFile } from '@/core/transfers/uploads'
 import { chooseFiles } from '@/ui/attachments'
 import { sendFiles } from '@/ui/attachments/send-files'
-import type { BillFile } from './bill-file'
-import type { BillBlock } from '../model/bill'
+import type { BillFile } from '../model/bill-file'
+import type { BillBlock } from '../model/bill-block'
 
 /** What a file becomes that has reached the server. */
 type NewFile = () => BillFile
 
 /** Lets the user choose what is then sent to the server. */
 export async function addFiles(block: BillBlock, create: NewFile, { single = false } = {}) {
-  const files = await chooseFiles({ multiple: !single, imagesOnly: block.kind.look !== 'files' })
+  const files = await chooseFiles({ multiple: !single, imagesOnly: block.type.fileKind !== 'file' })
   await uploadFiles(
     block,
     files.map((file) => ({ file, create })),

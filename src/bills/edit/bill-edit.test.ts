@@ -10,7 +10,7 @@ import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { BillFile } from '../attachments/bill-file'
+import { BillFile } from '../model/bill-file'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { uploadFiles } from '../attachments/uploads'
@@ -21,7 +21,7 @@ import { BillEditPage } from './bill-edit-page'
 import { findMistake } from './checks'
 import { RowEditRouteArgs } from './row-edit-args'
 import { RowEditPage } from './row-edit-page'
-import { DetailRows } from './rows/detail-rows'
+import { DetailRows } from '../block-types/rows/detail-rows'
 import { buildSaveBody } from './save/save-body'
 
 /** What the user says to the questions that come up, one after the other. */
@@ -465,7 +465,8 @@ describe('two who save the same contract', () => {
     type(firstOf(page, 'fee'), { remark: 'quick' })
     await page.save()
     const paths = server.requests.slice(count).map(({ path }) => path)
-    expect(paths.slice(0, 4).toSorted()).toEqual([
+    expect(paths.slice(0, 5).toSorted()).toEqual([
+      'common/cost',
       'common/fee',
       'sale/get',
       'sale/product',

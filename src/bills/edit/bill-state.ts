@@ -1,16 +1,18 @@
 import { toRaw } from 'vue'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { RowModels } from '@/forms/record/row-models'
-import { withBlocksBelow, type Bill, type BillBlock } from '../model/bill'
+import type { Bill } from '../model/bill'
+import { withBlocksBelow, type BillBlock } from '../model/bill-block'
 
 /**
  * Remembers all records of a bill, and the files below one of its parts. What it answers goes back to them in one go: no
  * formula and no rule hears of it. `added`: a row that has just been put in, and is gone then.
  */
 export function rememberBill(bill: Bill, edited: BillBlock, added?: RecordRowModel): () => void {
-  const tables = [bill, ...withBlocksBelow(bill.blocks)].map(({ table }) => table)
+  const tables = withBlocksBelow(bill.blocks).map(({ table }) => table)
   const below = withBlocksBelow(edited.childBlocks)
   const goBack = [
+    ...[...bill.table.rows.values()].map(rememberRow),
     ...tables.map((table) => rememberTable(table, added)),
     ...below.flatMap(({ files, directories }) => [rememberList(files), rememberList(directories)]),
   ]

@@ -1,16 +1,13 @@
+import { nextTick } from 'vue'
 import { translateKey } from '@/core/translations'
 import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { Bill, BillBlock } from '../model/bill'
-
-/** What keeps a record from being saved, and where the user can mend it. */
-export interface Mistake {
-  message: string
-  field: FormField
-  /** The part whose row it is in; missing for the record itself. */
-  block?: BillBlock
-}
+import { dismissLoading } from '@/ui/overlay'
+import type { Bill } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
+import type { CheckResult, Mistake } from '../model/module'
+import type { EditedBill } from './edited-bill'
 
 /** The first one, in the order in which the user sees the fields. */
 export function findMistake({ head, model, blocks }: Bill): Mistake | undefined {
@@ -20,6 +17,20 @@ export function findMistake({ head, model, blocks }: Bill): Mistake | undefined 
     return { field: number, message: translateKey('common.bill_no_required') }
   }
   return findRowMistake(head, model.title) ?? findBlockMistake(blocks)
+}
+
+/** Answers whether the record may be saved, or what the user has to mend first; false: he has been told why not. */
+export async function checkBeforeSave({ bill, engine }: EditedBill): Promise<CheckResult> {
+  if (!engine) return true
+  // What follows from other records does so a moment later.
+  await nextTick()
+  await engine.finishCalculation()
+  for (const row of bill.recordsToSave) if (!(await row.runBeforeSaveHooks())) return false
+  // They have waited for what follows from the last choices.
+  await engine.finishCalculation()
+  // What follows may ask the user.
+  dismissLoading({ kind: 'custom' })
+  return findMistake(bill) ?? (await bill.model.module.checkBeforeSave?.(bill)) ?? true
 }
 
 /** What isn't saved may lack what it likes. */

@@ -2,9 +2,10 @@ import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { Bill, BillBlock } from '../model/bill'
+import type { Bill } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import { copyGoodsPictures, type RowCopy } from '../product-images/copy-pictures'
-import type { EditRules } from '../rules/edit-rules'
+import type { EditRules } from '../model/edit-rules'
 import { rulesOfRows } from '../rules/row-rules'
 
 const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status)$/
@@ -27,7 +28,7 @@ export async function copyBill(from: Bill, to: Bill) {
   await copyBlocks(from.blocks, to.blocks)
 }
 
-/** Where its goods name it, and some records themselves. */
+/** The field in which its goods keep its id. Some records have it themselves. */
 const keyOfBill = ({ blocks }: Bill) =>
   blocks.flatMap(({ kind }) => (kind.goods && kind.masterKey) || []).slice(0, 1)
 
@@ -61,12 +62,8 @@ async function copyBlocks(
   }
 }
 
-/** Rows that nobody can put in come with what the new record is made of. */
-const hasCopies = ({ isCard, kind, mayAddRecords }: BillBlock) =>
-  (isCard || (kind.look === 'rows' && mayAddRecords)) &&
-  !kind.loadPage &&
-  !kind.isOnlyToView &&
-  !kind.isHistory
+const hasCopies = (block: BillBlock) =>
+  !!block.type.isCopied?.(block) && !block.kind.isOnlyToView && !block.kind.isHistory
 
 /** By what a row names the bill that it belongs to, or the row above it. */
 function keysOfOwners({ bill, kind, above }: BillBlock, row: JsonMap) {

@@ -84,6 +84,19 @@ test('costs that nobody has opened are worked out and saved with a new contract'
   expect(data).toMatchObject({ cost: { data: [{ edit_mode: 1, fields }] } })
 })
 
+test('costs that a stored contract lacks are worked out when somebody opens them', async () => {
+  server.disturb('common/cost', { body: JSON.stringify({ err_code: 0, result: [] }) })
+  const page = await open(sale, 2981, {
+    '{ContractCostInfo.FTblYSB}.[productsum]': `SUM(${goods}.[amount])`,
+  })
+  server.disturb('common/cost')
+  const costs = partOf(page.bill, 'cost')
+  const card = costs.openCard()
+  if (!card) throw new Error('no card')
+  await page.edited.prepareRow(costs, card)
+  expect([card.data.productsum, page.isModified]).toEqual([page.head.data.contractmoney, false])
+})
+
 test('a card that the company has added is saved as it shows, and looking at it is no change', async () => {
   const { structure } = await getOrCreateModuleModel(sale)
   const tables = isJsonMap(structure.sub) ? listMaps(structure.sub.customize_table) : []
@@ -139,4 +152,17 @@ test('who discards what he has done to a row finds the contract as it was', asyn
   const added = await visit(block.addRecord()?.recordId ?? 0, true)
   expect(await added.confirmLeave()).toBe(true)
   expect([page.isModified, tables()]).toEqual([false, before])
+
+  // A row that came with all it needs stays if the user says that he is done with it.
+  const { recguid: _guid, ...proposal } = before[1] ?? {}
+  const cases = [
+    [{}, false],
+    [proposal, true],
+  ] as const
+  for (const [values, isKept] of cases) {
+    const id = block.addRecord(values)?.recordId ?? 0
+    const proposed = await visit(id, true)
+    expect([proposed.finishRow(), await proposed.confirmLeave()]).toEqual([true, true])
+    expect(block.table.rows.has(id)).toBe(isKept)
+  }
 })

@@ -6,7 +6,8 @@ import { FormulaEngine, type fetchFormulas } from '@/formulas/engine'
 import { valuesOfRow } from '@/formulas/page'
 import { pages } from '@/ui/page-stack/pages'
 import { BillImporter, type ImportedBill } from '../import/bill-importer'
-import { withBlocksBelow, type Bill, type BillBlock } from '../model/bill'
+import type { Bill } from '../model/bill'
+import { withBlocksBelow, type BillBlock } from '../model/bill-block'
 import type { RecordValues } from '../model/module'
 import { findKind } from '../model/record-kinds'
 import { copyGoodsPictures } from '../product-images/copy-pictures'
@@ -169,8 +170,10 @@ export class EditedBill implements ImportedBill {
     const kindOfRow = row.findFormField(kind.additions?.field)
     if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
     if (row.isNew) await row.applyDefaultValues()
+    if (!block.isCard || !row.isNew || isModified) return
+    if (!this.head.isNew) await this.engine?.calculateRow(block, row)
     // A card that the user only looks at is no change of his.
-    if (block.isCard && row.isNew && !isModified) row.applyFormData(received)
+    row.applyFormData(received)
   }
 
   /** Also rows that only come by themselves can be changed. */
@@ -180,12 +183,9 @@ export class EditedBill implements ImportedBill {
 
   private numberHead() {
     const { bill, head } = this
-    const { fields, module_id, numbers, numberVariables } = bill.model.module
-    const own = typeof numbers === 'function' ? numbers(head.data) : numbers
+    const { fields, module_id, numbers } = bill.model.module
+    const own = typeof numbers === 'function' ? numbers(head.data, bill) : numbers
     const field = numberField(head, fields.bill_no, { module_id, rule: 0, ...own })
-    if (field?.autoNumber && numberVariables) {
-      field.autoNumber.variables = () => numberVariables(bill)
-    }
     if (field && !head.isNew && textOf(head.data[fields.auto_no]) === '1') field.is_readonly = true
   }
 }

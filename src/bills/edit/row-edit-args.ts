@@ -1,4 +1,4 @@
-import type { BillBlock } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import type { EditedBill } from './edited-bill'
 
 /** Opens a row of a part while the bill is edited. */

@@ -12,6 +12,9 @@ import { rememberBill } from './bill-state'
 import type { RowEditRouteArgs } from './row-edit-args'
 import { findRowMistake } from './checks'
 
+const isToFill = (field: FormField) =>
+  field.required && !field.is_readonly && !field.value && !!editorKindOf(field)
+
 /**
  * One row of a part. What is changed here counts at once, also for the sums of the bill; the server hears of it when the
  * bill is saved.
@@ -24,6 +27,8 @@ export class RowEditPage extends Page {
   /** Puts the whole bill back to where it was then. */
   private takeBack: (() => void) | undefined
   private isAdded: boolean
+  /** Whether the user is content with what the app has proposed in a new row. */
+  private isAccepted = false
 
   constructor(private readonly args: RowEditRouteArgs) {
     super()
@@ -57,6 +62,8 @@ export class RowEditPage extends Page {
     await this.settle(row)
     if (this.isAdded) this.takeBack = rememberBill(bill, block, row)
     await this.args.edited.prepareRow(block, row)
+    // What follows from a proposal is none of the user's doing.
+    await row.settle()
     if (!this.closed) this.begin()
   }
 
@@ -86,6 +93,15 @@ export class RowEditPage extends Page {
     return true
   }
 
+  /** The user is done with the row. Answers whether it is as it should be. */
+  finishRow() {
+    const { row, isAdded } = this
+    const isProposed = (field: FormField) =>
+      !field.is_readonly && !!field.text && !!editorKindOf(field)
+    this.isAccepted = isAdded && !row.fields.some(isToFill) && row.fields.some(isProposed)
+    return this.checkRow()
+  }
+
   /** Answers whether the row is as it should be. Whoever means to have finished it is shown what is wrong. */
   checkRow() {
     const mistake = this.findMistake()
@@ -112,6 +128,7 @@ export class RowEditPage extends Page {
   private get isChanged() {
     const { row, before, block } = this
     return (
+      this.isAccepted ||
       row.fields.some(({ field_name, value }) => value !== before.get(field_name)) ||
       (this.isAdded && block.childBlocks.some((child) => child.hasAdditionsTo(row.data)))
     )
@@ -125,9 +142,7 @@ export class RowEditPage extends Page {
   /** In a new row the user begins where only he knows what to write. */
   private showPlaceToFill(mistaken?: FormField) {
     const { row } = this
-    const isOpen = (field: FormField) =>
-      field.required && !field.is_readonly && !field.value && !!editorKindOf(field)
-    const place = mistaken ?? (row.isNew ? row.fields.find(isOpen) : undefined)
+    const place = mistaken ?? (row.isNew ? row.fields.find(isToFill) : undefined)
     if (place) void nextTick(() => revealField(place))
   }
 
@@ -158,7 +173,7 @@ export class RowEditPage extends Page {
   private async giveUp() {
     const { row, block, takeBack } = this
     const { rules, engine } = this.args.edited
-    rules?.giveUp(row)
+    const goOn = rules?.giveUp(row)
     if (this.isAdded) block.removeRecords(row.recordId)
     engine?.forgetChanges()
     for (const field of row.fields) field.forgetTypedText()
@@ -166,5 +181,6 @@ export class RowEditPage extends Page {
     // What watches the rows takes this for one more change.
     await nextTick()
     takeBack?.()
+    goOn?.()
   }
 }

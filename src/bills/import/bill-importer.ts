@@ -8,10 +8,11 @@ import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { BillBlock, type Bill } from '../model/bill'
+import type { Bill } from '../model/bill'
+import { BillBlock } from '../model/bill-block'
 import type { BillRules } from '../rules/bill-rules'
-import type { ImportOffer, RecordPlace } from '../rules/edit-rules'
-import type { RuleImports } from '../rules/field-rules'
+import type { ImportOffer, RecordPlace } from '../model/edit-rules'
+import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
 import {
   chooseProducts,
@@ -20,20 +21,15 @@ import {
   toGuidSource,
   type ChooseSource,
 } from './choose-source'
-import {
-  loadImportInterface,
-  loadImportSchemes,
-  makeProductScheme,
-  type ImportScheme,
-} from './definitions'
+import { loadImportInterface, loadImportSchemes, makeProductScheme } from './definitions'
+import type { ImportScheme, ImportSource } from '../model/import-scheme'
+import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   countMissingRows,
   findImportTargetTable,
-  loadImportNode,
   originOf,
   type ImportRequest,
-  type ImportSource,
   type ImportTable,
 } from './source-rows'
 
@@ -191,7 +187,7 @@ export class BillImporter implements RuleImports {
     const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
-      const node = await loadImportNode(request)
+      const node = await new ImportLoader(request).load()
       if (request.signal?.aborted || edited.isClosed) return 0
       const write = () =>
         changeRowsTogether(() => {

@@ -6,10 +6,11 @@ import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { Bill, BillBlock } from '../model/bill'
+import { Bill } from '../model/bill'
+import { BillBlock } from '../model/bill-block'
 import { ImportSourceRouteArgs, ProductSelectRouteArgs } from '../model/route-args'
-import type { ImportDetail, ImportScheme } from './definitions'
-import { idUnder, type ImportSource, type ImportTable } from './source-rows'
+import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
+import { idUnder, type ImportTable } from './source-rows'
 
 /** Tables of what products consist of. */
 const partNames = ['parts', 'product_parts']

@@ -4,9 +4,11 @@ import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
-import { Bill, BillBlock } from '../model/bill'
+import { Bill } from '../model/bill'
+import { BillBlock } from '../model/bill-block'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
-import { newGuid, newMasterGuid, type ImportDetail } from './definitions'
+import { newGuid, newMasterGuid } from './definitions'
+import type { ImportDetail } from '../model/import-scheme'
 import { parseDesktopAttachmentFile } from './imported-file'
 import { checkImportRowAgainstTable, tellClash } from './row-check'
 import { idUnder, type ImportNode, type ImportTable } from './source-rows'
@@ -50,9 +52,9 @@ export class ImportWriter {
   private readonly before: JsonMap
 
   constructor(
-    /** The one that is there already: the bill itself, or a row that takes what the first table gives. */
+    /** The record that the first table fills: the bill itself, or a row that is there already. */
     private readonly record: RecordRowModel,
-    /** To which those of the first table belong; otherwise they belong to the record itself. */
+    /** The row that new rows of the first table belong to; missing: they belong to the bill. */
     private readonly parent?: RecordRowModel,
     /** What is known of the goods besides. */
     private readonly goods?: JsonMap,
@@ -76,7 +78,7 @@ export class ImportWriter {
     const guids = new ImportedGuids()
     if (table instanceof Bill) {
       this.fillRecord(node, this.record, guids)
-    } else if (['files', 'pictures'].includes(table.kind.look)) {
+    } else if (table.type.fileKind) {
       this.addFiles(node, table, owners)
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []

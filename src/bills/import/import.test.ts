@@ -16,7 +16,7 @@ import { longQuotationId } from '../../../sample-server/data/modules/quotation.t
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { RowEditPage } from '../edit/row-edit-page'
-import { withBlocksBelow } from '../model/bill'
+import { withBlocksBelow } from '../model/bill-block'
 import { getOrCreateModuleModel } from '../model/module-model'
 import {
   BillEditRouteArgs,
@@ -24,10 +24,10 @@ import {
   ProductSelectRouteArgs,
 } from '../model/route-args'
 import { RowEditRouteArgs } from '../edit/row-edit-args'
-import { loadImportFields, loadImportInterface, type ImportDetail } from './definitions'
+import { loadImportFields, loadImportInterface } from './definitions'
+import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { ImportSourcePage } from './import-source-page'
 import { ImportWriter } from './import-writer'
-import type { ImportSource } from './source-rows'
 
 vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
 
@@ -230,7 +230,7 @@ test('files of goods come below the goods that they belong to', async () => {
   const page = await open()
   entry.sub = sub
   const detail = (await loadImportInterface(170002))?.below[0]
-  const files = blockOf(page, 'product').childBlocks.find(({ kind }) => kind.look === 'files')
+  const files = blockOf(page, 'product').childBlocks.find(({ kind }) => kind.type === 'files')
   if (!detail || !files) throw new Error('no goods, or no files below them')
   const file = (owner: string) => ({ owner, fileguid: 'terms', filename: 'terms.pdf' })
   new ImportWriter(page.head).write({

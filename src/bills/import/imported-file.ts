@@ -1,11 +1,11 @@
 import type { JsonMap } from '@/core/json'
-import { BillFile } from '../attachments/bill-file'
+import { BillFile } from '../model/bill-file'
 import { readDesktopFile } from '../attachments/stored-files'
-import type { BillBlock } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 
 /** A copy of a file of another record, which the server makes when the bill is saved. */
-export const parseDesktopAttachmentFile = (row: JsonMap, { kind, catalog_id }: BillBlock) =>
-  new BillFile(kind.look === 'pictures' ? 'picture' : 'file', {
+export const parseDesktopAttachmentFile = (row: JsonMap, { type, catalog_id }: BillBlock) =>
+  new BillFile(type.fileKind ?? 'file', {
     editState: 'added',
     catalog_id,
     ...readDesktopFile(row),

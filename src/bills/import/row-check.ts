@@ -2,8 +2,9 @@ import { textOf, type JsonMap } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { findShownField } from '@/forms/display/shown-field'
-import type { BillBlock } from '../model/bill'
-import type { ImportDetail, ImportFieldMapping } from './definitions'
+import type { BillBlock } from '../model/bill-block'
+import type { ImportFieldMapping } from './definitions'
+import type { ImportDetail } from '../model/import-scheme'
 
 /** Why a row may not come in: another one has the same in some fields, or something else where all must agree. */
 interface Clash {

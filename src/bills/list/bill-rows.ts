@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
@@ -19,6 +20,7 @@ import { buildModuleActions } from '../actions/module-actions'
 import { removeRecord } from '../actions/removal'
 import { buildReportMenu } from '../actions/reports/report-menu'
 import { buildCopyMenu } from '../actions/copy-menu'
+import type { Bill } from '../model/bill'
 import type { ListBox } from '../model/list-boxes'
 import { pathOf, type BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
@@ -42,6 +44,8 @@ export interface BillRowsOptions {
   box?: () => ListBox | undefined
   /** The page of a single one hears of it, too, when an operation has changed it. */
   listener?: RecordListener
+  /** The record with its parts, as that page shows it. */
+  bill?: Bill
   /** Who opened that page, such as the records of a list. */
   opener?: RecordListener | undefined
   /** The module's list, for what a search finds that began there. */
@@ -155,7 +159,7 @@ export class BillRows extends Model implements RowsOrigin {
   /** Further operations on a record: its approval, reports and what else its module has. */
   async buildRowMoreActions(row: JsonMap): Promise<ActionMenuEntry[]> {
     const [approval, further] = await Promise.all([
-      buildApprovalMenu(this.model, row, this),
+      buildApprovalMenu(this.model, row, this, this.options.bill),
       this.buildFurtherActionItems(row),
     ])
     const { module } = this.model
@@ -212,7 +216,7 @@ export class BillRows extends Model implements RowsOrigin {
     const { module } = this.model
     const told = module.removalFields?.map((name) => [name, row[name]]) ?? []
     const fields = { id, ...Object.fromEntries(told) }
-    const data = { bill_id: id, data: { edit_mode: 3, fields } }
+    const data = { bill_id: id, data: { edit_mode: editModes.removed, fields } }
     const path = pathOf(module, 'save')
     debugLog(`${this.options.listener ? 'view - ' : ''}deleteData -- ${path}`)
     return this.session.postForResult(path, data)

@@ -4,27 +4,29 @@ import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import type { EditedBill } from '../edit/edited-bill'
-import type { ImportDetail } from '../import/definitions'
-import type { EditRules } from '../rules/edit-rules'
-import type { Bill, BillBlock } from './bill'
+import type { Bill } from './bill'
+import type { BillBlock } from './bill-block'
+import type { BlockTypeName } from './block-type'
+import type { EditRules } from './edit-rules'
+import type { RuleImports } from './field-rule'
+import type { ImportDetail, ImportSource } from './import-scheme'
 import type { BillTag } from './standing'
 
 /** What rows of goods have in common. */
 export interface Goods {
-  /**
-   * Where they say how many there are, in which unit, and how much of the main unit that is; empty: they don't convert.
-   * Otherwise as in most bills.
-   */
+  /** The fields with their quantity and its unit, if not "goodsnum" and "goodsunit"; empty: they have only one unit. */
   readonly quantity?: string
   readonly unit?: string
-  /** By what the server knows their pictures, and the import that fills a row from a chosen product; missing: none. */
+  /**
+   * The number by which the server knows their pictures, and also the import that fills a row from a chosen product;
+   * missing: there is no such import.
+   */
   readonly pictures?: number
   /** That import, where it has another number than the pictures, and the field that keeps the specification. */
   readonly choice?: { importKind: number; specification: string }
-  /** Nobody looks the products up from there. */
+  /** Its rows don't lead to their products. */
   readonly hidesProducts?: boolean
-  /** What an imported row shows a picture of, where its own fields don't say so. */
+  /** The product that an imported row shows a picture of, where the source names its keys differently. */
   readonly importedPicture?: (source: JsonMap, detail: ImportDetail) => JsonMap
 }
 
@@ -36,50 +38,55 @@ export interface RowChanger {
   forgetRow(row: JsonMap): void
 }
 
+/** A bill that somebody edits, for what puts rows into it: scanned codes for example. */
+export interface OpenBill {
+  readonly bill: Bill
+  readonly imports: RuleImports & {
+    /** Answers what has come, and how many of the records there were not any more; undefined: no such import is set up. */
+    importRecords(kind: number, source: ImportSource): Promise<ImportResult | undefined>
+  }
+  readonly rules: { takeUpImport(write: () => void): void } | undefined
+  prepareRow(block: BillBlock, row: RecordRowModel): Promise<void>
+  openRow(block: BillBlock, rowId: number): Promise<unknown>
+}
+
+interface ImportResult {
+  missing: number
+  /** `isAdded`: it has come in as a new one, and was not there before. */
+  records: readonly { table: Bill | BillBlock; row: RecordRowModel; isAdded: boolean }[]
+}
+
 /** What a part of a record is, and where it comes from. The server says which parts there are, in which order. */
 export interface BlockKind {
-  /**
-   * `rows`: a list of records; `card`: one record; `cost`: one with what the bill costs and brings in; `comments`: what
-   * people wrote; `files` and `pictures`: attachments; `product_pictures`: one picture of each type; `group`: several
-   * parts in one; `layout`: only names a form.
-   */
-  readonly look:
-    | 'rows'
-    | 'card'
-    | 'cost'
-    | 'comments'
-    | 'files'
-    | 'pictures'
-    | 'product_pictures'
-    | 'group'
-    | 'layout'
+  /** What it consists of. */
+  readonly type: BlockTypeName
   /** What it is called, whatever the server says: a translation key. */
   readonly caption?: string
-  /** The server doesn't tell of it: it is always there. */
+  /** It is there although the server doesn't list it. */
   readonly isImplied?: boolean
-  /** What stands there is such a part, whatever the server calls it. */
+  /**
+   * Any part that stands there is this one, since servers differ in what they call it: the places below a row of goods.
+   */
   readonly isOfAnyName?: boolean
   /** The fields of its records, where the server describes no form of them. */
   readonly fields?: readonly FieldDefinition[]
   /** The server path of its records; one that begins with "/" lies below that of the module. */
   readonly path?: string
-  /** Gets them page by page, where they are not the bill's own. */
-  readonly loadPage?: (block: BillBlock, page: number, parent?: JsonMap) => Promise<JsonMap[]>
   /** What a request for them says; otherwise whose they are. */
   readonly query?: (block: BillBlock, parent?: JsonMap) => JsonMap
-  /** Which of the records that the server sends are those of the bill, where it sends those of others, too. */
+  /** Whether a record belongs to the bill, where the server sends those of other bills as well. */
   readonly isOwn?: (record: JsonMap, bill: Bill) => boolean
   /** The field with the key of its records, in lower case, where the server names none; otherwise "id". */
   readonly keyField?: string
   /** By what its imports are known, whatever the server says of it. */
   readonly catalog_id?: number
-  /** A company can add it, but it comes first of all that it adds, and a save has it among the server's own parts. */
+  /** Companies add it, and yet a save has it among the server's own parts: what customers call a specification. */
   readonly isFixed?: boolean
   /** The field of its records that keeps the id of the bill. The server fills it; a delete names it. */
   readonly masterKey?: string
   /** The route that a tap on one of its records opens; empty: none. */
   readonly detailRoute?: string
-  /** What a tap on one of its records does otherwise. */
+  /** What a tap on one of its records does instead. */
   readonly openRecord?: (record: JsonMap) => unknown
   /** Its rows are goods. */
   readonly goods?: Goods
@@ -95,22 +102,21 @@ export interface BlockKind {
   readonly isOnlyToView?: boolean
   /** Its rows come from other bills, and none is added by hand: it has imports of its own, or only its bill has some. */
   readonly filledBy?: 'imports' | 'bill'
-  /** Whether it is only shown, or none of its rows comes or goes, as its bill stands now. */
+  /** Whether it is only shown, as its bill stands now. */
   readonly isLocked?: (bill: Bill) => boolean
+  /** Whether no row comes or goes, as its bill stands now. */
   readonly keepsRows?: (bill: Bill) => boolean
-  /** Whether its stored rows only go all at once, as its bill stands now. */
+  /** Whether stored rows can't be deleted singly but only all at once, as its bill stands now. */
   readonly keepsSingleRows?: (bill: Bill) => boolean
   /** The right to add and to delete single rows, where that isn't the one to change the bill. */
   readonly rowsRight?: number
-  /** Its rows are worked out from the goods of the bill, and none is added by hand. */
-  readonly isSummary?: boolean
   /**
-   * What a new row is: each entry of a dictionary whose key begins so is offered, and `field` keeps its key from then on.
-   * `caption`: the field that keeps what the entry is called.
+   * There are several sorts of rows, such as those of fees: the entries of a dictionary whose keys begin with `keyStart`.
+   * The user chooses one for a new row, which keeps its key in `field` and its text in `caption`.
    */
   readonly additions?: { dictionary: string; keyStart: string; field: string; caption?: string }
   /** How codes are scanned into it, where that isn't by importing one product after the other. */
-  readonly scans?: (edited: EditedBill, block: BillBlock) => readonly ActionMenuEntry[]
+  readonly scans?: (edited: OpenBill, block: BillBlock) => readonly ActionMenuEntry[]
   /** How its rows are edited. */
   readonly rows?: EditRules
   /** What can be done with a row besides, where it is edited. */
@@ -121,7 +127,7 @@ export interface BlockKind {
   ) => readonly SwipeAction[]
   /** What moves a row on in an approval of its own, also where the bill is only looked at. */
   readonly approvalActions?: (row: JsonMap, block: BillBlock) => readonly SwipeAction[]
-  /** What a copy of a row has otherwise. */
+  /** What a copy of a row doesn't take from the original, but begins with. */
   readonly copiedWith?: JsonMap
   /** Why none can be added below a row of the part above right now; undefined: they can. */
   readonly whyNoneAdded?: (owner: RecordRowModel | undefined) => string | undefined
@@ -141,7 +147,10 @@ export interface BlockKind {
   readonly rewrite?: (...value: [...Parameters<TextRewriter>, BillBlock]) => string | undefined
   /** Whether the company plans its costs, so that the part has a budget, too. */
   readonly hasBudget?: (block: BillBlock) => Promise<boolean>
-  /** Takes it out of the bill's own record, among whose fields it shows where nobody edits it. */
+  /**
+   * Fills it from the bill's own record, where the server keeps it. It shows only where the bill is edited: elsewhere
+   * its fields stand among those of the bill.
+   */
   readonly takeFromRecord?: (block: BillBlock) => Promise<void>
   /** What a save says of it, where that is no list of rows. `parent`: only what belongs to this row of the part above. */
   readonly buildPayload?: (block: BillBlock, parent?: RecordRowModel) => JsonMap
@@ -163,7 +172,7 @@ export const isVisible = (flag: unknown) => textOf(flag ?? '1') === '1'
 
 /** The pictures of a row of goods. */
 export const goodsPictures: BlockKind = {
-  look: 'product_pictures',
+  type: 'product_pictures',
   path: 'product/module-image',
   isOfGoods: true,
   query: (_block, { productid, specid, specguid, _imageid } = {}) => ({
@@ -175,5 +184,5 @@ export const goodsPictures: BlockKind = {
 }
 
 /** The files of a record. */
-export const attachment: BlockKind = { look: 'files' }
-export const image_info: BlockKind = { look: 'pictures' }
+export const attachment: BlockKind = { type: 'files' }
+export const image_info: BlockKind = { type: 'pictures' }

@@ -1,14 +1,15 @@
 import type { JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ModuleForms } from '@/forms/structures/module-forms'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import type { ReviewModel } from '../actions/approval/review-model'
-import type { Mistake } from '../edit/checks'
-import type { EditRules } from '../rules/edit-rules'
+import type { ReviewModel } from './review-model'
+import type { EditRules } from './edit-rules'
 import type { ChosenBill, CustomTask } from './custom-task'
 import type { ApprovalOperationKind } from './approval-rules'
 import type { Bill } from './bill'
+import type { BillBlock } from './bill-block'
 import type { BlockKind } from './block-kind'
 import type { ListBox } from './list-boxes'
 import type { RecordListener } from './route-args'
@@ -150,6 +151,16 @@ interface ActionTarget {
 export interface NumberSource {
   module_id: number
   rule: number
+  /** What the rule may ask for besides fields of the record, by the names that it uses. */
+  variables?: () => Record<string, string>
+}
+
+/** What keeps a record from being saved, and where the user can mend it. */
+export interface Mistake {
+  message: string
+  field: FormField
+  /** The part whose row it is in; missing for the record itself. */
+  block?: BillBlock
 }
 
 export type CheckResult = boolean | Mistake
@@ -182,8 +193,6 @@ export interface BillModule {
   module_name: string
   /** Translation key of what the module is called. */
   title: string
-  /** What the server calls the form of its records. */
-  mainForm: string
   /** By what the approval service knows its records; 0 without one. */
   audit_type: number
   /**
@@ -230,8 +239,6 @@ export interface BillModule {
   isWholeInLists?: boolean
   /** How a request names one of its records; otherwise as "bill_id". */
   recordQuery?: (id: number) => JsonMap
-  /** The server answers such a request with all records that belong together. */
-  isOneOfSeveral?: boolean
   /** Whether the signed-in user may change a record, where that depends on other things than its status. */
   mayEdit?: (record: JsonMap) => boolean | Promise<boolean>
   /** Whether a value of a record is kept from the signed-in user, in lists as in forms. The name is in lower case. */
@@ -259,9 +266,7 @@ export interface BillModule {
   formulaKey: string
   formulaKind: number
   /** By what its records are numbered, where that isn't the first rule of the module itself. */
-  numbers?: Partial<NumberSource> | ((record: JsonMap) => Partial<NumberSource>)
-  /** What the rules for its numbers may ask for besides fields, by the names that they use. */
-  numberVariables?: (bill: Bill) => Record<string, string>
+  numbers?: Partial<NumberSource> | ((record: JsonMap, bill: Bill) => Partial<NumberSource>)
   /**
    * What must be right besides the required fields, or be confirmed. Answers whether the record may be saved; if not,
    * the user has been told why, or is led to the mistake.
@@ -273,8 +278,6 @@ export interface BillModule {
   savedWith?: (record: RecordRowModel) => JsonMap
   /** What is sent, and where, to save a record that isn't saved as those of all modules; undefined: it is. */
   buildOwnSave?: (bill: Bill) => { path: string; data: JsonMap } | undefined
-  /** What else the page offers where a record is edited. */
-  editActions?: (bill: Bill) => readonly ActionMenuEntry[]
   /**
    * Companies set up work lists for it. `actionsFor`: the bills that can be made from one of theirs, which comes as the
    * server tells it; `route`: the page with those that wait for the user.

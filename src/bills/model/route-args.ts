@@ -1,9 +1,10 @@
 import type { JsonMap } from '@/core/json'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import type { ImportDetail, ImportScheme } from '../import/definitions'
-import type { QueryScheme } from '../search/query-scheme'
+import type { ImportDetail, ImportScheme } from './import-scheme'
+import type { QueryScheme } from '../conditions/query-scheme'
 import type { ChosenBill, CustomTask } from './custom-task'
-import type { Bill, BillBlock } from './bill'
+import type { Bill } from './bill'
+import type { BillBlock } from './bill-block'
 import type { BoxType } from './list-boxes'
 import type { RecordValues } from './module'
 

@@ -5,7 +5,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { readNamedFile } from '@/platform/open-file'
 import { showErrorToast } from '@/ui/overlay'
 import { uploadFiles } from '../attachments/uploads'
-import type { BillBlock } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import { loadPictures } from './pictures-part'
 import { ProductPicture } from './product-picture'
 

@@ -8,7 +8,7 @@ import { Page } from '@/ui/page'
 import type { SheetOption } from '@/ui/sheets'
 import { takeUp } from '../attachments/stored-files'
 import { addFiles, uploadFiles } from '../attachments/uploads'
-import type { BillBlock } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import { productImageFromMap, ProductPicture } from './product-picture'
 
 const SPECIFICATION_PICTURES_OPTION = 3

@@ -2,7 +2,7 @@ import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { BillFile } from '../attachments/bill-file'
+import { BillFile } from '../model/bill-file'
 
 /** A picture of a product, of one of its specifications, or of the goods in one bill. */
 export class ProductPicture extends BillFile {

@@ -1,12 +1,13 @@
 import type { JsonMap } from '@/core/json'
-import type { BillBlock } from '../model/bill'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { BillBlock } from '../model/bill-block'
 import { ProductPicture } from './product-picture'
 
 /** What a save sends of the pictures of a product, or of the row that they belong to. */
-export function buildPicturesPayload(block: BillBlock, row?: JsonMap): JsonMap {
+export function buildPicturesPayload(block: BillBlock, row?: RecordRowModel): JsonMap {
   const pictures = block.files
     .filter((file) => file instanceof ProductPicture)
-    .filter(({ rec_guid }) => !row || rec_guid === row.recguid)
+    .filter(({ rec_guid }) => !row || rec_guid === row.data.recguid)
   const removed = pictures.filter(({ editState }) => editState === 'removed')
   const put = pictures.filter(({ editState }) => editState === 'added' || editState === 'changed')
   const entries = block.kind.isOfGoods

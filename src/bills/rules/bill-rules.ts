@@ -2,9 +2,11 @@ import { effectScope } from 'vue'
 import type { FormField } from '@/forms/record/form-field'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { RowModels } from '@/forms/record/row-models'
-import { withBlocksBelow, type Bill } from '../model/bill'
-import type { EditRules, RecordPlace } from './edit-rules'
-import { FieldRuleRunner, WrittenFields, type ImportWriting, type RuleImports } from './field-rules'
+import type { Bill } from '../model/bill'
+import { withBlocksBelow } from '../model/bill-block'
+import type { EditRules, RecordPlace } from '../model/edit-rules'
+import { FieldRuleRunner, WrittenFields, type ImportWriting } from './field-rules'
+import type { RuleImports } from '../model/field-rule'
 import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-rules'
 
@@ -71,10 +73,13 @@ export class BillRules {
     await this.runnerOf(head, { bill: this.bill }, rules).fillFirstRates()
   }
 
-  /** The user gives up what he has done to a row: nothing comes after it. */
+  /**
+   * The user gives up what he has done to a row: nothing comes after it. Nor does anything follow from what is put back,
+   * until the function is called that this gives.
+   */
   giveUp(row: RecordRowModel) {
     this.runners.get(row)?.dispose()
-    this.runners.delete(row)
+    return () => void this.runners.delete(row)
   }
 
   private watchTable(table: RowModels, place: RecordPlace, rules: EditRules) {

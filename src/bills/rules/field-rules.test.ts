@@ -8,13 +8,8 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import sale from '@/modules/sale'
 import { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
-import {
-  FieldRuleRunner,
-  WrittenFields,
-  type FieldRules,
-  type ImportWriting,
-  type RunImport,
-} from './field-rules'
+import { FieldRuleRunner, WrittenFields, type ImportWriting } from './field-rules'
+import type { FieldRules, RunImport } from '../model/field-rule'
 import { setUpFields } from '../model/field-setups'
 
 const server = await connectSampleServer()

@@ -1,5 +1,5 @@
 import { textOf } from '@/core/json'
-import type { FieldRule, FieldRules } from './field-rules'
+import type { FieldRule, FieldRules } from '../model/field-rule'
 
 const measures = ['outerlength', 'outerwidth', 'outerheight']
 

@@ -5,7 +5,7 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BlockKind } from '../model/block-kind'
 import type { NumberSource } from '../model/module'
-import type { EditRules, RecordPlace } from './edit-rules'
+import type { EditRules, RecordPlace } from '../model/edit-rules'
 import { setUpFields } from '../model/field-setups'
 
 /** Makes a record ready for the user: whatever is done here counts as no change of his. */
@@ -25,11 +25,13 @@ export async function prepareRecord(
 }
 
 /** Gives a field automatic numbers. */
-export function numberField(row: RecordRowModel, name: string, { module_id, rule }: NumberSource) {
+export function numberField(row: RecordRowModel, name: string, source: NumberSource) {
+  const { module_id, rule, variables } = source
   const field = row.findFormField(name)
   if (!field) return undefined
   field.redefine({ dataType: 'dtAutoNum' })
   field.autoNumber = new AutoNumberField({ powerId: module_id, childNo: rule, field })
+  if (variables) field.autoNumber.variables = variables
   return field
 }
 

@@ -4,8 +4,8 @@ import type { FormField } from '@/forms/record/form-field'
 import { installUnitConversion } from '@/forms/record/unit-conversion'
 import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
-import type { EditRules } from './edit-rules'
-import type { FieldRule, RuleContext } from './field-rules'
+import type { EditRules } from '../model/edit-rules'
+import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice } from '../model/field-setups'
 
 /** How rows of goods follow a product; undefined where they don't. */

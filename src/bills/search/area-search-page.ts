@@ -7,7 +7,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import type { QuickSearchField, SearchChip } from '@/ui/search-boxes/field-search'
 import { askForConditions } from './ask-conditions'
-import { QueryScheme } from './query-scheme'
+import { QueryScheme } from '../conditions/query-scheme'
 import { buildTextQuery, loadQuickSearchFields } from './text-search'
 
 /** Finds what is no bill, such as mails: by a text, or by the conditions of a search form. */

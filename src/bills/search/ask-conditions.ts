@@ -5,7 +5,7 @@ import type { BillModule } from '../model/module'
 import { BillSearchRouteArgs } from '../model/route-args'
 import type { SchemeSource } from './condition-panel'
 import ConditionSheet from './ConditionSheet.vue'
-import { QueryScheme } from './query-scheme'
+import { QueryScheme } from '../conditions/query-scheme'
 
 /** Lets the user fill in a search form; undefined when he doesn't search. What he has entered stays in the form. */
 export function askForConditions(title: string, source: SchemeSource) {

@@ -9,7 +9,7 @@ import { pathOf } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { askForConditions } from './ask-conditions'
-import { QueryScheme } from './query-scheme'
+import { QueryScheme } from '../conditions/query-scheme'
 import { buildTextQuery, loadQuickSearchFields } from './text-search'
 
 /** What a page of results asks the server. */

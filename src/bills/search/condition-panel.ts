@@ -1,5 +1,5 @@
 import { Page } from '@/ui/page'
-import type { QueryScheme } from './query-scheme'
+import type { QueryScheme } from '../conditions/query-scheme'
 
 export type SchemeSource = () => Promise<QueryScheme>
 

@@ -12,7 +12,7 @@ import { product } from '../../../sample-server/data/modules/product.ts'
 import type { ModuleDefinition } from '../definition'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { BillSearchPage } from './bill-search-page'
-import { QueryScheme } from './query-scheme'
+import { QueryScheme } from '../conditions/query-scheme'
 
 const server = await connectSampleServer()
 const saleForm = { module_id: 1700, query_kind: 170001 }

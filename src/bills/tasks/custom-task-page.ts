@@ -9,7 +9,7 @@ import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
 import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
 import { countTags, standingTags } from '../model/standing'
-import { productActions } from '../parts/block-rows'
+import { productActions } from '../block-types/rows/block-rows'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
 import { loadTaskCards, type TaskCards } from './task-cards'
 

@@ -6,7 +6,8 @@ import type { TextRewriter } from '@/forms/display/shown-field'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { createBillRows, type BillRows, type ListedModule } from '../list/bill-rows'
-import { Bill, type BillBlock } from '../model/bill'
+import { Bill } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import { getOrCreateModuleModel } from '../model/module-model'
 import {
   BillEditRouteArgs,
@@ -74,8 +75,8 @@ export class BillViewPage extends Page implements RecordListener {
   get blocks() {
     const blocks: BillBlock[] = []
     for (const block of this.bill.blocks) {
-      const { look, placeInView = blocks.length } = block.kind
-      if (look !== 'layout') blocks.splice(placeInView, 0, block)
+      const { placeInView = blocks.length } = block.kind
+      if (block.type.view) blocks.splice(placeInView, 0, block)
     }
     return blocks.filter(({ isShownInView }) => isShownInView)
   }
@@ -137,7 +138,7 @@ export class BillViewPage extends Page implements RecordListener {
     if (this.shown && this.shown.turn > turn) return
     const query = async () => [this.record]
     const { opener } = this.args
-    const rows = createBillRows(model, { query, listener: this, opener }, this.module)
+    const rows = createBillRows(model, { query, listener: this, bill, opener }, this.module)
     this.shown = { bill, rows, turn }
     this.generation += 1
     // Whoever only reads the record needn't wait for the answer.

@@ -19,11 +19,12 @@ import {
   sale as contractsOfServer,
 } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { Bill, type BillBlock } from '../model/bill'
+import { Bill } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillViewRouteArgs, type RecordListener } from '../model/route-args'
-import { listBlockRows } from '../parts/block-rows'
+import { listBlockRows } from '../block-types/rows/block-rows'
 import { mayEditRecord } from '../rights'
 import { BillViewPage } from './bill-view-page'
 
@@ -315,7 +316,7 @@ test.each([
   const placeOf = ({ isShownInEdit, isShownInView }: BillBlock) =>
     [isShownInEdit && 'edit', isShownInView && 'view'].filter(Boolean).join(' ') || 'hidden'
   expect(Object.fromEntries(blocks.map((block) => [block.name, placeOf(block)]))).toEqual(expected)
-  const places = blocks[0]?.childBlocks.filter(({ kind }) => kind.look === 'rows')
+  const places = blocks[0]?.childBlocks.filter(({ kind }) => kind.type === 'rows')
   const hasPlaces = !!module.blocks.product?.blocks?.location
   expect(places?.map(({ name }) => name)).toEqual(hasPlaces ? ['shelves', 'Location'] : [])
   expect(placesBelow(blocks[0])).toBe(places?.[0])

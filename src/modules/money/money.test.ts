@@ -122,7 +122,7 @@ test('what was paid is noted, and more than was requested only if the user insis
   vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
   await page.save()
   expect(showConfirmDialog).toHaveBeenCalledExactlyOnceWith(
-    'payment.actually_paid(0.8)payment.greater_than_application(0.3),payment.ok_to_save？',
+    'payment.actually_paid(0.8)payment.greater_than_application(0.3),payment.ok_to_savepublic.question_mark',
   )
   expect(leave).not.toHaveBeenCalled()
 

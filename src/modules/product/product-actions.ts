@@ -30,7 +30,7 @@ const folderRights: Partial<Record<TypeKind, number>> = {
 const realFolders: readonly (TypeKind | undefined)[] = ['tkCompany', 'tkOwner', 'tkShare']
 
 /** Products are listed there wherever they lie: only the server knows which. */
-const mixedBoxes: readonly TypeKind[] = ['tkRecently', 'tkAudit', 'tkQuery']
+const mixedBoxes: readonly TypeKind[] = ['tkRecently', 'tkAudit', 'tkQuery', 'tkCustomerType']
 
 /** Whether it is a folder, and not a box or the trash. */
 const isFiled = (folder: ProductType | undefined) => realFolders.includes(folder?.typeKind)
@@ -152,7 +152,7 @@ export class ProductActions {
     const target = await pickProductType({ mode: 'smOrdinary' })
     if (!target) return
     const { userName, personal_name } = this.session
-    const folderId = this.folder?.productTypeId
+    const folderId = this.place?.productTypeId
     const data = {
       productids: `${this.id}`,
       oldtypeid: folderId || ((await getProductTypeOfProduct(this.id))?.productTypeId ?? 0),
@@ -167,17 +167,23 @@ export class ProductActions {
     return this.run('product/restore', { product_id: [this.id] }, () => this.leaveList())
   }
 
+  /** Where it lies, as far as the list that shows it tells. */
+  private get place() {
+    const { folder } = this
+    return folder && !mixedBoxes.includes(folder.typeKind) ? folder : undefined
+  }
+
   private leaveList() {
-    const { folder, list, listener, id } = this
-    const isPlace = !!folder && !mixedBoxes.includes(folder.typeKind)
-    if (isPlace) list?.onRowsChanged([id], { removed: true })
-    if (!isPlace || list !== listener) listener.onRowsChanged([id], {})
+    const { place, list, listener, id } = this
+    if (place) list?.onRowsChanged([id], { removed: true })
+    if (!place || list !== listener) listener.onRowsChanged([id], {})
   }
 
   private run(path: string, data: JsonMap, follow: () => void) {
     const texts = {
       done: translateKey('common.success'),
       failed: translateKey('common.failed'),
+      unanswered: translateKey('common.may_be_done'),
     }
     return runOperation(async () => {
       const isDone = await this.session.postForResult(path, data)

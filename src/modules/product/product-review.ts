@@ -2,6 +2,7 @@ import { fireAppEvent } from '@/core/events'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { showApprovalSheet } from '@/bills/actions/approval/approval-sheet'
+import { showSame } from '@/bills/actions/current-state'
 import { ReviewModel, type Review } from '@/bills/model/review-model'
 import type { ApprovalOperationKind } from '@/bills/model/approval-rules'
 import { Bill } from '@/bills/model/bill'
@@ -57,8 +58,18 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     if (stored) stored.data.specapprovestatus = status
     fireAppEvent(new SpecificationReviewed(id, status))
   }
+  // Nobody approves what he hasn't read.
+  const check = async () => {
+    const now = await fetchSpecification(block, id)
+    const shown = block.table.rows.get(id)
+    const fields = block.fields.filter(({ dataKey }) => dataKey !== 'specapprovestatus')
+    if (!now || !shown || showSame(fields, shown.received, now.received)) return true
+    if (!shown.isModified) shown.applyFormData(now.received)
+    block.table.announceRows()
+    throw new Error(translateKey('common.changed_meanwhile'))
+  }
   const look = async () => {
-    const status = await fetchStatus(block, id)
+    const status = textOf((await fetchSpecification(block, id))?.data.specapprovestatus)
     if (status !== before) showStatus(status)
     return status !== before
   }
@@ -68,14 +79,18 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     .map(({ caption, operator_type }) => ({
       title: caption,
       icon: 'approval',
-      action: () => showApprovalSheet(review, operator_type, [id], { look }),
+      action: () =>
+        showApprovalSheet(review, operator_type, [id], {
+          look,
+          ...(operator_type === 'aotPass' && { check }),
+        }),
     }))
   if (!entries.length) return []
   return [{ title: translateKey('common.operator'), action: () => showActionGrid(entries) }]
 }
 
-async function fetchStatus({ bill, name }: BillBlock, id: number) {
+async function fetchSpecification({ bill, name }: BillBlock, id: number) {
   const specifications = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
   await specifications?.load()
-  return textOf(specifications?.table.rows.get(id)?.data.specapprovestatus)
+  return specifications?.table.rows.get(id)
 }

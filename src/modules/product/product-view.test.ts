@@ -62,10 +62,12 @@ test('the folders are those of the person whose products are shown', async () =>
 test.each<[string, TypeKind | undefined, JsonMap]>([
   ['a folder', 'tkCompany', { removed: true }],
   ['the latest ones', 'tkRecently', {}],
+  ['a search of the user', 'tkQuery', {}],
   ['what a search has found', undefined, {}],
 ])('a product that is moved leaves %s', async (_, kind, change) => {
   const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
-  const folder = kind && makeRoot(kind, '')
+  // The number of a search is that of no folder.
+  const folder = kind && { ...makeRoot(kind, ''), productTypeId: kind === 'tkQuery' ? 9 : 0 }
   const actions = new ProductActions({ productid: 1, status: '0' }, folder, listener, !kind)
   const entries = await actions.load()
   await entries.find(({ title }) => title === 'file.transfer_directory')?.action?.()

@@ -160,7 +160,7 @@ export class ScanImport extends Page {
     const row = makeForm({
       [placeField]: ['warehouse.cargo_space', { data_type: 1, dict_name: 'Dict_Location' }],
       [quantityField]: ['public.number_slots', quantityType],
-      [stockField]: ['public.inventory_quantity', { ...quantityType, is_readonly: true }],
+      [stockField]: ['public.inventory_quantity', { data_type: 1, is_readonly: true }],
     })
     const shownStock = row.findFormField(stockField)
     if (shownStock) shownStock.is_visible = !this.isComing
@@ -183,7 +183,9 @@ export class ScanImport extends Page {
       (other) => other.warehouse === warehouse && `${other.place}` === key,
     )
     const stock = here?.length ? here.map((place) => place.stock).reduce(addDecimals) : undefined
-    row.findFormField(stockField)?.setFieldValue(stock)
+    row
+      .findFormField(stockField)
+      ?.setFieldValue(stock === undefined ? stock : formatNumberText(stock))
     row.data.unit = here?.[0]?.unit
   }
 
@@ -195,7 +197,8 @@ export class ScanImport extends Page {
   /** Answers whether the sheet may close. */
   async confirmCancel() {
     if (!this.found) return true
-    return (await showConfirmDialog(translateKey('customer.whether_to_cancel'))) === 'yes'
+    const question = `${translateKey('customer.whether_to_cancel')}?`
+    return (await showConfirmDialog(question)) === 'yes'
   }
 
   /** Puts the found goods into the bill. Answers whether they are there now. */

@@ -2,18 +2,21 @@ import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
+import type { Bill } from '../../model/bill'
 import type { ModuleModel } from '../../model/module-model'
 import type { RecordListener } from '../../model/route-args'
 import { findChanged, settleCurrentState, tellCurrentState } from '../current-state'
 import { showApprovalSheet } from './approval-sheet'
 import { availableOperationsForBill } from './offered-operations'
-import { ReviewModel } from './review-model'
+import { ReviewModel } from '../../model/review-model'
 
 /** Moves a record on in its approval. */
 export async function buildApprovalMenu(
   model: ModuleModel,
   record: JsonMap,
   listener: RecordListener,
+  /** The record with its parts, where the user sees them. */
+  seen?: Bill,
 ): Promise<ActionMenuEntry[]> {
   const { audit_type, fields, createReview } = model.module
   const review =
@@ -24,7 +27,9 @@ export async function buildApprovalMenu(
       look: () => tellCurrentState(model, record, listener),
       // Nobody approves what he hasn't read.
       async check() {
-        if (operation !== 'aotPass' || !(await findChanged(model, record))) return true
+        const changed = operation === 'aotPass' && (await findChanged(model, record, seen))
+        if (!changed) return true
+        await tellCurrentState(model, record, listener, changed)
         throw new Error(translateKey('common.changed_meanwhile'))
       },
     })

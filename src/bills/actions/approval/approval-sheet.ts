@@ -8,7 +8,7 @@ import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import { runSentOperation } from '../later-look'
 import { ApprovalsChanged } from './approvals-changed'
-import type { Review, ReviewModel } from './review-model'
+import type { Review, ReviewModel } from '../../model/review-model'
 
 const ApprovalSheet = defineAsyncComponent(() => import('./ApprovalSheet.vue'))
 
@@ -40,7 +40,7 @@ interface Looks {
 
 /**
  * Has the user confirm an operation on records, and runs it. Answers the records as they are now, as far as the server
- * has told them, and nothing when the user has changed his mind.
+ * has told them, and nothing when it was not even sent.
  */
 export async function showApprovalSheet(
   review: ReviewModel,
@@ -63,7 +63,7 @@ export async function showApprovalSheet(
   })
   if (!answer) return undefined
   unsent.set(purpose, answer.opinion)
-  if (check && !(await prepareOperation(check))) return []
+  if (check && !(await prepareOperation(check))) return undefined
 
   let rows: readonly JsonMap[] | undefined
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))

@@ -4,7 +4,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import type { ApprovalStatusRule } from '../../model/approval-rules'
 import type { ModuleModel } from '../../model/module-model'
 import { hasUserRight } from '../../rights'
-import type { ReviewModel } from './review-model'
+import type { ReviewModel } from '../../model/review-model'
 
 /** What the user may do in the approval of a record as it stands now. */
 export async function availableOperationsForBill(

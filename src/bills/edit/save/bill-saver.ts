@@ -1,93 +1,132 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
-import { RequestError } from '@/core/requests'
+import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { formatFieldValueForDisplay } from '@/forms/display/field-value'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { FormField } from '@/forms/record/form-field'
+import type { ImportFieldValue } from '@/formulas/page'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showInfoToast } from '@/ui/overlay'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { Bill } from '../../model/bill'
-import { pathOf } from '../../model/module'
-import type { SentRecords } from '../carry-changes'
-import { buildSaveBody } from './save-body'
+import type { RecordListener } from '../../model/route-args'
+import type { BillLoader } from '../bill-loader'
+import { findChanges, hasNews, loadTouched, type CarriedChange } from './carry-changes'
+import { checkBeforeSave } from '../checks'
+import type { Mistake } from '../../model/module'
+import type { EditedBill } from '../edited-bill'
+import { BillSender } from './bill-sender'
+import { confirmMove, settleRivals } from './rivals'
+import type { RunningSave } from './run-save'
 
-/** Of those that could be the one just sent, so many of the newest are looked at. */
-const NEWEST = 10
+/** What a save needs of the page on which the record is edited. */
+interface SavingPage {
+  readonly edited: EditedBill
+  readonly isModified: boolean
+  /** Goes on with a newer version of the record. */
+  showBill(edited: EditedBill): void
+  /** Leads the user to what he has to mend. */
+  showMistake(mistake: Mistake): Promise<void>
+}
 
-/** Brings a bill to the server, and finds it there if it has got there without an answer. */
+/** Saves what a page has of a record, whatever others have done to it meanwhile, and whatever became of the last try. */
 export class BillSaver {
-  /** What the last save has sent, if no answer came: the server may have it. */
-  sent: SentRecords = new Map()
   private readonly session = currentSession()
+  private readonly sender = new BillSender()
+
+  constructor(
+    private readonly page: SavingPage,
+    private readonly loader: BillLoader,
+    /** Shows the record, and hears what has become of it. */
+    private readonly listener: RecordListener | undefined,
+  ) {}
 
   /** Whether the server may have more than it has told. */
   get isUnanswered() {
-    return this.sent.size > 0
+    return this.sender.isUnanswered
   }
 
-  /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
-  async send(bill: Bill, signal?: AbortSignal) {
-    const { module } = bill.model
-    const ownSave = module.buildOwnSave?.(bill)
-    const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
-    this.sent = new Map(recordsOf(bill).map((row) => [row, { ...row.data }]))
-    try {
-      const answer = await this.session.getPostData(path, { data, signal })
-      const key = listMaps(answer?.data).find(
-        ({ name }) => textOf(name).toLowerCase() === module.fields.id,
-      )
-      const id = Number(key?.value ?? bill.id)
-      // Some are only told that it is done, and those with a save of their own not even that.
-      const isDone = answer && (ownSave || id > 0 || answer.data === true)
-      if (isDone) {
-        this.sent = new Map()
-        return id
-      }
-      const message = translateKey('common.request_exception')
-      throw new RequestError(message, { cause: new Error('the answer names no record') })
-    } catch (error) {
-      if (!(error instanceof RequestError && error.mayHaveArrived)) this.sent = new Map()
-      throw error
+  /** Answers the id of the saved record; 0: the user knows what keeps it from being saved. */
+  async save({ signal, showSaving }: RunningSave) {
+    const { page, sender } = this
+    const { isModified, edited } = page
+    // What still follows from the last choices would look like the work of others.
+    await Promise.all(edited.bill.recordsToSave.map((row) => row.settle()))
+    const id = await sender.findStoredId(edited.bill)
+    if (id === undefined && !(await confirmSecondSave())) return 0
+    if (id && !(await this.takeUpNewerVersion(id, signal))) return 0
+    // The last save has reached the server after all, and nothing was left to do.
+    if (isModified && !page.isModified) return id
+    const checked = await checkBeforeSave(page.edited)
+    if (typeof checked === 'object') await page.showMistake(checked)
+    if (checked !== true || signal.aborted) return 0
+    showSaving()
+    return sender.send(page.edited.bill, signal)
+  }
+
+  /** Whoever shows the record hears of a save that has reached the server after all. Answers whether it has. */
+  async tellLostSave() {
+    const { sender, session, listener } = this
+    const { bill } = this.page.edited
+    const id = await sender.findStoredId(bill)
+    if (!id) return false
+    const record = await new Bill(bill.model, id, session, bill.query).fetchRecord()
+    if (!record || JSON.stringify(record) === JSON.stringify(bill.head?.received)) return false
+    const number = textOf(record[bill.model.module.fields.bill_no])
+    if (id !== bill.id) showInfoToast(translateKey('common.was_saved', number))
+    listener?.onRecordSaved(id, record)
+    return true
+  }
+
+  /**
+   * Holds the record against what the server has now. What others have done to it stays, with the changes of the user in
+   * it; he decides where both have changed the same. Answers false if he'd rather not save then. If the record can't be
+   * changed any more, he keeps what he has before him.
+   */
+  private async takeUpNewerVersion(id: number, signal: AbortSignal) {
+    const { page, loader, sender } = this
+    const { bill, engine } = page.edited
+    const newer = await loader.createBill(id)
+    await loadTouched(bill, newer)
+    if (id === bill.id && !hasNews(bill, newer)) return true
+    if (!(await loader.mayEdit(newer))) {
+      this.listener?.onRowsChanged([id], { rows: [{ ...newer.head?.data }] })
+      throw new Error(translateKey('common.not_editable_any_more'))
     }
-  }
-
-  /** Answers the id of the record on the server; 0: a new one has not arrived; undefined: the server can't tell. */
-  async findStoredId(bill: Bill): Promise<number | undefined> {
-    if (bill.id > 0 || !this.isUnanswered) return Math.max(bill.id, 0)
-    try {
-      return await this.findNewRecord(bill)
-    } catch (error) {
-      // Not all records can be searched for.
-      if (error instanceof RequestError && error.status === 404) return undefined
-      throw error
+    await loader.loadParts(newer)
+    if (signal.aborted) return false
+    const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
+    const found = findChanges(bill, newer, { isCalculated, sent: sender.sent })
+    const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
+    if (!changes) return false
+    const edited = await loader.prepareBill(newer, (to) => redoChanges(to, changes))
+    if (signal.aborted) {
+      edited.close()
+      return false
     }
-  }
-
-  private async findNewRecord(bill: Bill) {
-    const { model, head } = bill
-    const { module_id, quick_search_kind: query_kind, fields } = model.module
-    // Its number is known as far as the asterisks.
-    const [value] = bill.billNo.split('*')
-    const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
-    const rows = await this.session.loadDataList(pathOf(model.module, 'quick-query'), { data })
-    const ids = rows.map((row) => Number(row[fields.id])).toSorted((one, other) => other - one)
-    const newest = ids.slice(0, NEWEST).map((id) => new Bill(model, id, this.session).fetchRecord())
-    const records = await Promise.all(newest)
-    const stored = records.find((record) => record && head && this.isSent(head, record))
-    return Number(stored?.[fields.id] ?? 0)
-  }
-
-  /** Whether a stored record is what the last save has sent. */
-  private isSent(head: RecordRowModel, record: JsonMap) {
-    const sent = this.sent.get(head) ?? {}
-    if (textOf(record.recguid)) return record.recguid === sent.recguid
-    return head.fields.every(({ assigned, autoNumber, definition }) => {
-      const show = ({ [definition.dataKey]: value }: JsonMap) =>
-        formatFieldValueForDisplay(definition, value)
-      return !assigned || !!autoNumber || show(sent) === show(record)
-    })
+    page.showBill(edited)
+    await prepareChangedCards(edited)
+    sender.sent = new Map()
+    return true
   }
 }
 
-const recordsOf = ({ head, blocks }: Bill) => [
-  ...(head ? [head] : []),
-  ...blocks.flatMap(({ modifiedRows }) => modifiedRows),
-]
+/** Nobody can tell whether the last one has arrived, and the record would be there twice. */
+async function confirmSecondSave() {
+  const question = translateKey('common.may_be_saved')
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+}
+
+async function redoChanges({ engine }: EditedBill, changes: readonly CarriedChange[]) {
+  const redo = async (values: ImportFieldValue[]) => {
+    for (const change of changes) change.redo(values)
+  }
+  await (engine?.calculateAfterImport(redo) ?? redo([]))
+}
+
+/** What was worked out from the rows is so anew. */
+async function prepareChangedCards(edited: EditedBill) {
+  for (const block of edited.bill.blocks.filter(({ isCard }) => isCard)) {
+    for (const row of block.table.rows.values()) {
+      if (row.isModified) await edited.prepareRow(block, row)
+    }
+  }
+}

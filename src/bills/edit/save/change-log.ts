@@ -5,7 +5,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { BillBlock } from '../../model/bill'
+import type { BillBlock } from '../../model/bill-block'
 
 /** Which fields name a record in the operation log. */
 interface OperationLogSetting {
@@ -44,7 +44,7 @@ function parseSetting({ log_kind, func_id, log_field_name }: JsonMap): Operation
   }
 }
 
-/** Of what names a deleted row. */
+/** The room for what names a deleted row, in letters. */
 const MAX_LENGTH = 80
 
 const shown = ({ definition }: FormField, value: unknown) =>

@@ -3,9 +3,8 @@ import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { withBlocksBelow, type Bill, type BillBlock } from '../../model/bill'
-import { filesModuleOf } from '../../model/module'
-import { buildPicturesPayload } from '../../product-images/save-pictures'
+import type { Bill } from '../../model/bill'
+import { withBlocksBelow, type BillBlock } from '../../model/bill-block'
 import { changeLine, removalLog, rowLog } from './change-log'
 import { getFieldTypedValue, toCustomField, toFilledField } from './saved-value'
 
@@ -54,23 +53,22 @@ function buildEditPayload({ id, head, model }: Bill): JsonMap {
   }
 }
 
-/** The rows that were added, changed or removed. `parent`: only those that belong to this row of the part above. */
+/** What a part says of itself, or what belongs to this row of the part above. */
 export function buildBlockSavePayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
-  const { table, name, kind, childBlocks } = block
-  if (kind.buildPayload) return kind.buildPayload(block, parent)
-  if (kind.look === 'product_pictures') return buildPicturesPayload(block, parent?.data)
-  if (kind.look === 'files' || kind.look === 'pictures') {
-    return buildFilesPayload(block, parent?.data)
-  }
+  const { kind, type } = block
+  return (kind.buildPayload ?? type.buildPayload)?.(block, parent) ?? {}
+}
+
+/** The rows that were added, changed or removed. */
+export function buildRowsPayload(block: BillBlock, parent?: RecordRowModel): JsonMap {
+  const { table, name, childBlocks } = block
   const isAsked = ({ data }: RecordRowModel) => block.belongsTo(data, parent?.data)
   const removed = [...table.removedRows.values()]
     .filter(isAsked)
     .map((row) => removedEntry(block, row))
   const children = childBlocks.filter(isFixed)
   const noPictures = Object.fromEntries(
-    children
-      .filter((child) => child.kind.look === 'product_pictures')
-      .map((child) => [child.name, []]),
+    children.filter(({ type }) => type.isBesideFields).map((child) => [child.name, []]),
   )
   const kept = [...table.rows.values()].filter(isAsked).flatMap((row) => {
     const below = Object.assign({}, ...children.map((child) => buildBlockSavePayload(child, row)))
@@ -115,38 +113,6 @@ function valuesOf({ fields }: RecordRowModel) {
     ),
     custom_fields: fields.filter(isCustom).map(toCustomField),
   }
-}
-
-/** All files of the part, or those of a row of the part above if something was done to them. */
-function buildFilesPayload(block: BillBlock, parent?: JsonMap): JsonMap {
-  const { name, catalog_id, origin, entry, bill, above } = block
-  // Those of a row that is gone go with it.
-  const owners = new Set((parent ? [parent] : above?.recordsOf())?.map(({ recguid }) => recguid))
-  const isAsked = ({ rec_guid }: { rec_guid: string | undefined }) =>
-    (!parent && !above) || owners.has(rec_guid)
-  const files = block.files.filter(isAsked)
-  const data = (['added', 'removed'] as const).flatMap((state) =>
-    files
-      .filter(({ editState }) => editState === state)
-      .map((file) => ({
-        edit_mode: editModes[state],
-        file_type: file.uploadKind,
-        row_id: newDatedGuid(),
-        fields: file.attachmentToMap(),
-        log_Info: '',
-      })),
-  )
-  const owner = {
-    moduleid: filesModuleOf(bill.model.module),
-    billid: bill.id,
-    catalogid: catalog_id,
-  }
-  const directory = block.directories
-    .filter((one) => isAsked(one) && !['unchanged', 'dropped'].includes(one.editState))
-    .map((one) => one.fileDirectoryToSavePayload(owner))
-  if (parent && !data.length && !directory.length) return {}
-  const file_id = origin === 'customForm' ? Number(entry.id) : catalog_id
-  return { [name]: { file_id, data, directory } }
 }
 
 /** Forms of one name go together. */

@@ -11,6 +11,8 @@ test.each([
   ['int', undefined, 0],
   ['decimal', '7.25', 7.25],
   ['bit', 'true', '1'],
+  ['bit', undefined, '0'],
+  ['char', '3', '3'],
   ['datetime', undefined, null],
   ['nvarchar', undefined, ''],
 ])('a field of type %s that holds %j is saved as %j', (sys_type, value, saved) => {

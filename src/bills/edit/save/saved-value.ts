@@ -1,5 +1,5 @@
 import { textOf } from '@/core/json'
-import { toBoolFlagText } from '@/forms/fields/convert'
+import { toSavedFlag } from '@/forms/fields/convert'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FormField } from '@/forms/record/form-field'
 import { toBase64 } from '@/platform/streams/base64'
@@ -22,7 +22,7 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
     case 'ftDateTime':
       return textOf(value) || null
     case 'ftBool':
-      return toBoolFlagText(value)
+      return toSavedFlag(value)
     default:
       return value instanceof Uint8Array ? toBase64(value) : textOf(value)
   }
@@ -31,7 +31,7 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
 /** The fields that a company has added hold texts, whatever their types. */
 export function toCustomField({ field_name: name, fieldType, value }: FormField) {
   if (value instanceof Uint8Array && value.length) return { name, value: toBase64(value) }
-  if (fieldType === 'ftBool' && value !== undefined) return { name, value: toBoolFlagText(value) }
+  if (fieldType === 'ftBool' && value !== undefined) return { name, value: toSavedFlag(value) }
   return { name, value: textOf(value) || (fieldType === 'ftImage' ? null : '') }
 }
 

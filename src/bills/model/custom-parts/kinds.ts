@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import type { ImportDetail } from '../../import/definitions'
+import type { ImportDetail } from '../import-scheme'
 import type { BlockKind } from '../block-kind'
 import { typedChoice } from '../field-setups'
 
@@ -34,11 +34,10 @@ const guidOfNew = (row: RecordRowModel): JsonMap =>
 
 /** The goods put together as the customs want them. */
 export const declarationSummary: BlockKind = {
-  look: 'rows',
+  type: 'summary',
   path: 'common/declare-sum-data',
   masterKey: 'mainid',
   formulaKey: '{FrmBillDeclareProductInfo.FTtblProduct}',
-  isSummary: true,
   rows: {
     fields: { goodsunit: typedChoice, color: typedChoice },
     rules: {
@@ -64,9 +63,9 @@ export const declarationSummary: BlockKind = {
 type CustomForms = Readonly<Record<string, BlockKind>>
 
 const files: CustomForms = {
-  attachment: { look: 'files' },
-  image: { look: 'pictures' },
-  image_type: { look: 'pictures' },
+  attachment: { type: 'files' },
+  image: { type: 'pictures' },
+  image_type: { type: 'pictures' },
 }
 
 /** What companies add to a bill, by the names of the kinds. */
@@ -74,7 +73,7 @@ export const billForms: CustomForms = {
   ...files,
   declare_sum: declarationSummary,
   bank_info: {
-    look: 'rows',
+    type: 'rows',
     path: 'common/bank-info-data',
     masterKey: 'mainid',
     formulaKey: '{FrmBankInfo.fttblBank}',
@@ -91,7 +90,7 @@ export const billForms: CustomForms = {
 export const rowForms: CustomForms = {
   ...files,
   product_parts: {
-    look: 'rows',
+    type: 'rows',
     path: 'common/product-parts-data',
     masterKey: 'mainid',
     goods: {
@@ -110,7 +109,7 @@ export const rowForms: CustomForms = {
 /** A table that a company has added: rows, or one card. */
 export function customTableBlock({ show_mode, customize_table }: JsonMap): BlockKind {
   return {
-    look: Number(show_mode) === 1 ? 'rows' : 'card',
+    type: Number(show_mode) === 1 ? 'rows' : 'card',
     path: 'customize/data',
     keyField: 'propertyid',
     masterKey: '_mainid',

@@ -1,0 +1,40 @@
+import type { JsonMap } from '@/core/json'
+import { newDatedGuid } from '@/core/text/dated-guid'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { BillBlock } from '../model/bill-block'
+import { filesModuleOf } from '../model/module'
+
+const editModes = { added: 1, removed: 3 }
+
+/** All files of the part, or those of a row of the part above if something was done to them. */
+export function buildFilesPayload(block: BillBlock, row?: RecordRowModel): JsonMap {
+  const parent = row?.data
+  const { name, catalog_id, origin, entry, bill, above } = block
+  // Those of a row that is gone go with it.
+  const owners = new Set((parent ? [parent] : above?.recordsOf())?.map(({ recguid }) => recguid))
+  const isAsked = ({ rec_guid }: { rec_guid: string | undefined }) =>
+    (!parent && !above) || owners.has(rec_guid)
+  const files = block.files.filter(isAsked)
+  const data = (['added', 'removed'] as const).flatMap((state) =>
+    files
+      .filter(({ editState }) => editState === state)
+      .map((file) => ({
+        edit_mode: editModes[state],
+        file_type: file.uploadKind,
+        row_id: newDatedGuid(),
+        fields: file.attachmentToMap(),
+        log_Info: '',
+      })),
+  )
+  const owner = {
+    moduleid: filesModuleOf(bill.model.module),
+    billid: bill.id,
+    catalogid: catalog_id,
+  }
+  const directory = block.directories
+    .filter((one) => isAsked(one) && !['unchanged', 'dropped'].includes(one.editState))
+    .map((one) => one.fileDirectoryToSavePayload(owner))
+  if (parent && !data.length && !directory.length) return {}
+  const file_id = origin === 'customForm' ? Number(entry.id) : catalog_id
+  return { [name]: { file_id, data, directory } }
+}

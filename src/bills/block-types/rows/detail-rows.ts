@@ -1,0 +1,198 @@
+import { onScopeDispose } from 'vue'
+import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { PagedRows } from '@/ui/lists/paged-rows'
+import type { SwipeAction } from '@/ui/lists/swipe-row'
+import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
+import type { BillBlock } from '../../model/bill-block'
+import type { RowChanger } from '../../model/block-kind'
+import { hasUserRight, holdsEditRight } from '../../rights'
+import { leadsToProducts, productActions } from './block-rows'
+import type { EditedBill } from '../../edit/edited-bill'
+
+/** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
+export class DetailRows implements RowChanger {
+  readonly list: PagedRows<JsonMap>
+  private isAdding = false
+
+  constructor(
+    protected readonly edited: EditedBill,
+    readonly block: BillBlock,
+    protected readonly parent?: RecordRowModel,
+  ) {
+    const { table } = block
+    this.list = new PagedRows<JsonMap>({
+      rowKey: (row) => this.idOf(row),
+      pageSize: Infinity,
+      query: async () => {
+        if (parent) await block.load(parent.data)
+        return this.records
+      },
+      open: (row) => this.openRow(row),
+      rowActions: (row) => this.rowActions(row),
+      ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
+    })
+    if (this.mayAdd) void edited.imports.loadSchemes(block)
+    const follow = () => void this.list.rows.splice(0, Infinity, ...this.records)
+    onScopeDispose(table.onRowsChange(follow))
+  }
+
+  private get records() {
+    return this.block.recordsOf(this.parent?.data)
+  }
+
+  get mayAdd() {
+    return this.holdsRowsRight && this.block.mayAddRecords
+  }
+
+  get mayDelete() {
+    const { kind, bill, mayDeleteRecords } = this.block
+    return this.holdsRowsRight && mayDeleteRecords && !kind.keepsSingleRows?.(bill)
+  }
+
+  protected get mayCopy() {
+    return this.mayAdd && !this.block.kind.filledBy
+  }
+
+  /** It changes the record as a whole, and takes out its rows. */
+  get mayClear() {
+    const { block, records } = this
+    const mayRemove = this.mayChange && this.holdsRowsRight && block.mayDeleteRecords
+    return mayRemove && !block.kind.whyKept?.(records, block)
+  }
+
+  /** The ways to add rows. */
+  get additions(): ActionMenuEntry[] {
+    const { edited, block, parent } = this
+    const { scans, filledBy } = block.kind
+    const imports = filledBy === 'bill' ? [] : edited.imports.buildImportMenuItems(block, parent)
+    const others = [...(scans?.(edited, block) ?? []), ...imports]
+    if (filledBy) return others
+    const kinds = this.kindsOfRows
+    const byHand = menuEntry('common.add', 'edit', () => this.add())
+    return [...others, ...(kinds.length ? kinds : [byHand])]
+  }
+
+  /** What the button is called that leads to them. */
+  get additionsTitle() {
+    const [first, second] = this.additions
+    return this.block.kind.scans && first && !second ? first.title : translateKey('common.add')
+  }
+
+  private get kindsOfRows(): ActionMenuEntry[] {
+    const { additions } = this.block.kind
+    if (!additions) return []
+    const { dictionary, keyStart, field, caption } = additions
+    const entries = dictionaryCache().getCachedDictionary(dictionary)?.items ?? []
+    return entries
+      .filter(({ key }) => key.startsWith(keyStart))
+      .map(({ key, value }) => ({
+        title: value,
+        action: () => void this.add({ [field]: key, ...(caption && { [caption]: value }) }),
+      }))
+  }
+
+  async clearDetailRows() {
+    if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
+    this.remove(this.records)
+  }
+
+  /** What belongs to a row needs no right besides, nor does a new record: whoever may open them may change them. */
+  protected get mayChange() {
+    const { bill, head, isReadOnly } = this.edited
+    if (isReadOnly) return false
+    return !!this.parent || head.isNew || holdsEditRight(bill.model.module, head.data)
+  }
+
+  private get holdsRowsRight() {
+    const { rowsRight } = this.block.kind
+    return rowsRight ? !this.edited.isReadOnly && hasUserRight(rowsRight) : this.mayChange
+  }
+
+  /** Changes a field of a row without opening it. */
+  async changeField(row: JsonMap, name: string, value: unknown) {
+    const record = this.block.table.rows.get(this.idOf(row))
+    if (!record) return
+    await this.edited.prepareRow(this.block, record)
+    record.findFormField(name)?.setFormFieldValue(value)
+  }
+
+  forgetRow(row: JsonMap) {
+    const id = this.idOf(row)
+    this.block.removeRecords(id)
+    this.block.table.removedRows.delete(id)
+  }
+
+  protected openRow(row: JsonMap): Promise<unknown> {
+    return this.edited.openRow(this.block, this.idOf(row))
+  }
+
+  private idOf(row: JsonMap) {
+    return Number(row[this.block.keyField] ?? 0)
+  }
+
+  private get batchRemoval(): ActionMenuEntry {
+    const remove = async () => {
+      const { selectedRows } = this.list
+      if (!selectedRows.length) return
+      if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
+      this.remove(selectedRows)
+      this.list.selection.exitMultiSelectMode()
+    }
+    return { ...menuEntry('common.delete', 'delete', remove), dangerous: true }
+  }
+
+  protected rowActions(row: JsonMap): SwipeAction[] {
+    const { block } = this
+    const copy = { title: translateKey('common.copy'), action: () => this.copy(row) }
+    const removal: SwipeAction = {
+      title: translateKey('common.delete'),
+      dangerous: true,
+      confirmText: translateKey('common.delete_confirm'),
+      action: () => this.remove([row]),
+    }
+    return [
+      // What the user has just put in can always go again.
+      ...(this.mayDelete || (this.mayAdd && this.idOf(row) < 1) ? [removal] : []),
+      ...(this.mayCopy ? [copy] : []),
+      ...(leadsToProducts(block) ? productActions(row) : []),
+      ...((this.mayChange && block.kind.rowActions?.(row, this, block)) || []),
+      ...(block.kind.approvalActions?.(row, block) ?? []),
+    ]
+  }
+
+  private remove(rows: readonly JsonMap[]) {
+    const reason = this.block.kind.whyKept?.(rows, this.block)
+    if (reason) return showErrorToast(reason)
+    this.block.removeRecords(...rows.map((row) => this.idOf(row)))
+    if (this.parent) this.block.kind.afterChange?.(this.block, this.parent)
+  }
+
+  protected async add(values: JsonMap = {}) {
+    // A second tap comes before the page is there.
+    if (this.isAdding) return
+    const reason = this.block.kind.whyNoneAdded?.(this.parent)
+    if (reason) return showInfoToast(reason)
+    const row = this.block.addRecord(values, this.parent)
+    this.isAdding = true
+    try {
+      if (row) await this.edited.openRow(this.block, row.recordId, { isAdded: true })
+    } catch (error) {
+      // Nobody has seen it.
+      if (row) this.block.removeRecords(row.recordId)
+      throw error
+    } finally {
+      this.isAdding = false
+    }
+  }
+
+  private async copy(source: JsonMap) {
+    const { edited, block, parent } = this
+    const row = block.table.rows.get(this.idOf(source))
+    if (row) await edited.copyRow(block, row, parent)
+  }
+}

@@ -1,0 +1,109 @@
+import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { changeRowsTogether } from '@/forms/record/row-models'
+import type { FormulaEngine } from '@/formulas/engine'
+import { valuesOfRow } from '@/formulas/page'
+import { showConfirmDialog } from '@/ui/dialogs'
+import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showInfoToast } from '@/ui/overlay'
+import { Page } from '@/ui/page'
+import type { BillBlock } from '../../model/bill-block'
+import { buildSummaryRows, goodsOf, type SumConditionField } from './summary-rows'
+
+/** A way to put goods together. */
+interface SumScheme {
+  scheme_name: string
+  /** What they must have in common. */
+  fields: readonly string[]
+}
+
+/** The goods of a bill as the customs want them. */
+export class DeclarationSummary extends Page {
+  scheme: SumScheme | undefined
+  private schemes: readonly SumScheme[] = []
+  private fields: readonly SumConditionField[] = []
+
+  constructor(
+    private readonly block: BillBlock,
+    private readonly engine: FormulaEngine,
+  ) {
+    super()
+  }
+
+  get schemeChoices(): ActionMenuEntry[] {
+    return this.schemes.map((scheme) => ({
+      title: scheme.scheme_name,
+      ...(scheme.scheme_name === this.scheme?.scheme_name && { icon: 'check' }),
+      action: () => {
+        this.scheme = scheme
+      },
+    }))
+  }
+
+  get mayWriteBack() {
+    return this.fields.some(({ is_update }) => is_update)
+  }
+
+  /** What was summed up before goes. */
+  async summarizeRows() {
+    if ((await showConfirmDialog(translateKey('common.summary_confirm'))) !== 'yes') return
+    if (!this.fields.length) return showInfoToast(translateKey('common.summary_check'))
+    const goods = this.goods.map(({ data }) => data)
+    const rows = buildSummaryRows(goods, this.fields, this.scheme?.fields ?? [])
+    await this.engine.calculateAfterImport(async (values) => {
+      values.push(...changeRowsTogether(() => this.replaceRows(rows)))
+    })
+  }
+
+  private replaceRows(rows: readonly JsonMap[]) {
+    const { block } = this
+    block.table.removeAllRows()
+    return rows.flatMap((values, index) => {
+      const data = { ...values, [block.keyField]: -index - 1 }
+      const row = block.table.putRowFromMap(data, { isNew: true })
+      return row ? valuesOfRow(block, row) : []
+    })
+  }
+
+  /** The goods take over what was changed in the summary. */
+  async writeBackSummary() {
+    if ((await showConfirmDialog(translateKey('common.write_back_confirm'))) !== 'yes') return
+    const written = this.fields.filter(({ is_update }) => is_update)
+    for (const { data } of this.block.table.rows.values()) {
+      const guids = new Set(goodsOf(data))
+      for (const row of this.goods.filter((one) => guids.has(textOf(one.data.recguid)))) {
+        for (const { to_field_name, from_field_name } of written) {
+          const value = data[to_field_name]
+          if (value !== undefined) row.findFormField(from_field_name)?.setFormFieldValue(value)
+        }
+      }
+    }
+  }
+
+  protected override async load() {
+    const { bill } = this.block
+    const data = { module_id: bill.model.module.module_id }
+    const { scheme, fields } = (await bill.session.loadData('common/sum-condition', { data })) ?? {}
+    const schemes = listMaps(scheme)
+    this.schemes = schemes.map(parseSumScheme)
+    this.scheme = this.schemes[schemes.findIndex(({ is_default }) => is_default === true)]
+    this.fields = listMaps(fields).map(parseSumField)
+  }
+
+  private get goods() {
+    const goods = this.block.bill.blocks.find(({ name }) => name === 'product')
+    return [...(goods?.table.rows.values() ?? [])]
+  }
+}
+
+const parseSumScheme = ({ scheme_name, fields }: JsonMap): SumScheme => ({
+  scheme_name: textOf(scheme_name),
+  fields: textOf(fields).split(',').filter(Boolean),
+})
+
+const parseSumField = (field: JsonMap): SumConditionField => ({
+  to_field_name: textOf(field.to_field_name).toLowerCase(),
+  from_field_name: textOf(field.from_field_name).toLowerCase(),
+  is_sum: field.is_sum === true,
+  is_update: field.is_update === true,
+})

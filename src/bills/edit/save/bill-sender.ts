@@ -1,0 +1,88 @@
+import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { RequestError } from '@/core/requests'
+import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
+import { formatFieldValueForDisplay } from '@/forms/display/field-value'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { Bill } from '../../model/bill'
+import { pathOf } from '../../model/module'
+import type { SentRecords } from './carry-changes'
+import { buildSaveBody } from './save-body'
+
+/** So many of the newest records are looked through for the one that was just sent. */
+const NEWEST = 10
+
+/** Brings a bill to the server, and finds it there if it has got there without an answer. */
+export class BillSender {
+  /** What the last save has sent, if no answer came: the server may have it. */
+  sent: SentRecords = new Map()
+  private readonly session = currentSession()
+
+  /** Whether the server may have more than it has told. */
+  get isUnanswered() {
+    return this.sent.size > 0
+  }
+
+  /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
+  async send(bill: Bill, signal?: AbortSignal) {
+    const { module } = bill.model
+    const ownSave = module.buildOwnSave?.(bill)
+    const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
+    this.sent = new Map(bill.recordsToSave.map((row) => [row, { ...row.data }]))
+    try {
+      const answer = await this.session.getPostData(path, { data, signal })
+      const key = listMaps(answer?.data).find(
+        ({ name }) => textOf(name).toLowerCase() === module.fields.id,
+      )
+      const id = Number(key?.value ?? bill.id)
+      // Some are only told that it is done, and those with a save of their own not even that.
+      const isDone = answer && (ownSave || id > 0 || answer.data === true)
+      if (isDone) {
+        this.sent = new Map()
+        return id
+      }
+      const message = translateKey('common.request_exception')
+      throw new RequestError(message, { cause: new Error('the answer names no record') })
+    } catch (error) {
+      if (!(error instanceof RequestError && error.mayHaveArrived)) this.sent = new Map()
+      throw error
+    }
+  }
+
+  /** Answers the id of the record on the server; 0: a new one has not arrived; undefined: the server can't tell. */
+  async findStoredId(bill: Bill): Promise<number | undefined> {
+    if (bill.id > 0 || !this.isUnanswered) return Math.max(bill.id, 0)
+    try {
+      return await this.findNewRecord(bill)
+    } catch (error) {
+      // Not all records can be searched for.
+      if (error instanceof RequestError && error.status === 404) return undefined
+      throw error
+    }
+  }
+
+  private async findNewRecord(bill: Bill) {
+    const { model, head } = bill
+    const { module_id, quick_search_kind: query_kind, fields } = model.module
+    // Its number is known as far as the asterisks.
+    const [value] = bill.billNo.split('*')
+    const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
+    const rows = await this.session.loadDataList(pathOf(model.module, 'quick-query'), { data })
+    const ids = rows.map((row) => Number(row[fields.id])).toSorted((one, other) => other - one)
+    const newest = ids.slice(0, NEWEST).map((id) => new Bill(model, id, this.session).fetchRecord())
+    const records = await Promise.all(newest)
+    const stored = records.find((record) => record && head && this.isSent(head, record))
+    return Number(stored?.[fields.id] ?? 0)
+  }
+
+  /** Whether a stored record is what the last save has sent. */
+  private isSent(head: RecordRowModel, record: JsonMap) {
+    const sent = this.sent.get(head) ?? {}
+    if (textOf(record.recguid)) return record.recguid === sent.recguid
+    return head.fields.every(({ assigned, autoNumber, definition }) => {
+      const show = ({ [definition.dataKey]: value }: JsonMap) =>
+        formatFieldValueForDisplay(definition, value)
+      return !assigned || !!autoNumber || show(sent) === show(record)
+    })
+  }
+}

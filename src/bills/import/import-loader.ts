@@ -1,0 +1,132 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { Bill } from '../model/bill'
+import { loadImportFields, loadImportInterface } from './definitions'
+import type { ImportDetail } from '../model/import-scheme'
+import {
+  findBlock,
+  getMainTableNode,
+  idUnder,
+  originOf,
+  type ImportNode,
+  type ImportRequest,
+  type ImportTable,
+} from './source-rows'
+
+/** Gets everything that an import needs, before it changes anything. */
+export class ImportLoader {
+  private readonly bill: Bill
+  /** The rows that were chosen one by one; none: all come. */
+  private readonly rowIds: readonly string[]
+
+  constructor(private readonly request: ImportRequest) {
+    const { table, source } = request
+    this.bill = table instanceof Bill ? table : table.bill
+    this.rowIds = source.rowIds ?? []
+  }
+
+  async load(): Promise<ImportNode> {
+    const { table, detail, source } = this.request
+    const node = await this.loadTable(
+      table,
+      detail,
+      this.query(detail, detail.bill_id_name, source.ids),
+    )
+    const goods = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
+    if (!goods || !(source.keepsHead || (await this.isKnown(node, goods)))) return node
+    return { ...node, below: [goods], isKept: true }
+  }
+
+  /** The rows that have one of these values in a field. */
+  private async query(
+    { import_detail_id }: ImportDetail,
+    field_name: string,
+    data: readonly string[],
+  ) {
+    if (!data.length) return []
+    const condition = { field_name, data }
+    const { signal } = this.request
+    const options = { data: { import_detail_id, condition }, signal }
+    return this.bill.session.loadDataList('import/data', options)
+  }
+
+  /** `asked`: the rows that fill it. */
+  private async loadTable(
+    table: ImportTable,
+    detail: ImportDetail,
+    asked: Promise<JsonMap[]>,
+  ): Promise<ImportNode> {
+    const [mappings, rows] = await Promise.all([loadImportFields(detail), asked, makeReady(table)])
+    // One record has room for the first of them, and only what belongs to that one comes with it.
+    const owners = table instanceof Bill || table.isCard ? rows.slice(0, 1) : rows
+    const below = await Promise.all(
+      detail.below.map((child) => this.loadBelow(child, detail, owners)),
+    )
+    return { detail, table, mappings, rows, below: below.filter((child) => !!child) }
+  }
+
+  private async loadBelow(
+    child: ImportDetail,
+    parent: ImportDetail,
+    owners: readonly JsonMap[],
+  ): Promise<ImportNode | undefined> {
+    const block = findBlock(this.bill.blocks, child.dest_table_catalog_id)
+    if (!block) return undefined
+    const findRows = () => this.findRowsBelow(child, parent, owners)
+    if (!child.isFed) return this.loadTable(block, child, findRows())
+    const fed = await this.loadFed(child, parent, findRows)
+    const nothing = { detail: child, table: block, mappings: [], rows: [], below: [] }
+    return { ...(fed ?? nothing), isApart: true }
+  }
+
+  private findRowsBelow(child: ImportDetail, parent: ImportDetail, owners: readonly JsonMap[]) {
+    const { rowIds, request } = this
+    if (rowIds.length && child === getMainTableNode(request.detail)) {
+      return this.query(child, child.bill_id_name, rowIds)
+    }
+    const ownerIds = owners.map((row) => idUnder(row, parent.bill_id_name)).filter(Boolean)
+    return this.query(child, child.master_id_name, ownerIds)
+  }
+
+  /** What another import brings for the table, as the module says. */
+  private async loadFed(
+    child: ImportDetail,
+    parent: ImportDetail,
+    findRows: () => Promise<JsonMap[]>,
+  ) {
+    const { bill, rowIds } = this
+    const { detail, source } = this.request
+    const record = { ...bill.head?.data, ...originOf(bill, parent) }
+    const { head } = bill.model.module
+    const feed = await head?.feed?.(detail.import_kind, source.ids[0] ?? '', { bill, record })
+    const other = feed && (await loadImportInterface(feed.importKind))
+    const block = other && findBlock(bill.blocks, other.dest_table_catalog_id)
+    if (!block) return undefined
+    const chosen = rowIds.length ? rowIds : feed.ids
+    const taken = chosen ?? (await findRows()).map((row) => idUnder(row, child.bill_id_name))
+    return this.loadTable(block, other, this.query(other, other.bill_id_name, taken))
+  }
+
+  /** Whether rows of these records have come before: those in the bill keep the guids of theirs. */
+  private async isKnown(records: ImportNode, { table: block, mappings }: ImportNode) {
+    const { detail } = this.request
+    const child = getMainTableNode(detail)
+    const origin = mappings.find(({ source }) => source === 'recguid')?.target
+    if (!child || !origin || block instanceof Bill) return false
+    const known = new Set(block.recordsOf().map((record) => textOf(record[origin])))
+    known.delete('')
+    if (!known.size) return false
+    const owners = records.rows.map((row) => idUnder(row, detail.bill_id_name))
+    const rows = await this.query(child, child.master_id_name, owners)
+    return rows.some(({ recguid }) => known.has(textOf(recguid)))
+  }
+}
+
+/** Of the tables below a record, the one whose rows can be chosen. */
+function isMainNode(above: ImportDetail) {
+  const main = getMainTableNode(above)
+  return ({ detail, isApart }: ImportNode) => detail === main || (!!main?.isFed && !!isApart)
+}
+
+/** Parts that don't show have not been loaded with the bill. */
+const makeReady = (table: ImportTable) =>
+  table instanceof Bill || table.above ? table.forms.load() : table.load()

@@ -1,0 +1,61 @@
+import type { JsonMap } from '@/core/json'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
+import type { RecordPlace } from './edit-rules'
+
+/** Fields by what they take: a column of an entry, or a currency. */
+export type FieldSources = Readonly<Record<string, string>>
+
+interface FirstEntry {
+  /** Where it is chosen; what follows there comes with it. */
+  field: string
+  dictionary: string
+}
+
+/** What follows when a field changes. Fields that a form lacks are passed over. */
+export interface FieldRule {
+  /** The chosen record fills this one by an import of the server. */
+  importScheme?: number
+  /** After the import the first entry that belongs to the chosen record is chosen in its turn, unless the user does so. */
+  firstEntry?: FirstEntry
+  /** Fields that take columns of the chosen entry, and are emptied without one. */
+  fill?: FieldSources
+  /** Fields that take what one unit of the chosen currency is worth in another one. */
+  rates?: FieldSources
+  /** What only this module does. The record isn't saved before it has ended. */
+  run?: (change: FieldChange, context: RuleContext) => void | Promise<void>
+}
+
+/** By the names of the fields in lower case. */
+export type FieldRules = Readonly<Record<string, FieldRule>>
+
+/** What a rule may need. */
+export interface RuleContext extends RecordPlace {
+  readonly row: RecordRowModel
+  /** Aborted when the same rule runs again for the record, or nobody needs its result any more. */
+  readonly signal: AbortSignal
+  /** An import has written the value; it was not the user's choice. */
+  readonly isImported: boolean
+  /**
+   * Writes into fields of the record without starting such rules of its again. What an import has written stays, and so
+   * does what others have written since the rule began.
+   */
+  fill(values: Readonly<Record<string, unknown>>): void
+  readonly imports: RuleImports
+}
+
+/** Fills the bill from the record with the key, unless it is given up first. */
+export type RunImport = (schemeId: number, key: string, signal?: AbortSignal) => Promise<unknown>
+
+/** The imports that rules can start. */
+export interface RuleImports {
+  runImport: RunImport
+  /**
+   * Fills a row of goods from the product that was chosen for it. Answers how many products were not there any more;
+   * undefined: no such import is set up.
+   */
+  importProduct(
+    place: RecordPlace,
+    row: RecordRowModel,
+    product: { importKind: number; source: JsonMap; signal: AbortSignal },
+  ): Promise<number | undefined>
+}
