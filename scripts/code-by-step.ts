@@ -15,6 +15,7 @@ const steps = {
     'bills/list/BillListPage.vue',
     'bills/view/BillViewPage.vue',
     'bills/edit/BillEditPage.vue',
+    'bills/definition.ts',
   ],
   mail: [
     'mail/list/MailListPage.vue',

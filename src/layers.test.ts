@@ -37,8 +37,9 @@ it('each folder imports only from those below it', () => {
   expect(wrong).toEqual([])
 })
 
-// The same within the largest of them, but for types: those are gone when the code runs.
+// The same within the largest of them.
 const billFolders = [
+  'conditions',
   'model',
   'rights',
   'registry',
@@ -52,20 +53,18 @@ const billFolders = [
   'import',
   'edit',
   'view',
+  'block-types',
   'tasks',
   'definition',
 ]
-const valueImport = /^(?:import|export)\s+(?!type\s)([^'"]*?)\s*from\s*['"](\.[^'"]+)['"]/gm
-const namesTypesOnly = (names: string) => /^\{/.test(names) && !/[{,]\s*(?!type\s)\w/.test(names)
 
 it('each folder of the bills needs only those below it', () => {
   const root = 'src/bills/'
   const placeOf = (path: string) =>
     billFolders.indexOf(path.slice(root.length).split(/[/.]/)[0] ?? '')
   const wrong = globSync(`${root}*/**/*.{ts,vue}`, { ignore: '**/*.test.ts' }).flatMap((file) =>
-    [...readFileSync(file, 'utf8').matchAll(valueImport)]
-      .filter(([, names = '']) => !namesTypesOnly(names))
-      .map(([, , to = '']) => posix.join(posix.dirname(file), to))
+    [...readFileSync(file, 'utf8').matchAll(/ from ['"](\.[^'"]+)['"]/g)]
+      .map(([, to = '']) => posix.join(posix.dirname(file), to))
       .filter((to) => to.startsWith(root) && placeOf(to) > placeOf(file))
       .map((to) => `${file} imports ${to}`),
   )

@@ -227,6 +227,9 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await page.getByLabel('To', { exact: true }).fill('')
   await page.getByLabel('Subject').fill('Price list')
   await expect(text).toContainText('Dear Ann,')
+  // Whoever has tapped the names can change them.
+  await top(page).getByRole('button', { name: 'Ann', exact: true }).tap()
+  await expect(page.getByLabel('To', { exact: true })).toBeFocused()
 
   // Cleared once more, the page is the same as before, and still hears what is typed.
   await tap(page, 'Clear')
@@ -321,7 +324,7 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   await expect(page.getByText('Sent!')).toBeVisible()
   const { html, subject } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
   expect(subject).toBe('RE: Red letters')
-  expect(html).toContain('<td style="background: rgb(255, 224, 138); color: rgb(204, 0, 0);">')
+  expect(html).toContain('<td style="color: rgb(204, 0, 0); background: rgb(255, 224, 138);">')
 })
 
 test('a mail that is being written outlives the app', async ({ page, address }) => {

@@ -168,6 +168,16 @@ describe('the form', () => {
     await here.page.saveAgendaRecord()
     const times = { start_time: '2031-12-25 09:00:00', end_time: '2031-12-25 11:00:00' }
     expect(entryOf('2031-12-25')).toMatchObject(times)
+
+    // Nor would colleagues to whom it is no longer delegated.
+    here.enter({ is_assign: true, assign_to: 'buyer' })
+    await here.page.saveAgendaRecord()
+    const [one, other] = [await edit(entryOf('2031-12-25')), await edit(entryOf('2031-12-25'))]
+    one.enter({ is_assign: false })
+    await one.page.saveAgendaRecord()
+    other.enter({ assign_to: 'buyer;boss' })
+    await other.page.saveAgendaRecord()
+    expect(entryOf('2031-12-25')).toMatchObject({ is_assign: true, assign_to: 'buyer,boss' })
   })
 })
 

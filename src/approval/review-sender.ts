@@ -3,7 +3,7 @@ import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase, reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { ReviewModel } from '@/bills/actions/approval/review-model'
+import { ReviewModel } from '@/bills/model/review-model'
 import { approvalOperationKinds, type ApprovalOperationKind } from '@/bills/model/approval-rules'
 
 /** What the user says to bills. */

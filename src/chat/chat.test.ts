@@ -119,12 +119,13 @@ it('has an own message once and in its place, though the receipt comes late and 
   // Nobody tells this device what the user writes on another one.
   chat.say('demo', chat.conversationWith('demo', { user_code: 'buyer' }), 'on the phone')
   say('heard')
-  await vi.waitFor(() => expect(shown(1)).toEqual(['heard']))
+  await vi.waitFor(() => expect(shown(2)).toEqual(['on the phone', 'heard']))
+  chat.say('demo', chat.conversationWith('demo', { user_code: 'buyer' }), 'and again')
   messageSocket().closeChannel()
   await disconnected()
   say('afterwards')
-  const all = ['question', 'answer', 'on the phone', 'heard', 'afterwards']
-  await vi.waitFor(() => expect(shown(5)).toEqual(all))
+  const all = ['question', 'answer', 'on the phone', 'heard', 'and again', 'afterwards']
+  await vi.waitFor(() => expect(shown(6)).toEqual(all))
   expect(shown(10).filter((text) => text === 'question')).toHaveLength(1)
 })
 
@@ -195,16 +196,18 @@ it('connects with a new token when the old one has expired', async () => {
   await vi.waitFor(() => expect(shown(1)).toEqual(['still there']))
 })
 
-it('keeps what is typed, and leaves a connection alone that came after the message', async () => {
+it('keeps what is typed, waits for a connection, and leaves one alone that came after the message', async () => {
   conversation.text = 'half a sen'
   conversation.close()
   await open()
   expect(conversation.text).toBe('half a sen')
 
+  const sendNow = () => outbox().send(outbox().add(conversation.contact, 'too early', 0))
+  messageSocket().channel?.close()
+  await expect(sendNow()).rejects.toThrow('common.request_error')
   messageSocket().closeChannel()
   await disconnected()
-  const sending = outbox().send(outbox().add(conversation.contact, 'too early', 0))
-  await expect(sending).rejects.toThrow('common.request_error')
+  await sendNow()
   await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
   const { channel } = messageSocket()
   await pause(2 * times.receipt)
@@ -212,8 +215,13 @@ it('keeps what is typed, and leaves a connection alone that came after the messa
   conversation.text = ''
 })
 
-it('knows its own message again where neither a receipt nor the history names its request', async () => {
-  const { messages } = chat.conversationWith('demo', { user_code: 'buyer' })
+it.each([
+  ['a known partner', 'buyer'],
+  ['somebody new', 'hejia'],
+])('knows its own message to %s again where nothing names its request', async (_, partner) => {
+  conversation.close()
+  await open(partner)
+  const { messages } = chat.conversationWith('demo', { user_code: partner })
   const count = messages.length
   chat.silent = true
   await send('once')
@@ -293,6 +301,9 @@ it('lists the conversations with what is unread in them', async () => {
   await pause(10 * times.read)
   await recent.list.refresh()
   expect(recent.list.rows[0]).toMatchObject({ preview: 'unread 24', unread_count: 0 })
+  say('news', 'linyue')
+  await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ preview: 'news' }))
+  expect(recent.list.rows[0]?.unread_count).toBe(1)
 })
 
 it('gets to know a group that was made meanwhile, and asks for nobody twice who has left', async () => {

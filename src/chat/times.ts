@@ -6,6 +6,8 @@ import { RequestError } from '@/core/requests'
 export const times = {
   /** From the end of a connection to the next attempt. */
   reconnect: 5000,
+  /** So long a message waits for a connection that has just ended. */
+  connection: 10_000,
   /** At most so long between two attempts to get what was missed. */
   patience: 120_000,
   /** After so long without a receipt a message has failed. */

@@ -161,7 +161,7 @@ class FileLibraryService {
   }
 
   async moveLibraryFile(file: LibraryFile) {
-    const target = await this.pickOpenDirectory({ forDirectory: isDirectory(file) })
+    const target = await this.pickOpenDirectory(file)
     if (!target) return false
     const { id: parent_id, kind, customer_id } = target
     const data = { file: libraryFileToMap(file), parent_id, kind, customer_id }
@@ -169,8 +169,8 @@ class FileLibraryService {
   }
 
   /** Lets the user choose a directory that he may add to. */
-  async pickOpenDirectory({ forDirectory = false } = {}) {
-    const target = await pickTargetDirectory({ forDirectory })
+  async pickOpenDirectory(moved?: LibraryFile) {
+    const target = await pickTargetDirectory(moved)
     if (!target || isOwnFile(target) || target.can_add) return target
     showErrorToast(translateKey('file.directory_not_permissions'))
     return undefined

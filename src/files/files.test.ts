@@ -6,6 +6,7 @@ import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { boxes } from './boxes'
+import { DirectoryPicker } from './directories/directory-picker'
 import { FileActions } from './file-actions'
 import { fileLibrary } from './file-library'
 import { FileLibraryPage, type FileLibraryRouteArgs } from './library/library-page'
@@ -182,6 +183,20 @@ test('files go up as far as the server takes them, each once, also when an answe
   await page.list.refresh()
   const names = page.list.rows.map(({ name }) => name)
   expect(names.filter((name) => name === '一.TXT')).toHaveLength(1)
+})
+
+test('a directory can go anywhere but into itself', async () => {
+  const page = await openLibrary(boxes.own)
+  const [directory, other] = page.list.rows
+  if (!directory || !other) throw new Error('too few directories')
+  const picker = new DirectoryPicker(directory)
+  expect(picker.target?.kind).toBe(fileKinds.companyDirectory)
+  await picker.directories.enter(directory)
+  await picker.directories.enter({ ...other, id: 99_999 })
+  expect(picker.target).toBeUndefined()
+  await picker.directories.goToTop()
+  await picker.directories.enter(other)
+  expect(picker.target?.id).toBe(other.id)
 })
 
 test('a refused deletion leaves the entry where it is', async () => {

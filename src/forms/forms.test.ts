@@ -324,6 +324,10 @@ describe('a form', () => {
     const linker = field(row, 'linker')
     linker.redefine({ dict_name: 'DictCustomer', parent_dict_field_name: 'contractid' })
     expect(linker.parentFilter.value).toBe('7')
+    // Nobody is asked to choose what he doesn't see.
+    expect(linker.parentLabel).toBe(field(row, 'custname').label)
+    linker.redefine({ parent_field_name: 'contractid' })
+    expect(linker.parentLabel).toBeUndefined()
     const other = await openForm(1700, 'sale')
     expect(field(other, 'linker').dict_name).toBe('DictCustLinkerFast')
   })
@@ -584,6 +588,8 @@ describe('the display of values', () => {
     ['column_decimal', 2.71549, '2.72'],
     ['column_decimal', '7', '7.00'],
     ['column_decimal', 'abc', ''],
+    ['type3', 7.25, '7.25'],
+    ['type3', '12.000', '12'],
     ['column_bit', '0', 'common.false'],
     ['column_bit', null, 'common.false'],
     ['column_bit', 'yes', 'common.true'],

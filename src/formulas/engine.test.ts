@@ -347,7 +347,7 @@ it("understands the server's own ways", async () => {
   const half = "charindex('*',g.size)"
   const { type, column } = await openBill({
     goods: {
-      ...texts('size', 'user', 'kept'),
+      ...texts('size', 'user', 'kept', 'unset'),
       ...decimals('volume', 'flag'),
       ok: 'bit',
       copy: 'bit',
@@ -361,12 +361,14 @@ it("understands the server's own ways", async () => {
       'g.kept': "GetSQLResult('select 1') + getDictValueEx(g.size, 1, 'name')",
       'g.copy': 'g.ok',
       'g.flag': "IIF(g.ok = '1', 1, 2)",
+      'g.unset': "IIF(g.ok = '0', g.size, 'set')",
     },
   })
   type('g.size', '10*20*3')
   expect([...column('g.volume'), ...column('g.user')]).toEqual([600, '10*20*3 demo'])
   type('g.size', '10*20')
   expect([...column('g.volume'), ...column('g.kept')]).toEqual([0, 'k'])
+  expect(column('g.unset')).toEqual(['10*20'])
   type('g.ok', '1')
   expect([...column('g.copy'), ...column('g.flag')]).toEqual(['1', 1])
 })

@@ -91,6 +91,13 @@ export class FormulaEngine {
     }
   }
 
+  /** Works out what a row holds that was missing when the others got their values. */
+  async calculateRow(block: FormulaBlock, row: FormulaRow) {
+    const parameters = this.calculator?.findCursor(block)?.parameters ?? []
+    for (const parameter of parameters) this.changes.retried.add(parameter, [toRaw(row)])
+    await this.calculate()
+  }
+
   /** Ends when all values are there, those of an import too. */
   async finishCalculation() {
     while (this.imports.size) await Promise.allSettled(this.imports)

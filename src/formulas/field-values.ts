@@ -19,9 +19,10 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
       return Number.isInteger(number) ? BigInt(number) : number
     }
     case 'ftInt':
-      return keptKeysOf(field) ? (field.text ?? '') : readInteger(value)
+      // Formulas ask for 0 where nothing is chosen.
+      return keptKeysOf(field) ? field.text || '0' : readInteger(value)
     case 'ftBool':
-      return textOf(value)
+      return textOf(value) || (field.isFromDictionary ? '' : '0')
     case 'ftDateTime':
       // Without a time of the day, a time is no date.
       if (field.editorType === 'etTime') return ''

@@ -107,6 +107,25 @@ it('looks into dictionaries, and understands currencies', async () => {
   ])
 })
 
+it.each([
+  [undefined, 'none'],
+  [0, 'none'],
+  [1, expect.stringMatching(/仓/)],
+  [99, '99'],
+])('reads the number %s of a choice as %s', async (storage, expected) => {
+  answer('formula/get', defineFormulas({ 'h.found': "IIF(h.storage = 0, 'none', h.storage)" }))
+  await dictionaryCache().loadDictionary('DictStorage')
+  const main = new TestBlock('h', {
+    found: 'varchar',
+    storage: { sys_type: 'int', dict_name: 'DictStorage' },
+  })
+  const record = main.addRow({ storage })
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  record.findFormField('storage')?.setFormFieldValue(storage)
+  expect(valuesOf(record, 'found')).toEqual([expected])
+})
+
 it('fetches the exchange rates anew for a page that opens later, and takes the latest', async () => {
   await signIn()
   await Promise.all([loadCurrencyRates(), loadCurrencyRates()])

@@ -22,6 +22,9 @@ async function ask(session: UserSession) {
   await askMeanwhile(() =>
     showBottomSheetPanel(SignInAgainSheet, { session }, { closeOnOutsideTap: false }),
   )
-  if (session.token !== token) question = undefined
-  else window.addEventListener('pointerdown', () => (question = undefined), { once: true })
+  const forget = () => (question = undefined)
+  if (session.token !== token) return forget()
+  for (const event of ['pointerdown', 'keydown']) {
+    window.addEventListener(event, forget, { once: true })
+  }
 }

@@ -17,9 +17,11 @@ class SignInHolder extends Model {
   /** Why the last user's sign-in could not be looked at: it may still be good. */
   unreached = ''
 
-  /** At start: goes on with the stored session if the server still accepts it. */
+  /** At start, and when the user tries again: goes on with the stored session if the server still accepts it. */
   checkStoredSession() {
     this.unreached = ''
+    // Whoever sees the login page must not sign in beside it.
+    if (this.state === 'SignedOut') this.state = 'SignInChecking'
     return this.settle(async () => {
       const session = await restoreSession()
       if (!session) return 'SignedOut'

@@ -62,9 +62,11 @@ const buildDefinitions = () => [
 ]
 
 /** What only makes sense together. */
-const pairs = [
+const groups = [
+  ['customer', 'customer_id'],
   ['start_time', 'end_time'],
-  ['reminder_count', 'reminder_unit'],
+  ['is_reminder', 'reminder_count', 'reminder_unit'],
+  ['is_assign', 'assign_to'],
 ]
 
 /** Makes an entry of the agenda or changes one. */
@@ -180,8 +182,8 @@ export class AgendaEditPage extends Page {
   }
 
   private isPartnerChanged(name: string) {
-    const pair = pairs.find((names) => names.includes(name)) ?? []
-    return pair.some((partner) => this.row.findFormField(partner)?.assigned)
+    const group = groups.find((names) => names.includes(name)) ?? []
+    return group.some((partner) => this.row.findFormField(partner)?.assigned)
   }
 
   async saveAgendaRecord() {

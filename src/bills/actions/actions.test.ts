@@ -273,7 +273,7 @@ describe('where the company approves its products', () => {
     server.disturb('product/spec-review')
 
     // Another one waits for him, and is changed before he has his say.
-    const rows = await currentSession().loadDataList('product/spec', { data: { spec_id: id } })
+    const rows = block.recordsOf()
     const show = (values: JsonMap) => {
       const data = rows.map((row) => ({ ...row, specapprovestatus: '1', ...values }))
       server.disturb('product/spec', { body: JSON.stringify({ err_code: 0, result: { data } }) })

@@ -38,15 +38,15 @@ export class SentMessage extends Model implements ChatMessage {
     readonly contact: ChatContact,
     readonly content: string,
     readonly send_from: string,
-    /** The id of the newest message when it was written; 0 as long as none is known. */
-    public after: number,
+    /** The id of the newest message when it was written, 0 for the first one; undefined as long as nobody knows. */
+    public after: number | undefined,
   ) {
     super()
   }
 
   /** One that never arrived stays behind when the talk goes on; so does one whose number the server keeps to itself. */
   get place() {
-    return this.id ?? (this.sendStatus === 'Sending' ? Infinity : this.after + 0.5)
+    return this.id ?? (this.sendStatus === 'Sending' ? Infinity : (this.after ?? 0) + 0.5)
   }
 
   /** The server has it, however late it says so. */

@@ -40,6 +40,7 @@ export class Conversation extends Page {
   /** Up to this one nothing is missing. Of what the user writes on another device nobody may tell this one. */
   private completeTo = 0
   private inSight = true
+  private isLookingBack = false
   private readonly unseen: ChatMessage[] = []
   private readonly stops: (() => void)[]
 
@@ -61,9 +62,9 @@ export class Conversation extends Page {
     this.outbox.texts.set(contactKey(this.contact), text)
   }
 
-  /** 0 when the server has told of none. */
+  /** 0 when there is none; undefined as long as the server has told of none. */
   private get newestId() {
-    return this.list.rows.find(({ id }) => id)?.id ?? 0
+    return this.list.rows.find(({ id }) => id)?.id ?? (this.list.allLoaded ? 0 : undefined)
   }
 
   override close() {
@@ -161,7 +162,7 @@ export class Conversation extends Page {
       .toSorted((a, b) => (b.id ?? 0) - (a.id ?? 0))
     // The user may have written before the history came.
     for (const row of this.list.rows) {
-      if (row instanceof SentMessage) row.after ||= messages[0]?.id ?? 0
+      if (row instanceof SentMessage) row.after ??= messages[0]?.id
     }
     return messages
   }
@@ -179,9 +180,20 @@ export class Conversation extends Page {
     if (!isHere) return
     // Older ones come with the history.
     this.applyMessageBatch(this.parseMessages(payload).filter(({ place }) => place > this.lastId))
+    void this.lookBack()
   }
 
-  /** Gets what was said while there was no connection. */
+  /** An answer comes here without what the user has said on another device; after several at once it is asked for once. */
+  private async lookBack() {
+    if (this.isLookingBack) return
+    this.isLookingBack = true
+    // By then the server knows what was read.
+    await pause(2 * times.read)
+    this.isLookingBack = false
+    if (!this.closed) await this.catchUp()
+  }
+
+  /** Gets what was said and not told here. */
   private async catchUp() {
     await persist(
       async () => {

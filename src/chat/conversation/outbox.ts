@@ -46,11 +46,14 @@ class Outbox {
     const sent = this.messagesTo(contact)
     const known = this.messages.get(textOf(request_id)) ?? sent.find((message) => message.id === id)
     if (known || request_id) return known
-    const isNewer = ({ after }: SentMessage) => after > 0 && id > after
-    return sent.find((message) => !message.id && message.content === content && isNewer(message))
+    const isNewer = ({ after }: SentMessage) => after !== undefined && id > after
+    // Who says something once more has the newer one arrive.
+    return sent.findLast(
+      (message) => !message.id && message.content === content && isNewer(message),
+    )
   }
 
-  add(contact: ChatContact, content: string, after: number) {
+  add(contact: ChatContact, content: string, after: number | undefined) {
     const message = new SentMessage(contact, content, this.session.userName, after)
     this.messages.set(message.requestId, message)
     return message
@@ -59,6 +62,8 @@ class Outbox {
   /** Ends when the message has left this device; the server's receipt comes later. */
   async send(message: SentMessage) {
     const { contact, requestId, content } = message
+    // It may have ended while the user chose a picture, or with the network that the picture waited for.
+    await this.socket.awaitChannel()
     void this.markMessageFailedAfterTimeout(message)
     const frame = encodeChatEnvelopeJson({
       from_user: message.send_from,

@@ -113,8 +113,9 @@ export class ChatDirectory extends Model {
     const ask = (contact_type: number) =>
       this.session.loadData('chat/contacts', { data: { contact_type } })
     const [people, talks] = await Promise.all([ask(0), ask(1)])
+    if (!people) return
     const contacts = listIn(people, 'contacts')
-    if (people && 'organizes' in people) {
+    if ('organizes' in people) {
       this.organizations = markRaw(listIn(people, 'organizes').flatMap(parseOrganizationNode))
     }
     this.users = markRaw(contacts.map(parseChatUser))

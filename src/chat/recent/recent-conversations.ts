@@ -50,8 +50,11 @@ class RecentConversations {
   /** What the user has only marked here; it holds until more is said there, or he refreshes the list. */
   private readonly marks = new Map<string, 'hidden' | 'read' | 'unread'>()
 
-  /** The newest message that the user has seen, by contact. The server hears only of those that were loaded. */
-  private readonly seen = new Map<string, SaidText>()
+  /**
+   * The newest message that the user has seen, by contact, and how many the server still takes for unread up to it: it
+   * hears only of those that were loaded.
+   */
+  private readonly seen = new Map<string, { newest: SaidText; left: number }>()
 
   constructor(
     private readonly session: UserSession,
@@ -91,13 +94,24 @@ class RecentConversations {
 
   /** Whoever sees the newest messages of a conversation has nothing unread in it, until more is said there. */
   noteRead(contact: ChatContact, newest: SaidText) {
-    this.seen.set(contactKey(contact), newest)
+    const key = contactKey(contact)
+    this.seen.set(key, { newest, left: this.seen.get(key)?.left ?? 0 })
   }
 
   private isRead(contact: ChatContact, { content, sentAt }: SaidText) {
-    const seen = this.seen.get(contactKey(contact))
+    const seen = this.seen.get(contactKey(contact))?.newest
     // Several may be said within a second, and the server tells no smaller part of the time.
     return !!seen?.sentAt && !!sentAt && sentAt <= seen.sentAt && content === seen.content
+  }
+
+  /** How many of those that the server takes for unread are news. */
+  private countNews(contact: ChatContact, unread: number, isRead: boolean) {
+    const seen = this.seen.get(contactKey(contact))
+    if (!seen) return unread
+    if (isRead) seen.left = unread
+    // He has read them on another device.
+    else if (unread <= seen.left) seen.left = 0
+    return unread - seen.left
   }
 
   private async loadRecentChatContacts() {
@@ -119,7 +133,7 @@ class RecentConversations {
         preview: chatPreviewText(content),
         time,
         latest_unread: !isRead && entry.latest_message_unread === true,
-        unread_count: isRead ? 0 : Number(entry.unread_count ?? 0),
+        unread_count: this.countNews(contact, Number(entry.unread_count ?? 0), isRead),
       },
     ]
   }

@@ -1,9 +1,9 @@
 import { fireAppEvent } from '@/core/events'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
-import { buildServerBaseUrl } from '@/core/requests'
+import { buildServerBaseUrl, toRequestError } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { HttpError } from '@/platform/http'
 import { openWebSocket, SocketRefused, type SocketConnection } from '@/platform/web-socket'
 import { showErrorToast } from '@/ui/overlay'
 import { times } from '../times'
@@ -39,9 +39,19 @@ export class MessageSocketService {
     }
   }
 
+  /** Ends when there is a connection, or none has come back in time. */
+  async awaitChannel() {
+    const end = Date.now() + times.connection
+    while (!this.channel && !this.session.ended && Date.now() < end) await pause(50)
+  }
+
   async send(text: string) {
-    if (!this.channel) throw new Error(translateKey('common.request_error'))
-    await this.channel.send(text)
+    try {
+      if (!this.channel) throw new HttpError('connection')
+      await this.channel.send(text)
+    } catch (error) {
+      throw toRequestError(error)
+    }
   }
 
   /** For a connection over which nothing comes any more; a new one follows. */

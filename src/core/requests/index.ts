@@ -1,6 +1,6 @@
 export { readEnvelope, readJsonMap, refusal, type PageCounts } from './envelope'
 export { withoutSecrets } from './secrets'
-export { RequestError } from './request-error'
+export { RequestError, toRequestError } from './request-error'
 export {
   buildServerBaseUrl,
   onServerMessage,

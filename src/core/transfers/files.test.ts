@@ -104,6 +104,12 @@ it.each([
   expect([compressed.name, await compressed.text()]).toEqual([name, `${quality}`])
 })
 
+it('sends a photo that the device cannot compress as it is', async () => {
+  vi.mocked(compressPicture).mockRejectedValue(new Error('out of memory'))
+  const photo = new File([new Uint8Array(5 * 1024 ** 2)], 'photo.jpg')
+  expect(await compressImageForUpload(photo)).toBe(photo)
+})
+
 it('tells a missing picture from a server that cannot be reached', async () => {
   server.disturb('/file/field-image', { body: 'picture' })
   expect(new TextDecoder().decode(await loadFieldImageBytes('key'))).toBe('picture')

@@ -28,7 +28,10 @@ export async function compressImageForUpload(file: File): Promise<File> {
 
   const steps = Math.ceil(file.size / COMPRESSED_FROM) - 1
   const quality = Math.max(75, 100 - 5 * steps)
-  const content = await compressPicture(file, { quality, minWidth: 1920, minHeight: 1080 })
+  const options = { quality, minWidth: 1920, minHeight: 1080 }
+  const content = await compressPicture(file, options).catch(debugLog)
+  // The device can't read it, or has no room for it. The server may.
+  if (!content) return file
   debugLog(`压缩前：${formatFileSize(file.size)}`)
   debugLog(`压缩后：${formatFileSize(content.size)}`)
   return new File([content], file.name, { type: content.type })

@@ -78,7 +78,7 @@ export class FollowUpRows extends BillRows {
 
   /** Whoever finishes one in its form takes it out of what is to do. */
   override onRecordSaved(id: number, values: JsonMap) {
-    if (id < 1) return super.onRecordSaved(id, values)
+    if (!this.has(id)) return super.onRecordSaved(id, values)
     const { fields } = this.model.module
     this.onRowsChanged([id], { rows: [{ ...values, [fields.id]: id }] })
   }

@@ -215,4 +215,7 @@ test('a sample that is submitted leaves the box of drafts, whatever its number',
   expect(list.rows.map(({ propertyid }) => propertyid)).toContain(row?.propertyid)
   change('1')
   expect(list.rows.map(({ propertyid }) => propertyid)).not.toContain(row?.propertyid)
+  // One whose number is known comes in.
+  page.rows.onRecordSaved(999, { samplename: 'Jug', _approvestatus: '0', _execstatus: '0' })
+  expect(list.findRow(999)).toMatchObject({ samplename: 'Jug' })
 })

@@ -45,14 +45,18 @@ export class DirectoryPicker extends Model {
   readonly filters = [this.trees, new OperatorFilter(moduleIds.file, { single: true })]
   private readonly session = currentSession()
 
-  constructor(private readonly forDirectory: boolean) {
+  /** `moved`: what a place is looked for. */
+  constructor(private readonly moved?: LibraryFile) {
     super()
   }
 
   /** The open directory, or the top of a tree; undefined where nothing can be put. */
   get target(): LibraryFile | undefined {
-    const { current } = this.directories
-    if (current || !this.forDirectory) return current
+    const { moved } = this
+    const { current, path } = this.directories
+    // A directory that lay in itself could never be opened again.
+    if (moved && path.some(({ id }) => id === moved.id)) return undefined
+    if (current || !moved || !isDirectory(moved)) return current
     const tree = this.trees.value
     if (tree === boxes.company.value) return topOf(fileKinds.companyDirectory, rights.addToCompany)
     if (tree === boxes.own.value) return topOf(fileKinds.ownDirectory, rights.addDirectory)

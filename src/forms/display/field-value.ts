@@ -1,4 +1,4 @@
-import { formatFixedDecimals } from '@/core/decimals'
+import { formatFixedDecimals, formatNumberText } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -24,7 +24,11 @@ export function formatFieldValueForDisplay(field: ValueKind | undefined, value: 
       return translateKey(toBoolFlagText(text) === '1' ? 'common.true' : 'common.false')
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : parseNumberText(text)
-      return number === undefined ? '' : formatFixedDecimals(number, field.precision)
+      if (number === undefined) return ''
+      // Where nobody has said how many decimals there are, all of them count.
+      return field.precision
+        ? formatFixedDecimals(number, field.precision)
+        : formatNumberText(number)
     }
     case 'ftDateTime':
       return formatFieldDateValue(field, value)

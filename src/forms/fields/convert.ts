@@ -23,9 +23,14 @@ const earliestDate = new Date(1900, 0, 1)
 
 const flagTexts: Partial<Record<string, string>> = { true: '1', false: '0' }
 
+const readFlag = (text: string) => flagTexts[text.toLowerCase()] ?? text
+
 /** The server's text for a flag, whatever stands for it. */
 export const toBoolFlagText = (value: unknown) =>
   ['', '0', 'false'].includes(textOf(value).toLowerCase()) ? '0' : '1'
+
+/** What the server gets of a column for flags. Some hold a status there or the key of a choice, which stays. */
+export const toSavedFlag = (value: unknown) => readFlag(textOf(value)) || '0'
 
 /** What a field keeps of a text that is being typed. */
 export function readTypedText(field: ValueKind, text: string): FieldValue {
@@ -60,7 +65,7 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   if (field.isFromDictionary) return typeof value === 'boolean' ? `${Number(value)}` : text
   switch (field.fieldType) {
     case 'ftBool':
-      return flagTexts[text.toLowerCase()] ?? text
+      return readFlag(text)
     case 'ftFloat':
     case 'ftInt':
       return readNumber(field, text)

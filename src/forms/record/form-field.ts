@@ -259,10 +259,11 @@ export class FormField {
     return parents.find(({ keys }) => keys) ?? parents.at(-1)
   }
 
-  /** What the user has to choose first. Of a record he sees the name, and not the field with its key. */
+  /** What the user has to choose first, if he sees it. Of a record that is the name, and not the field with its key. */
   get parentLabel(): string | undefined {
     const name = this.definition.parent_field_name.replace(/^_/, '')
-    return (this.row.findFormField(name) ?? this.parent)?.label
+    const parents = [this.row.findFormField(name), this.parent]
+    return parents.find((field) => field?.is_visible)?.label
   }
 
   get parentFilter(): { required: boolean; value: string; multiValue: boolean } {

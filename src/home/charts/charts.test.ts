@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { chartTypes, parseChartDefinition } from './chart-definition'
@@ -96,7 +96,9 @@ it('ranks people by the decisive measure, each value in its place', async () => 
 
   // Also when the user chooses while they are still on their way.
   const release = server.hold(path)
+  server.requests.splice(0)
   const slow = ranking.reload()
+  await vi.waitUntil(() => server.requests.length)
   const next = ranking.changeRange(new Date(1991, 0, 1), new Date(1991, 1, 1))
   release()
   await slow

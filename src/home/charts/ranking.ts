@@ -26,10 +26,15 @@ interface RankingOptions {
   items?: readonly number[]
 }
 
+interface DateRange {
+  begin: Date
+  end: Date
+}
+
 /** Compares people over some time. */
 export class Ranking extends HomeCard {
-  private chosen: { begin: Date; end: Date } | undefined
-  private loaded = this.chosen
+  private chosen: DateRange | undefined
+  private loaded: DateRange | undefined
   measures: readonly Measure[] = []
   people: readonly RankedPerson[] = []
 

@@ -1,4 +1,9 @@
-import { parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import {
+  nameOrAddress,
+  parseNamedMailAddress,
+  splitMailAddressList,
+  type MailAddress,
+} from '../mime/addresses'
 import type { MailControlSet } from './control-set'
 
 /** An address as its reader may see it. */
@@ -13,11 +18,26 @@ export function shownMailAddress(
 /** The people of a list as their reader may see them, where nobody knows whether they are customers. */
 export function shownPeople(rules: MailControlSet | undefined, list: string) {
   const shownEntry = (entry: string) => {
-    const { name, address } = parseNamedMailAddress(entry)
-    const isHidden = [0, 1].some((id) => shouldMaskMailAddress(rules, address, id))
-    return isHidden ? name || '******' : entry
+    const person = parseNamedMailAddress(entry)
+    const isHidden = [0, 1].some((id) => shouldMaskMailAddress(rules, person.address, id))
+    return isHidden ? nameAlone(person) || '******' : entry
   }
   return splitMailAddressList(list).map(shownEntry).join(', ')
+}
+
+/** The name of somebody whose address must stay hidden; many are called by their address. */
+export function nameAlone(person: MailAddress) {
+  const text = nameOrAddress(person)
+  return text === person.address ? '' : text
+}
+
+/** What somebody is called, or his address as its reader may see it. */
+export function shownName(
+  rules: MailControlSet | undefined,
+  person: MailAddress,
+  customerId: number | null,
+) {
+  return nameAlone(person) || shownMailAddress(rules, person.address, customerId)
 }
 
 /** Whether the company hides an address from its own people; without a customer of that id nobody knows whose it is. */

@@ -6,7 +6,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { showWarningToast } from '@/ui/overlay'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import {
   openCustomerEditPage,
   pickCustomerId,
@@ -18,6 +18,7 @@ import {
   extractAngleBracketAddress,
   parseNamedMailAddress,
   splitMailAddressList,
+  type MailAddress,
 } from '../mime/addresses'
 import { hasCustomer, type MailRecord } from '../record/mail-record'
 
@@ -35,8 +36,9 @@ export function updateOwningCustomer(mail: MailRecord) {
     async () => {
       const email = extractAngleBracketAddress(await findCounterpart(mail))
       const rule = await findMergeRule(currentSession(), email, true)
-      const link = rule?.id && rule.id > 0 && { id: rule.cust_id, contact: rule.link_id }
-      if (link && (await linkMail(mail, email, link))) return true
+      const isFound = [rule?.id, rule?.cust_id].every((id) => id && id > 0)
+      const link = { id: rule?.cust_id ?? null, contact: rule?.link_id ?? null }
+      if (isFound && (await linkMail(mail, email, link))) return true
       showWarningToast(translateKey('mail.no_match'))
       return false
     },
@@ -47,19 +49,21 @@ export function updateOwningCustomer(mail: MailRecord) {
 /** Puts the other party of a mail on file, as a contact of a customer whom the user chooses. */
 export async function addAsContact(mail: MailRecord) {
   const customerId = await pickCustomerId()
-  if (customerId) await file(mail, { customerId })
+  if (customerId) await file(mail, () => ({ customerId }))
 }
 
 /** Puts the other party of a mail on file, as a new customer. */
-export async function addAsCustomer(mail: MailRecord) {
-  await file(mail, { customerName: (await describeCounterpart(mail)).name })
-}
+export const addAsCustomer = (mail: MailRecord) =>
+  file(mail, ({ name }) => ({ customerName: name }))
 
 export const viewCustomer = ({ cust_id }: MailRecord) =>
   openLinkedRecord({ module_id: moduleIds.customer, record_id: cust_id ?? 0 })
 
-async function file(mail: MailRecord, filing: CustomerFiling) {
-  const { name, address } = await describeCounterpart(mail)
+async function file(mail: MailRecord, filingOf: (person: MailAddress) => CustomerFiling) {
+  const person = await prepareOperation(() => describeCounterpart(mail))
+  if (!person) return
+  const { name, address } = person
+  const filing = filingOf(person)
   const contact = { linkname: name, linkemail: address }
   const { customerId, guids } = await openCustomerEditPage(filing, [contact])
   // Whoever has saved nothing has nobody on file.

@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import type { QueryScheme } from '@/bills/search/query-scheme'
+import type { QueryScheme } from '@/bills/conditions/query-scheme'
 import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows } from '@/ui/lists/paged-rows'

@@ -297,13 +297,13 @@ export class MailComposePage extends Page {
   /** Whatever became of the mail, the device need not keep it any more. */
   private async giveUp() {
     await this.drafts.end(this.draftId)
+    if (this.hasLostTransits) showWarningToast(`${translateKey('mail.forwarding_failed')}!`)
     return true
   }
 
   private async finish(isSaved: boolean) {
     await this.giveUp()
     this.leave(isSaved)
-    if (this.hasLostTransits) showWarningToast(`${translateKey('mail.forwarding_failed')}!`)
   }
 
   async save() {

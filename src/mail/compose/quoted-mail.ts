@@ -1,7 +1,7 @@
 import { formatDateTimeText } from '@/core/dates'
 import type { MailControlSet } from '../accounts/control-set'
-import { shownMailAddress } from '../accounts/masking'
-import { parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import { nameAlone, shownMailAddress } from '../accounts/masking'
+import { parseNamedMailAddress, splitMailAddressList, type MailAddress } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 import { escapeHtml } from './templates/placeholders'
 
@@ -15,8 +15,8 @@ export function buildQuotedMailHtml(
   // What the company hides from the writer must not stand in his own mail.
   const isHidden = (address: string) => shownMailAddress(rules, address, cust_id) !== address
   const write = (entry: string, isOther: boolean) => {
-    const { name, address } = parseNamedMailAddress(entry)
-    return isOther && isHidden(address) ? escapeHtml(name) : writeLink(name, address)
+    const person = parseNamedMailAddress(entry)
+    return isOther && isHidden(person.address) ? escapeHtml(nameAlone(person)) : writeLink(person)
   }
   const from = write(from_addr ?? '', in_out === '0')
   const to = splitMailAddressList(to_addr)
@@ -32,7 +32,7 @@ export function buildQuotedMailHtml(
 ${body}</BLOCKQUOTE>`
 }
 
-function writeLink(name: string, address: string) {
+function writeLink({ name, address }: MailAddress) {
   const [shownName, shownAddress] = [name, address].map(escapeHtml)
   return `<A title="${shownName}" href="mailto:${shownAddress}">${shownName} &lt;${shownAddress}&gt;</A>`
 }

@@ -79,4 +79,7 @@ it('quotes a mail with its head, whatever that holds', () => {
   const hidden = buildQuotedMailHtml({ ...mail, in_out: '0' }, '', rules)
   expect(hidden).toContain('Li, Anna; ')
   expect(hidden).not.toContain('anna@shop.example')
+  const from_addr = '"anna@shop.example" <anna@shop.example>'
+  const nameless = buildQuotedMailHtml({ ...mail, from_addr, in_out: '0' }, '', rules)
+  expect(nameless).not.toContain('anna@shop.example')
 })

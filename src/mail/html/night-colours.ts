@@ -8,7 +8,8 @@ const painted = [
   'border-left-color',
 ]
 const attributes = { color: 'color', bgcolor: 'background-color', text: 'color' }
-const coloured = ['style', ...Object.keys(attributes)].map((name) => `[${name}]`).join()
+const colouring = ['style', ...Object.keys(attributes)]
+const coloured = colouring.map((name) => `[${name}]`).join()
 
 /** Mails bring colours that were chosen for white paper: in the dark each becomes as light as it was dark. */
 export function turnColours(page: Document, content: HTMLElement) {
@@ -21,15 +22,15 @@ export function turnColours(page: Document, content: HTMLElement) {
  * page, which is no part of it, show them in other colours. Answers what has to be done when it has changed.
  */
 export function showTurnedColours(page: Document, content: HTMLElement) {
+  // Quoted tables have thousands of cells that look alike.
   const known = new Set<string>()
   const sheet = page.head.appendChild(page.createElement('style'))
   turnStyleSheets(page, content)
   return () => {
     for (const element of content.querySelectorAll<HTMLElement>(coloured)) {
-      for (const rule of describe(element)) {
-        if (!known.has(rule)) sheet.append(rule)
-        known.add(rule)
-      }
+      const colours = JSON.stringify(colouring.map((name) => element.getAttribute(name)))
+      if (!known.has(colours)) sheet.append(...describe(element))
+      known.add(colours)
     }
   }
 }

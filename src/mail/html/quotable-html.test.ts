@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest'
 import { quotableHtml } from './quotable-html'
+import { sanitizeMailHtml } from './safe-html'
 
 // Other than in browsers, style sheets are only read in a page with a window.
 class PageParser {
@@ -28,23 +29,33 @@ it('a quoted mail keeps its looks without a style sheet that reaches the words a
     @media print { p { width: 1% } }
     p.over:not(#editor *) { position: absolute; top: 0; background-color: white }
     p::before { content: 'Paid' }
+    .preheader { display: none }
   </style>
+  <style media="(max-width: 600px)">p { width: 2% }</style>
+  <i class="preheader">Unseen</i>
   <p id="first">a</p><p id="x" class="note" style="color: black">b</p><p class="over">c</p>`)
   const colours = [...frame.querySelectorAll('p')].map(({ style }) => [style.color, style.width])
   expect(colours).toEqual([
     ['blue', '50%'],
-    ['black', '50%'],
+    ['green', '50%'],
     ['red', '50%'],
   ])
-  expect(frame.querySelector('div')?.style.color).toBe('rgb(1, 2, 3)')
+  const unseen = frame.querySelector('i')
+  expect(unseen?.style.display).toBe('none')
+  expect(unseen?.parentElement?.style.color).toBe('rgb(1, 2, 3)')
   expect(frame.querySelector('div')?.style.overflow).toBe('auto')
   expect(frame.innerHTML).not.toMatch(/<style|position|content/)
 })
 
 it('nothing in it leaves its place or waits for the name of the next recipient', () => {
   const frame = quote(
-    '<b style="position: fixed; top: 0">Paid</b>Dear <span class="zarn_toname"></span>,',
+    '<b style="position: fixed; top: 0">Paid</b>Dear <span class="x zarn_toname"></span>,',
   )
   expect(frame.innerHTML).not.toMatch(/fixed|zarn_/)
   expect(frame.textContent).toBe('PaidDear ,')
+})
+
+it('the style sheet of an office program stays with its mail', () => {
+  const mail = '<style><!--\n/* Style Definitions */ p.MsoNormal { margin: 0cm }\n--></style>'
+  expect(sanitizeMailHtml(`${mail}<p class="MsoNormal">a</p>`)).toContain('margin: 0cm')
 })

@@ -1,13 +1,11 @@
-/** What a style sheet may say of a mail that stands within another one: nothing that moves, hides or adds something. */
+/** What a style sheet may say of a mail that stands within another one: how it looks, and what newsletters keep hidden. */
 const looks =
-  /^(?:color|background(?:-color)?|font(?:-(?:family|size|style|weight))?|line-height|text-(?:align|decoration(?:-line)?|transform)|vertical-align|white-space|direction|list-style-type|(?:m(?:ax|in)-)?width|height|padding(?:-\w+)?|border(?:-(?:top|right|bottom|left))?(?:-(?:width|style|color))?|border-(?:collapse|spacing))$/
+  /^(?:color|background-color|font-(?:family|size|style|weight)|line-height|text-(?:align|decoration-line|indent|transform)|vertical-align|white-space|direction|list-style-type|display|box-sizing|(?:m(?:ax|in)-)?width|height|(?:margin|padding)-\w+|border-(?:(?:top|right|bottom|left)-(?:width|style|color|\w+-radius)|collapse|spacing))$/
 
-interface Declaration {
-  element: HTMLElement
-  name: string
-  value: string
-  /** What decides between two that speak of the same. */
-  weight: number
+interface Rule {
+  selector: string
+  /** As the style of an element. */
+  style: string
 }
 
 /**
@@ -16,46 +14,51 @@ interface Declaration {
  */
 export function quotableHtml(html: string): string {
   const page = new DOMParser().parseFromString(html, 'text/html')
-  for (const { element, name, value } of readStyleSheets(page)) {
-    // What an element says itself counts more.
-    if (!element.style.getPropertyValue(name)) element.style.setProperty(name, value)
+  const styles = new Map<HTMLElement, string>()
+  for (const { selector, style } of readStyleSheets(page)) {
+    for (const element of findElements(page, selector)) {
+      styles.set(element, (styles.get(element) ?? '') + style)
+    }
+  }
+  // What an element says itself comes last, and so counts more.
+  for (const [element, style] of styles) {
+    element.style.cssText = style + (element.getAttribute('style') ?? '')
   }
   for (const element of page.querySelectorAll('style')) element.remove()
   for (const element of page.querySelectorAll<HTMLElement>('[style]')) {
     if (element.style.position !== 'relative') element.style.removeProperty('position')
   }
-  for (const place of page.querySelectorAll('[class^="zarn_"]')) place.removeAttribute('class')
+  for (const place of page.querySelectorAll('[class*="zarn_"]')) place.removeAttribute('class')
 
-  const frame = page.createElement('div')
-  frame.style.cssText = `${page.documentElement.style.cssText};${page.body.style.cssText};overflow: auto`
-  frame.append(...page.body.childNodes)
-  return frame.outerHTML
+  const content = page.createElement('div')
+  content.style.cssText = `${page.documentElement.style.cssText};${page.body.style.cssText}`
+  content.append(...page.body.childNodes)
+  // Whatever its margins draw upwards stays below the writer's words.
+  return `<div style="overflow: auto">${content.outerHTML}</div>`
 }
 
-/** The declarations of all style sheets, those that count most first. */
-function readStyleSheets(page: Document): Declaration[] {
-  const rules = [...page.querySelectorAll('style')].flatMap(({ sheet }) => [
-    ...(sheet?.cssRules ?? []),
-  ])
+/** The rules of all style sheets, those that count most last. */
+function readStyleSheets(page: Document): Rule[] {
   // Those for some screens only, or for paper, would hold everywhere.
-  const found = rules.flatMap((rule) =>
-    'selectorText' in rule ? readRule(page, rule as CSSStyleRule) : [],
+  const sheets = [...page.querySelectorAll('style')].filter(({ media }) =>
+    /^(?:all|screen)?$/i.test(media),
   )
-  return found.toReversed().toSorted((one, other) => other.weight - one.weight)
+  return sheets
+    .flatMap(({ sheet }) => [...(sheet?.cssRules ?? [])])
+    .flatMap((rule) => ('selectorText' in rule ? readRule(rule as CSSStyleRule) : []))
+    .toSorted((one, other) => weightOf(one.selector) - weightOf(other.selector))
 }
 
-function readRule(page: Document, { selectorText, style }: CSSStyleRule): Declaration[] {
-  const names = [...style].filter((name) => looks.test(name))
-  return selectorText.split(/,(?![^()]*\))/).flatMap((selector) =>
-    findElements(page, selector).flatMap((element) =>
-      names.map((name) => ({
-        element,
-        name,
-        value: style.getPropertyValue(name),
-        weight: weightOf(selector) + (style.getPropertyPriority(name) ? 1_000_000 : 0),
-      })),
-    ),
-  )
+function readRule({ selectorText, style }: CSSStyleRule): Rule[] {
+  const declarations = [...style]
+    .filter((name) => looks.test(name) && style.getPropertyValue(name))
+    .map((name) => {
+      const priority = style.getPropertyPriority(name) && '!important'
+      return `${name}: ${style.getPropertyValue(name)} ${priority};`
+    })
+  if (!declarations.length) return []
+  const selectors = selectorText.split(/,(?![^()]*\))/)
+  return selectors.map((selector) => ({ selector, style: declarations.join('') }))
 }
 
 /** None for what can't be asked for, such as a line's first letter. */

@@ -15,9 +15,14 @@ const FORBIDDEN = [
   'dialog',
 ]
 
+/** The signs of a comment in which office programs hide their style sheets from browsers of the last century. */
+const styleComment = /(<style\b[^>]*>\s*)<!--|-->(?=\s*<\/style>)/gi
+
 /** The body of a mail without anything that runs or asks for input. */
 export function sanitizeMailHtml(html: string): string {
-  return DOMPurify.sanitize(html, { FORBID_TAGS: FORBIDDEN, FORCE_BODY: true })
+  // With them the whole sheet would pass for a trick.
+  const plain = html.replace(styleComment, '$1')
+  return DOMPurify.sanitize(plain, { FORBID_TAGS: FORBIDDEN, FORCE_BODY: true })
 }
 
 interface MailPageOptions {

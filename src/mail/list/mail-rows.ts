@@ -63,6 +63,8 @@ export class MailRows extends Model {
     const hasLeft = await pages.push<boolean>('/mail/view', mail)
     const isSent = sent !== '1' && mail.sent !== sent
     if (hasLeft || isSent || mail.approve_status !== approve_status) this.removeMails([mail])
+    // A refresh meanwhile has put another record of it into the list.
+    else if (this.list.findRow(this.list.rowKey(mail))) this.list.putRow(mail)
   }
 
   private rowActions(mail: MailRecord): SwipeAction[] {

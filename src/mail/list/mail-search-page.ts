@@ -1,7 +1,7 @@
 import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { AreaSearchPage } from '@/bills/search/area-search-page'
-import type { QueryScheme } from '@/bills/search/query-scheme'
+import type { QueryScheme } from '@/bills/conditions/query-scheme'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
 import { MailRows } from './mail-rows'

@@ -1,17 +1,13 @@
 import { translateKey, withCaption } from '@/core/translations'
 import type { MailControlSet } from '../accounts/control-set'
-import { shownMailAddress } from '../accounts/masking'
-import { nameOrAddress, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import { shownName } from '../accounts/masking'
+import { parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 
 /** Who wrote a mail; of one that was written here, to whom. */
 export function mailSenderText(mail: MailRecord, rules: MailControlSet | undefined): string {
   const { in_out, from_addr, to_addr, cust_id } = mail
-  const show = (entry: string) => {
-    const parsed = parseNamedMailAddress(entry.trim())
-    const text = nameOrAddress(parsed)
-    return text === parsed.address ? shownMailAddress(rules, text, cust_id) : text
-  }
+  const show = (entry: string) => shownName(rules, parseNamedMailAddress(entry.trim()), cust_id)
   if (in_out !== '1') return show(from_addr ?? '')
   return `${translateKey('mail.send_to')} ${splitMailAddressList(to_addr).map(show).join(', ')}`
 }

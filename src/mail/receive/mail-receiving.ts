@@ -6,11 +6,19 @@ import { asExclamation, translateKey, withCaption } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { receiveAccountDisplayName, type MailReceiveAccount } from '../accounts/accounts'
 import { ReceivedMails } from './received-mails'
-import { ReceiveRun, type ReceiveListener } from './receive-run'
+import { ReceiveRun, type ReceiveListener, type ReceiveStep } from './receive-run'
 
 export interface ProgressLine {
   level: 'normal' | 'warning' | 'error'
   text: string
+}
+
+/** Each comes before the number of the mail. */
+const stepTexts: Record<ReceiveStep, string> = {
+  receiving: 'mail.receiving_the_first',
+  received: 'mail.successfully_received_the',
+  saving: 'mail.saving_the_first',
+  saved: 'mail.successfully_saved',
 }
 
 /** Receives the mails of the user's accounts, one account after the other, and tells how far it is. */
@@ -69,9 +77,9 @@ class MailReceiving extends Model implements ReceiveListener {
     this.hasTrouble = false
   }
 
-  onReceiving(n: number, total: number) {
+  onStep(step: ReceiveStep, n: number, total: number) {
     this.show(n, total)
-    const text = translateKey('mail.receiving_the_first') + n + translateKey('mail.seal_up')
+    const text = translateKey(stepTexts[step]) + n + translateKey('mail.seal_up')
     this.add('normal', text + translateKey('public.comma') + allMails(total))
   }
 

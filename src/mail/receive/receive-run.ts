@@ -15,9 +15,12 @@ import type { ListedMail, Mailbox } from '../servers/mailbox'
 import { openPop3Mailbox } from '../servers/pop3'
 import type { ReceivedMails } from './received-mails'
 
+/** What happens to each mail that is new. */
+export type ReceiveStep = 'receiving' | 'received' | 'saving' | 'saved'
+
 /** Who is told how a run goes; `n` counts the mails begun so far. */
 export interface ReceiveListener {
-  onReceiving(n: number, total: number): void
+  onStep(step: ReceiveStep, n: number, total: number): void
   onIncoming(n: number, total: number, text: string, isNormal: boolean): void
   /** With `n` and `total` 0 no mail is to blame. */
   onReceiveError(n: number, total: number, reason: string): void
@@ -115,9 +118,13 @@ export class ReceiveRun {
       const reason = translateKey('public.receiving_limit_size')
       return listener.onIncoming(n, total, await withTitle(reason, mailbox, mail), false)
     }
-    listener.onReceiving(n, total)
-    await this.handOver(this.received.uidOf(mail), await mailbox.fetch(mail))
+    listener.onStep('receiving', n, total)
+    const content = await mailbox.fetch(mail)
+    listener.onStep('received', n, total)
+    listener.onStep('saving', n, total)
+    await this.handOver(this.received.uidOf(mail), content)
     this.saved += 1
+    listener.onStep('saved', n, total)
   }
 
   private async handOver(uid: string, content: Uint8Array<ArrayBuffer>) {

@@ -114,6 +114,8 @@ function fillRecord(composed: ComposedMail): MailRecord {
   return {
     ...base,
     ...(sourceMailId && { [originField[composed.composeType]]: sourceMailId }),
+    // From now on its attachments are its own, whoever had them before.
+    ...(existing && { origin_id: 0 }),
     in_out: base.in_out ?? '1',
     subject: composed.subject,
     to_addr: composed.to,

@@ -191,6 +191,19 @@ it('what was approved is approved no more when it says something else', async ()
   await signIn()
 })
 
+it('a mail whose attachments were those of another one leaves with those that it was given', async () => {
+  const { account } = await signIn()
+  const composed = compose(account, { to: 'buyer@example.com' })
+  const save = async (more: Partial<ComposedMail>) =>
+    (await mailSending().saveComposedMail({ ...composed, ...more })).mail
+  const origin = await save({})
+  const existing = { ...(await save({ files: [] })), origin_id: origin.id }
+  const mail = await save({ existing, files: [new File(['b'], 'new.csv')] })
+  expect(await sendStoredMail({ ...mail, op_code: 'demo' }, { isChecked: true })).toBe(true)
+  const { files } = await lastMailOf('buyer@example.com')
+  expect(files.map(({ name }) => name)).toEqual(['1.png', 'new.csv'])
+})
+
 it('sends nothing but the whole mail, and names what it answers', async () => {
   const { account } = await signIn()
   const [answered] = await server.store.mail.mailsOf(

@@ -31,4 +31,7 @@ export class ContactRecordRows extends BillRows {
 }
 
 /** Servers leave it out, or keep other numbers, where nothing is to be remembered. */
-const withReminder = (row: JsonMap) => ({ ...row, reminded: row.reminded === '1' ? '1' : '0' })
+export const withReminder = (row: JsonMap): JsonMap => ({
+  ...row,
+  reminded: row.reminded === '1' ? '1' : '0',
+})

@@ -12,6 +12,7 @@ import { normalizeContactFields } from './contact-fields'
 import { contactRecordComments } from './contact-comments'
 import { contactRecordHead } from './contact-record'
 import { ContactRecordRows } from './contact-rows'
+import { ContactRecordViewPage } from './contact-view-page'
 import { finishedMarks } from './finished-mark'
 
 const MODULE = 900
@@ -71,5 +72,6 @@ export default defineModule({
   savedWith: normalizeContactFields,
   checkBeforeSave: checkReminder,
   rows: ContactRecordRows,
+  viewPage: ContactRecordViewPage,
   blocks: { comment: contactRecordComments, image_info: { ...image_info, isOnlyToView: true } },
 })

@@ -31,7 +31,9 @@ it('has 135 emoji, and sends those that are typed as codes', () => {
   expect(emojiTable.size).toBe(135)
   expect(new Set(emojiTable.values()).size).toBe(135)
   expect(encodeEmojis('好🙂💍🐻‍❄️👋🏽')).toBe('好[emoji]0[/emoji][emoji]134[/emoji]🐻‍❄️👋🏽')
-  for (const [code, character] of emojiTable) expect(encodeEmojis(character)).toBe(code)
+  for (const [code, character] of emojiTable) {
+    expect(encodeEmojis(`${character}${character}\ufe0f`)).toBe(code + code)
+  }
 })
 
 it('tells in one line what a message holds', () => {

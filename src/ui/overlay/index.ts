@@ -36,6 +36,11 @@ const readingTime = 300
 /** A `warning` stands on orange. */
 type SnackBarKind = 'error' | 'warning'
 
+interface Shown {
+  kind: DialogType
+  content: OverlayContent
+}
+
 /** The one box above everything: each message or loading indicator replaces the one before. */
 export class Overlay extends Model {
   kind: DialogType = 'none'
@@ -45,7 +50,11 @@ export class Overlay extends Model {
   snackBar = ''
   snackBarKind: SnackBarKind = 'error'
   /** A message that a job has covered before anybody passed over it. */
-  private covered: { kind: DialogType; content: OverlayContent } | undefined
+  private covered: Shown | undefined
+  /** How many questions lie open that must be answered before anything goes on. */
+  private questions = 0
+  /** A job that goes on behind them, or waits for them. */
+  private aside: Shown | undefined
   private shownAt = 0
   private snackBarShownAt = 0
   private closing: ReturnType<typeof setTimeout> | undefined
@@ -53,7 +62,7 @@ export class Overlay extends Model {
 
   /** While a job runs, nothing below can be used. */
   get blocks() {
-    return this.content?.look === 'loading' || this.content?.look === 'progress'
+    return !!this.content && isJob(this.content)
   }
 
   /** A message that waits to be read. */
@@ -62,6 +71,10 @@ export class Overlay extends Model {
   }
 
   show(kind: DialogType, content: OverlayContent, duration?: number) {
+    if (this.questions && isJob(content)) {
+      this.aside = { kind, content }
+      return
+    }
     clearTimeout(this.closing)
     const before = this.closable && this.content && { kind: this.kind, content: this.content }
     this.kind = kind
@@ -81,11 +94,36 @@ export class Overlay extends Model {
   }
 
   /** What a message of that kind told is over, also if a job covers it. */
-  dismiss(kind: DialogType | undefined) {
+  dismiss(kind?: DialogType) {
     if (kind && kind === this.covered?.kind) this.covered = undefined
+    if (kind && kind === this.aside?.kind) this.aside = undefined
     if (kind && kind !== this.kind) return
     this.kind = 'dismiss'
     this.hide()
+  }
+
+  /** Closes what tells of a job, which is known by what cancels it. */
+  endJob(cancel: () => void) {
+    if (this.aside?.content.cancel === cancel) this.aside = undefined
+    if (this.content?.cancel === cancel) this.dismiss()
+  }
+
+  /** Until its end no job lies over the question, whoever began it. */
+  beginQuestion() {
+    const { kind, content, blocks } = this
+    if (blocks && content) {
+      this.dismiss()
+      this.aside = { kind, content }
+    }
+    this.questions += 1
+  }
+
+  endQuestion() {
+    this.questions -= 1
+    const { aside } = this
+    if (this.questions || !aside) return
+    this.aside = undefined
+    this.show(aside.kind, aside.content)
   }
 
   /** The user goes on, and so has read what waited for it. */
@@ -111,6 +149,8 @@ export class Overlay extends Model {
     this.snackBarClosing = setTimeout(() => this.hideSnackBar(), snackBarDuration)
   }
 }
+
+const isJob = ({ look }: OverlayContent) => look === 'loading' || look === 'progress'
 
 export const overlay = new Overlay()
 

@@ -1,4 +1,4 @@
-import { dismissLoading, overlay, showLoading, showProgressToast } from './index'
+import { overlay, showLoading, showProgressToast } from './index'
 
 /** What long work gets from the overlay that tells of it. */
 export interface Job {
@@ -18,12 +18,9 @@ export async function runJob<Result>(
 ): Promise<Result | undefined> {
   const ending = new AbortController()
   const { signal } = ending
-  const close = () => {
-    if (overlay.content?.cancel === cancel) dismissLoading()
-  }
   const cancel = () => {
     ending.abort()
-    close()
+    overlay.endJob(cancel)
   }
   const showProgress = (fraction: number, progress = text) => {
     if (fraction > 0 && !signal.aborted) showProgressToast(fraction, progress, cancel)
@@ -36,6 +33,6 @@ export async function runJob<Result>(
     if (signal.aborted) return undefined
     throw error
   } finally {
-    close()
+    overlay.endJob(cancel)
   }
 }

@@ -8,6 +8,7 @@ import {
   showSuccessToast,
 } from './index'
 import { runJob } from './job'
+import { askMeanwhile, runOperation } from './run-operation'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -112,4 +113,29 @@ describe('a job', () => {
       expect(overlay.content).toBeUndefined()
     },
   )
+})
+
+test('no job lies over a question; it comes back if it still goes on', async () => {
+  const ends: (() => void)[] = []
+  const later = () => new Promise<void>((resolve) => ends.push(resolve))
+  const saving = runOperation(later, { waiting: 'Saving' })
+  const sending = runJob('Sending', ({ showProgress }) => {
+    showProgress(0.1)
+    return later()
+  })
+  const answered = askMeanwhile(later)
+  expect(overlay.content).toBeUndefined()
+  const calculating = runOperation(later, { waiting: 'Calculating' })
+  expect(overlay.content).toBeUndefined()
+  const [save, send, answer, calculate] = ends
+  answer?.()
+  await answered
+  expect(overlay.content?.text).toBe('Calculating...')
+
+  const again = askMeanwhile(later)
+  for (const end of [save, send, calculate]) end?.()
+  await Promise.all([saving, sending, calculating])
+  ends.at(-1)?.()
+  await again
+  expect(overlay.content).toBeUndefined()
 })

@@ -74,9 +74,10 @@ export async function prepareOperation<Result>(
 
 /** Asks the user something while he waits. Below the overlay he could not answer. */
 export async function askMeanwhile<Answer>(ask: () => Promise<Answer>) {
-  const { kind, content, blocks } = overlay
-  if (blocks) dismissLoading()
-  const answer = await ask()
-  if (blocks && content) overlay.show(kind, content)
-  return answer
+  overlay.beginQuestion()
+  try {
+    return await ask()
+  } finally {
+    overlay.endQuestion()
+  }
 }

@@ -11,6 +11,7 @@ import { showErrorToast, showFailure } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { HtmlEditor } from '../../editor/html-editor'
+import { sanitizeMailHtml } from '../../html/safe-html'
 import type { MailAddress } from '../../mime/addresses'
 import { htmlToPlainText } from '../../record/mail-body'
 import type { ComposeType } from '../../send/save-mail'
@@ -153,7 +154,7 @@ export class MailComposeEditor extends Model {
         })
       : 'yes'
     if (answer === 'yes') this.html.replaceContent(emptyLine + html)
-    if (answer === 'no') this.html.runEditorCommand('insertHTML', html)
+    if (answer === 'no') this.html.runEditorCommand('insertHTML', sanitizeMailHtml(html))
   }
 
   /** Greets the first recipient where a template has been waiting for one. */
