@@ -46,7 +46,7 @@ const billFolders = [
   'actions',
   'attachments',
   'product-images',
-  'parts',
+  'blocks',
   'rules',
   'list',
   'search',

@@ -102,6 +102,8 @@ it('has an own message once and in its place, though the receipt comes late and 
   await vi.waitFor(() => expect(messages.length).toBe(count + 1))
   const question = messages[count]
   if (!question) throw new Error('not kept')
+  // The history would tell.
+  server.disturb('chat/pull', { status: 503, body: '' })
   const answer = say('answer')
   chat.silent = false
   const record = { id: answer.id, content: 'answer', send_from: 'buyer' }
@@ -114,6 +116,7 @@ it('has an own message once and in its place, though the receipt comes late and 
   const receipt = { id: question.id, request_id: question.requestId }
   chat.tell('demo', { message_type: frameKinds.save, payload: receipt })
   await vi.waitFor(() => expect(shown(2)).toEqual(['question', 'answer']))
+  server.disturb('chat/pull')
 
   question.requestId = ''
   // Nobody tells this device what the user writes on another one.

@@ -127,6 +127,22 @@ describe('the dictionaries on the device', () => {
     expect([!!chinese, captionOf()]).toEqual([true, 'Red'])
   })
 
+  it('are fetched again after a sign-in in another language', async () => {
+    await backgroundWrites()
+    await new DictionaryStore(currentSession().databaseName).followLanguage('another')
+    server.disturb('dictionary/get', { status: 500 })
+    await signIn()
+    const currencies = dictionaryCache().getCachedDictionary('DictCurrency')
+    expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
+    server.disturb('dictionary/get')
+    server.requests.length = 0
+    await signIn()
+    expect(JSON.stringify(requestsTo('dictionary/get'))).toContain('DictNumUnt')
+    server.requests.length = 0
+    await signIn()
+    expect(requestsTo('dictionary/get')).toEqual([])
+  })
+
   it('are asked for once, by however many', async () => {
     const names = ['DictColor', 'DictNowhere']
     await Promise.all(

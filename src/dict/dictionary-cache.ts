@@ -4,6 +4,7 @@ import { debugLog, logMessage } from '@/core/log'
 import { once } from '@/core/once'
 import type { PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
+import { locale } from '@/core/translations'
 import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
 import { dictionaryKind } from './dictionary-kinds'
@@ -62,6 +63,7 @@ class DictionaryCache {
   readonly refreshDictionaryList = once(async () => {
     try {
       await backgroundWrites()
+      await this.store.followLanguage(locale.languageCode)
       const stored = await this.store.readStoredDictionaryDefinitions()
       this.stored = new Map(stored.map((entry) => [entry.dict_name.toLowerCase(), entry]))
     } catch (error) {
@@ -77,10 +79,13 @@ class DictionaryCache {
     return true
   })
 
-  /** In another language the server calls the entries otherwise, and their versions don't tell. */
+  /** After a change of the language. */
   async readAnew() {
+    if (!this.definitions.size) return
+    await backgroundWrites()
+    await this.store.followLanguage(locale.languageCode).catch(debugLog)
     this.stored.clear()
-    if (this.definitions.size) await this.fetchDictionaries([...this.definitions.keys()])
+    await this.fetchDictionaries([...this.definitions.keys()])
   }
 
   async loadDictionary(name: string) {

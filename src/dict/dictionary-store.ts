@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { preferences } from '@/platform/preferences'
 import { quoteName } from '@/platform/sqlite'
 import { DictionaryDefinition, type DictionaryItem } from './dictionary'
 import { ServerTable } from '@/core/database/server-table'
@@ -32,6 +33,18 @@ export class DictionaryStore {
 
   constructor(private readonly guid: string) {
     this.list = new ServerTable('DictList', listColumns, guid)
+  }
+
+  /**
+   * In another language the server calls the entries otherwise, and their versions don't tell. Until they are here anew,
+   * the old ones still serve while the server is away.
+   */
+  async followLanguage(languageCode: string) {
+    const key = `${this.guid}|dictionary_language`
+    if ((await preferences.get(key)) === languageCode) return
+    const database = await this.list.getDatabase()
+    await database.batch([['update DictList set edit_num = -1']])
+    await preferences.set(key, languageCode)
   }
 
   async readStoredDictionaryDefinitions() {

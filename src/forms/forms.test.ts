@@ -602,6 +602,7 @@ describe('the display of values', () => {
     ['control4', 'XX', 'XX'],
     ['control4', 'DE|德国', 'DE|德国'],
     ['control5', '1;9;2', '红色;9;蓝色'],
+    ['flagchoice', true, '是'],
     ['onecustomer', 'Garden Ltd', 'Garden Ltd'],
     ['nodictionary', 'A', 'A'],
   ])('of %s: %j reads %j', async (name, value, text) => {

@@ -7,14 +7,19 @@ import { signInHolder } from './sign-in-holder'
 const SignInAgainSheet = defineAsyncComponent(() => import('./SignInAgainSheet.vue'))
 
 let question: Promise<void> | undefined
+/** The refused token with which the user goes on for now. */
+let declined = ''
 
 /**
  * Asks the signed-in user for his password over whatever he does; it then goes on where it was. What is refused together
  * shares one question, and whoever closes it is asked again only once he does something else.
  */
-export function askToSignInAgain(session: UserSession) {
-  if (signInHolder.state !== 'SignedIn') return Promise.resolve()
-  return (question ??= ask(session))
+export async function askToSignInAgain(
+  session: UserSession,
+  { background }: { background: boolean },
+) {
+  if (signInHolder.state !== 'SignedIn' || (background && session.token === declined)) return
+  await (question ??= ask(session))
 }
 
 async function ask(session: UserSession) {
@@ -22,8 +27,12 @@ async function ask(session: UserSession) {
   await askMeanwhile(() =>
     showBottomSheetPanel(SignInAgainSheet, { session }, { closeOnOutsideTap: false }),
   )
-  const forget = () => (question = undefined)
+  const answered = question
+  const forget = () => {
+    if (question === answered) question = undefined
+  }
   if (session.token !== token) return forget()
+  declined = token
   for (const event of ['pointerdown', 'keydown']) {
     window.addEventListener(event, forget, { once: true })
   }

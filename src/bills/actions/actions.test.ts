@@ -126,6 +126,13 @@ test.each([
   expect(titles.filter((title) => known.includes(title))).toEqual(expected)
 })
 
+test('a copy needs the right to make such a record', async () => {
+  await signIn('luoying')
+  const titlesFor = async (stocktype: number) => (await open({ id: 1, stocktype }, purchase)).titles
+  expect(await titlesFor(0)).not.toContain('common.copy')
+  expect(await titlesFor(1)).toContain('common.copy')
+})
+
 describe('an operation of the approval', () => {
   beforeEach(() => signIn('demo'))
 

@@ -1,10 +1,9 @@
+import { editModes } from '@/core/edit-modes'
 import type { JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../model/bill-block'
 import { filesModuleOf } from '../model/module'
-
-const editModes = { added: 1, removed: 3 }
 
 /** All files of the part, or those of a row of the part above if something was done to them. */
 export function buildFilesPayload(block: BillBlock, row?: RecordRowModel): JsonMap {

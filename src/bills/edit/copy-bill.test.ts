@@ -59,20 +59,37 @@ function sentOf({ bill }: BillEditPage, name: string) {
   return isJsonMap(part) ? listMaps(part.data).map(({ fields }) => fields) : []
 }
 
-test('specifications are numbered anew, also those that nobody opens', async () => {
-  const rules = [
-    { id: 1, rule_type: 1, rule_str: 'S-' },
+/** What numbers begin with, by the module and the rule that they follow. */
+const numbering = [
+  [501, 2, 'S-'],
+  [2101, 0, 'PO-'],
+  [2101, 1, 'PP-'],
+] as const
+const configs = numbering.map(([power_id, child_no, start], id) => ({
+  id,
+  power_id,
+  child_no,
+  auto_create_mode: 2,
+  rules: [
+    { id: 1, rule_type: 1, rule_str: start },
     { id: 2, rule_type: 4, rule_len: 4 },
-  ]
-  const config = { id: 1, power_id: 501, child_no: 2, auto_create_mode: 2, rules }
-  server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: [config] }) })
+  ],
+}))
+server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: configs }) })
+
+test('specifications are numbered anew, also those that nobody opens', async () => {
   const values = { specno: 'K1001-01', barcode: '6901', goodsspec: 'M' }
   const page = await copy(product, 'spec', values)
-  server.disturb('autonumber/list')
   const spec = rowOf(page.bill, 'spec')
   expect(await spec.runBeforeSaveHooks()).toBe(true)
   expect(spec.data).toMatchObject({ specno: 'S-****', goodsspec: 'M' })
   expect(spec.data.barcode).toBeUndefined()
+})
+
+test('what is bought is numbered by its kind', async () => {
+  const { head } = await copy(purchase, '', {}, { stocktype: 1 })
+  expect(await head.runBeforeSaveHooks()).toBe(true)
+  expect(head.data).toMatchObject({ stocktype: 1, stockno: 'PP-****' })
 })
 
 test('goods still name the contract that they are bought for', async () => {

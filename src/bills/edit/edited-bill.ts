@@ -71,9 +71,10 @@ export class EditedBill implements ImportedBill {
       setUpFields(head, Object.fromEntries(given.map(([name, value]) => [name, { value }])))
     }
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
-    this.numberHead()
     await this.engine.loadFormulas(formulas)
     await fill?.(this)
+    // The kind of a copy decides which numbers it has.
+    this.numberHead()
     const { isUnsaved } = head
     const rules = module.head ?? {}
     await prepareRecord(head, rules, { bill })

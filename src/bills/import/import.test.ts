@@ -279,12 +279,19 @@ describe('goods that another import brings', () => {
     expect(page.head.data.billtype).toBe(0)
   })
 
+  test('are accessories for whoever buys these', async () => {
+    await feedGoods(210117, 210104)
+    const source = { importKind: 210117, ids: [1] }
+    const page = await open({ kind: 'accessory', source }, 'ready', { module: purchase })
+    expect(goodsOf(page)).not.toEqual([])
+  })
+
   test('may be none, which is told', async () => {
     await feedGoods(180104, 180103)
     const noPlan = { body: JSON.stringify({ err_code: 0, result: [] }) }
     server.disturb('common/contract-parts-plan', noPlan)
     const source = { importKind: 180104, ids: [1] }
-    const page = await open({ kind: 'part', source }, 'ready', { module: task })
+    const page = await open({ kind: 'accessory', source }, 'ready', { module: task })
     expect(page.head.data.custname).toBeTruthy()
     expect(goodsOf(page)).toEqual([])
     expect(overlay.snackBar).toContain('common.import_nothing')

@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import type { JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import type { BillFile } from './bill-file'
@@ -8,13 +9,13 @@ import type { BillFile } from './bill-file'
  */
 type DirectoryState = 'unchanged' | 'preset' | 'added' | 'changed' | 'removed' | 'dropped'
 
-const editModes: Record<DirectoryState, number> = {
-  unchanged: 0,
-  preset: 1,
-  added: 1,
-  changed: 2,
-  removed: 3,
-  dropped: 0,
+const modeOf: Record<DirectoryState, number> = {
+  unchanged: editModes.asBefore,
+  preset: editModes.added,
+  added: editModes.added,
+  changed: editModes.changed,
+  removed: editModes.removed,
+  dropped: editModes.asBefore,
 }
 
 /** A place among the files of a bill, to which those belong that name it. */
@@ -65,7 +66,7 @@ export class FileDirectory extends Model {
     const { dirname, editState, id, rec_guid } = this
     const { moduleid, billid, catalogid } = of
     return {
-      edit_mode: editModes[editState],
+      edit_mode: modeOf[editState],
       fields: { filedirid: id, dirname, moduleid, billid, recguid: rec_guid, catalogid },
     }
   }

@@ -86,12 +86,12 @@ const stockRoutes = (base: string) => ({
 })
 
 /**
- * Finished products, the parts of products, and materials, which only other bills lead to. `changeRights`: each allows to
+ * Finished products, their accessories, and materials, which only other bills lead to. `changeRights`: each allows to
  * change them all.
  */
 function goodsKinds(
   field: string,
-  rights: readonly [product: number, part: number, material: number],
+  rights: readonly [product: number, accessory: number, material: number],
   changeRights: readonly number[],
 ) {
   const kinds: RecordKind[] = [
@@ -103,7 +103,7 @@ function goodsKinds(
       isOnTile: true,
     },
     {
-      name: 'part',
+      name: 'accessory',
       title: 'purchase.new_accessories',
       right: rights[1],
       values: { [field]: 1 },
@@ -228,7 +228,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         // A stored one doesn't say which it is.
         kinds: [
           { name: 'product', right: 410001, values: {} },
-          { name: 'part', right: 410017, values: {} },
+          { name: 'accessory', right: 410017, values: {} },
           { name: 'material', right: 410018, values: {} },
         ],
         approvals: '待批询价',

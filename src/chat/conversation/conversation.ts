@@ -11,6 +11,7 @@ import { pickFiles } from '@/platform/pickers'
 import { pickPictures } from '@/ui/attachments'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { PagedRows } from '@/ui/lists/paged-rows'
+import type { RowKey } from '@/ui/lists/row-selection'
 import { encodeEmojis } from '@/ui/mark-up/emoji'
 import { showErrorToast, showFailure } from '@/ui/overlay'
 import { Page } from '@/ui/page'
@@ -41,7 +42,7 @@ export class Conversation extends Page {
   private completeTo = 0
   private inSight = true
   private isLookingBack = false
-  private readonly unseen: ChatMessage[] = []
+  private readonly unseen = new Map<RowKey, ChatMessage>()
   private readonly stops: (() => void)[]
 
   constructor(readonly contact: ChatContact) {
@@ -227,13 +228,15 @@ export class Conversation extends Page {
   /** What comes while the user looks elsewhere is news until he is back: he may hold another device. */
   setInSight(inSight: boolean) {
     this.inSight = inSight
-    if (inSight) this.noteRead(this.unseen.splice(0))
+    if (!inSight) return
+    this.noteRead([...this.unseen.values()])
+    this.unseen.clear()
   }
 
   /** What the user sees here is no news any more. */
   private noteRead(messages: readonly ChatMessage[]) {
     if (!this.inSight) {
-      this.unseen.push(...messages)
+      for (const message of messages) this.unseen.set(message.key, message)
       return
     }
     const all = [...this.list.rows, ...messages]

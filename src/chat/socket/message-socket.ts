@@ -85,7 +85,9 @@ export class MessageSocketService {
       return await openWebSocket({ url, headers: { token }, signal })
     } catch (error) {
       // The server's clock may be ahead: with the next attempt goes a new token.
-      if (error instanceof SocketRefused && error.status === 401) await session.renewToken(token)
+      if (error instanceof SocketRefused && error.status === 401) {
+        await session.renewToken(token, { background: true })
+      }
       throw error
     }
   }

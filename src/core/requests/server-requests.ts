@@ -226,7 +226,7 @@ export class ServerRequests extends Model {
   protected async keepToken() {}
 
   /** Runs when the server no longer accepts the token nor exchanges it: only the user can get another one. */
-  protected async signInAgain() {}
+  protected async signInAgain(_cause: { background: boolean }) {}
 
   private async postForData(name: string, path: string, options?: EnvelopeOptions) {
     const answer = await this.postForEnvelope(name, path, options)
@@ -280,14 +280,17 @@ export class ServerRequests extends Model {
     return response
   }
 
-  /** Gets another token in place of one that the server has refused. Answers whether there is one. */
-  async renewToken(refused: string) {
+  /**
+   * Gets another token in place of one that the server has refused. Answers whether there is one. `background`: for
+   * something that the user hasn't asked for.
+   */
+  async renewToken(refused: string, { background = false } = {}) {
     try {
       if (this.token === refused) await this.refreshToken()
     } catch (error) {
       debugLog('renewToken: ', error)
       // Without an answer nobody knows whether the sign-in is over.
-      if (!mayHaveArrived(error) && this.token === refused) await this.signInAgain()
+      if (!mayHaveArrived(error) && this.token === refused) await this.signInAgain({ background })
     }
     return !!this.token && this.token !== refused
   }

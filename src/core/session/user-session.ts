@@ -28,7 +28,10 @@ const userInfoColumns =
   'appId text, expiredAt datetime, lastLogin datetime, theme integer, token text, userName text, ' +
   'locale text, guid text, personal_name text, avatar text'
 
-let askForPassword: (session: UserSession) => Promise<void> = async () => {}
+let askForPassword: (
+  session: UserSession,
+  cause: { background: boolean },
+) => Promise<void> = async () => {}
 
 /** Tells who has the signed-in user sign in again when the server no longer accepts his token. */
 export function onSignInLost(ask: typeof askForPassword) {
@@ -181,8 +184,8 @@ export class UserSession extends ServerRequests {
     await this.saveSessionToUserInfo()
   }
 
-  protected override async signInAgain() {
-    if (this === currentSession()) await askForPassword(this)
+  protected override async signInAgain(cause: { background: boolean }) {
+    if (this === currentSession()) await askForPassword(this, cause)
   }
 
   private openUserInfo() {

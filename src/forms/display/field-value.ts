@@ -17,7 +17,9 @@ export function formatFieldValueForDisplay(field: ValueKind | undefined, value: 
   const text = textOf(value).trim()
   if (!field) return text
   if (field.dict_name && text) {
-    return dictionaryCache().getCachedDictionary(field.dict_name)?.captionsOf(text) ?? text
+    // Dictionaries know flags by "0" and "1".
+    const keys = typeof value === 'boolean' ? `${Number(value)}` : text
+    return dictionaryCache().getCachedDictionary(field.dict_name)?.captionsOf(keys) ?? text
   }
   switch (field.fieldType) {
     case 'ftBool':

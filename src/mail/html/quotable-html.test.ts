@@ -32,7 +32,7 @@ it('a quoted mail keeps its looks without a style sheet that reaches the words a
     .preheader { display: none }
   </style>
   <style media="(max-width: 600px)">p { width: 2% }</style>
-  <i class="preheader">Unseen</i>
+  <i class="preheader">Unseen</i><i style="display: none">Unseen</i>
   <p id="first">a</p><p id="x" class="note" style="color: black">b</p><p class="over">c</p>`)
   const colours = [...frame.querySelectorAll('p')].map(({ style }) => [style.color, style.width])
   expect(colours).toEqual([
@@ -40,11 +40,9 @@ it('a quoted mail keeps its looks without a style sheet that reaches the words a
     ['green', '50%'],
     ['red', '50%'],
   ])
-  const unseen = frame.querySelector('i')
-  expect(unseen?.style.display).toBe('none')
-  expect(unseen?.parentElement?.style.color).toBe('rgb(1, 2, 3)')
+  expect(frame.querySelector('p')?.parentElement?.style.color).toBe('rgb(1, 2, 3)')
   expect(frame.querySelector('div')?.style.overflow).toBe('auto')
-  expect(frame.innerHTML).not.toMatch(/<style|position|content/)
+  expect(frame.innerHTML).not.toMatch(/<style|position|content|Unseen/)
 })
 
 it('nothing in it leaves its place or waits for the name of the next recipient', () => {

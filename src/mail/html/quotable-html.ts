@@ -1,4 +1,4 @@
-/** What a style sheet may say of a mail that stands within another one: how it looks, and what newsletters keep hidden. */
+/** What a style sheet may say of a mail that stands within another one: how it looks, and what nobody sees of it. */
 const looks =
   /^(?:color|background-color|font-(?:family|size|style|weight)|line-height|text-(?:align|decoration-line|indent|transform)|vertical-align|white-space|direction|list-style-type|display|box-sizing|(?:m(?:ax|in)-)?width|height|(?:margin|padding)-\w+|border-(?:(?:top|right|bottom|left)-(?:width|style|color|\w+-radius)|collapse|spacing))$/
 
@@ -25,13 +25,17 @@ export function quotableHtml(html: string): string {
     element.style.cssText = style + (element.getAttribute('style') ?? '')
   }
   for (const element of page.querySelectorAll('style')) element.remove()
-  for (const element of page.querySelectorAll<HTMLElement>('[style]')) {
-    if (element.style.position !== 'relative') element.style.removeProperty('position')
+  for (const element of page.body.querySelectorAll<HTMLElement>('[style]')) {
+    const { style } = element
+    // Who has not seen it must not send it on.
+    if (style.display === 'none') element.remove()
+    else if (style.position !== 'relative') style.removeProperty('position')
   }
   for (const place of page.querySelectorAll('[class*="zarn_"]')) place.removeAttribute('class')
 
   const content = page.createElement('div')
   content.style.cssText = `${page.documentElement.style.cssText};${page.body.style.cssText}`
+  content.style.removeProperty('display')
   content.append(...page.body.childNodes)
   // Whatever its margins draw upwards stays below the writer's words.
   return `<div style="overflow: auto">${content.outerHTML}</div>`

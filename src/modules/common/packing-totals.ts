@@ -5,6 +5,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
+import { findGoods } from './goods'
 import { setWorkedOutValue } from './worked-out'
 
 const hidden = { hidden: true, readOnly: true }
@@ -12,7 +13,11 @@ const hidden = { hidden: true, readOnly: true }
 /** The sums of a bill follow its goods as long as the user wants that; otherwise he writes them by hand. */
 export const packingTotalRules: EditRules = {
   fields: { moduleid: hidden, billid: hidden },
-  prepare: (row, { bill }) => fillPackingTotals(row, totalsFor(row, bill)),
+  async prepare(row, { bill }) {
+    // The company can hide them: what isn't there would count as nothing.
+    await findGoods(bill)?.load()
+    fillPackingTotals(row, totalsFor(row, bill))
+  },
   follow(row, { bill }) {
     watch(
       () => totalsFor(row, bill),
@@ -21,8 +26,8 @@ export const packingTotalRules: EditRules = {
   },
 }
 
-function totalsFor(row: RecordRowModel, { blocks }: Bill) {
-  const goods = blocks.find(({ kind }) => kind.goods)
+function totalsFor(row: RecordRowModel, bill: Bill) {
+  const goods = findGoods(bill)
   return goods && isTrue(row.data.sumkind) ? computeDetailPackingTotals(goods) : undefined
 }
 

@@ -4,6 +4,7 @@ import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
+import { findGoods } from './goods'
 import { costParts } from './parts'
 import {
   currentTime,
@@ -51,9 +52,8 @@ export const declaredCodeRules = customsCodeChoice({
 })
 
 /** The contracts that the goods of a bill come from: something of each, by its number. `field`: where rows keep that. */
-export function contractsOfGoods({ blocks }: Bill, field: string, value: string) {
-  const goods = blocks.find(({ kind }) => kind.goods)
-  const rows = [...(goods?.table.rows.values() ?? [])]
+export function contractsOfGoods(bill: Bill, field: string, value: string) {
+  const rows = [...(findGoods(bill)?.table.rows.values() ?? [])]
   return new Map(
     rows.flatMap(({ data }) => (data[field] ? [[textOf(data[field]), textOf(data[value])]] : [])),
   )
@@ -70,6 +70,8 @@ export const feeOfContract = (field: string): EditRules => ({
       },
     },
   },
+  // The company can hide them.
+  prepare: (_row, { bill }) => findGoods(bill)?.load(),
   follow(row, { bill }) {
     const offer = (numbers: string[]) => {
       const contract = row.findFormField('contractno')

@@ -1,5 +1,6 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { once } from '@/core/once'
 import { perSession, type UserSession } from '@/core/session'
 
 /** As the server numbers them: often needed, or followed. */
@@ -9,17 +10,12 @@ export type MarkKind = keyof typeof markKinds
 /** Which customers the signed-in user has marked for himself. */
 class CustomerMarks {
   private readonly marks = new Set<string>()
-  private loading: Promise<void> | undefined
 
   constructor(private readonly session: UserSession) {}
 
-  load() {
-    this.loading ??= this.fetch().catch((error: unknown) => {
-      this.loading = undefined
-      // The menus then offer to set what is set.
-      debugLog('CustomerMarks: ', error)
-    })
-    return this.loading
+  /** Without them the menus offer to set what is set. */
+  async load() {
+    await this.fetch().catch(debugLog)
   }
 
   has(id: number, kind: MarkKind) {
@@ -33,10 +29,11 @@ class CustomerMarks {
     else this.marks.delete(keyOf(id, kind))
   }
 
-  private async fetch() {
+  private readonly fetch = once(async () => {
     const rows = await this.session.loadDataList('customer/get-common', { data: { cust_id: 0 } })
     for (const row of rows) this.marks.add(`${textOf(row.cust_id)}|${textOf(row.kind)}`)
-  }
+    return true
+  })
 }
 
 const keyOf = (id: number, kind: MarkKind) => `${id}|${markKinds[kind]}`

@@ -75,7 +75,7 @@ export default defineModule({
       },
       {
         title: 'task.purchase_new_accessories',
-        kind: 'part',
+        kind: 'accessory',
         onlyFor: 2,
         right: 210120,
         importFor: ({ producttype }) => [210112, 210105][Number(producttype ?? 0)],

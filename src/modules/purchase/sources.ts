@@ -2,6 +2,7 @@ import { textOf } from '@/core/json'
 import { kindOf } from '@/bills/model/record-kinds'
 import type { EditRules, ImportOffer } from '@/bills/model/edit-rules'
 import type { Bill } from '@/bills/model/bill'
+import { findGoods } from '../common/goods'
 
 /** What a purchase is made from, as its head says in "billtype". */
 const sources: Readonly<Record<string, 'other' | 'contract' | 'task' | 'replenishment' | 'parts'>> =
@@ -40,17 +41,17 @@ export const offersImport: EditRules['imports'] = ({ bill }) => {
     const isOther = source === 'other'
     const isFree = isOther || source === 'contract'
     const byKind: Record<number, boolean> = {
-      210117: goods === 'part' && isFree,
+      210117: goods === 'accessory' && isFree,
       210106: goods === 'product' && isFree,
       210105: isOther,
-      210112: goods === 'part' && isOther,
+      210112: goods === 'accessory' && isOther,
     }
     for (const kind of [210119, 210181, 210107, 210108]) {
       byKind[kind] = goods === 'product' && isOther
     }
     const byGoods: Record<number, boolean> = {
       1: goods === 'product',
-      2: goods === 'part',
+      2: goods === 'accessory',
       3: false,
     }
     return byKind[import_kind] ?? byGoods[import_ext_type] ?? true
@@ -59,10 +60,10 @@ export const offersImport: EditRules['imports'] = ({ bill }) => {
 }
 
 /** The contract and the task that it is made for. */
-export function numberVariables({ head, blocks }: Bill) {
-  const goods = blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
+export function numberVariables(bill: Bill) {
+  const goods = findGoods(bill)?.recordsOf() ?? []
   const firstOf = (name: string) =>
-    [head?.data ?? {}, ...goods].map((record) => textOf(record[name])).find(Boolean) ?? ''
+    [bill.head?.data ?? {}, ...goods].map((record) => textOf(record[name])).find(Boolean) ?? ''
   return { OrderNo: firstOf('contractno'), TaskNo: firstOf('taskno') }
 }
 
@@ -71,10 +72,10 @@ export const feedFromSource: EditRules['feed'] = (importKind, _sourceId, { bill,
   const { source, goods = 'product' } = sourceOf(bill, record)
   const ofContract: Record<string, number> = {
     product: importKind === 210119 ? 210120 : 210101,
-    part: 210104,
+    accessory: 210104,
     material: 210109,
   }
-  const ofTask: Record<string, number> = { product: 210102, part: 210113, material: 210114 }
+  const ofTask: Record<string, number> = { product: 210102, accessory: 210113, material: 210114 }
   const kinds = {
     contract: ofContract[goods],
     task: ofTask[goods],

@@ -19,7 +19,7 @@ export const followOns: readonly FollowOnBill[] = [
   {
     title: ['sale.purchasing_accessories'],
     module_id: moduleIds.purchase,
-    kind: 'part',
+    kind: 'accessory',
     values: ofContract,
     rights: [210120],
     importKind: 210117,
@@ -36,7 +36,7 @@ export const followOns: readonly FollowOnBill[] = [
   {
     title: ['sale.accessory_task'],
     module_id: moduleIds.task,
-    kind: 'part',
+    kind: 'accessory',
     rights: [180116],
     importKind: 180104,
     importTitle: true,

@@ -25,7 +25,7 @@ export const followOns: readonly FollowOnBill[] = [
   {
     title: ['task.purchase_new_accessories'],
     module_id: moduleIds.purchase,
-    kind: 'part',
+    kind: 'accessory',
     values: ofTask,
     rights: [210120],
     importKind: 210112,

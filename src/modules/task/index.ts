@@ -5,6 +5,7 @@ import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
+import { findGoods } from '../common/goods'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
 import {
@@ -21,7 +22,7 @@ import { followOns } from './follow-ons'
 const passTaskTypeOn: FieldRule = {
   run({ field }, { bill }) {
     const type = Number(textOf(field.value)) || 0
-    for (const row of bill.blocks.find(({ kind }) => kind.goods)?.table.rows.values() ?? []) {
+    for (const row of findGoods(bill)?.table.rows.values() ?? []) {
       const own = row.findFormField('tasktype')
       row.findFormField('oldtasktype')?.setFormFieldValue(own?.value)
       own?.setFormFieldValue(type)
@@ -43,7 +44,7 @@ const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
 const feedFromContract: EditRules['feed'] = async (importKind, contractId, { bill }) => {
   if (importKind === 180183) return { importKind: 180184 }
   const goods = kindOf(bill.model.module, bill.head?.data ?? {})?.name
-  if (goods !== 'part') return { importKind: goods === 'material' ? 180105 : 180101 }
+  if (goods !== 'accessory') return { importKind: goods === 'material' ? 180105 : 180101 }
   const data = { contract_id: Number(contractId) || 0 }
   const plan = await bill.session.loadDataList('common/contract-parts-plan', { data })
   return { importKind: 180103, ids: plan.map(({ id }) => textOf(id)) }
@@ -94,7 +95,7 @@ export default defineModule({
       },
       {
         title: 'sale.accessory_task',
-        kind: 'part',
+        kind: 'accessory',
         onlyFor: 2,
         right: 180116,
         importFor: () => 180104,

@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { once } from '@/core/once'
 import { perSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
@@ -17,20 +18,12 @@ interface OperationLogSetting {
 /** What the log names records by. Nobody is kept from saving for want of it. */
 export const operationLogSettings = perSession((session) => {
   let settings: readonly OperationLogSetting[] = []
-  let loading: Promise<void> | undefined
+  const fetch = once(async () => {
+    settings = (await session.loadDataList('log/main')).map(parseSetting)
+    return settings
+  })
   return {
-    load() {
-      loading ??= session
-        .loadDataList('log/main')
-        .then((rows) => {
-          settings = rows.map(parseSetting)
-        })
-        .catch((error: unknown) => {
-          debugLog('loadOperationLogSettings: ', error)
-          loading = undefined
-        })
-      return loading
-    },
+    load: () => fetch().catch(debugLog),
     find: (logKind: number, funcId: number) =>
       settings.find(({ log_kind, func_id }) => log_kind === logKind && func_id === funcId),
   }

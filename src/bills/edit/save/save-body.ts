@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
@@ -8,7 +9,6 @@ import { withBlocksBelow, type BillBlock } from '../../model/bill-block'
 import { changeLine, removalLog, rowLog } from './change-log'
 import { getFieldTypedValue, toCustomField, toFilledField } from './saved-value'
 
-const editModes = { unchanged: -1, added: 1, changed: 2, removed: 3 }
 const noChange = {
   edit_mode: editModes.unchanged,
   fields: {},
