@@ -254,7 +254,8 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
 
   erp.disturb('mail/add', { loseAnswer: true })
   await tap(page, 'Save')
-  await expect(page.getByText('Could not save the email')).toBeVisible()
+  // Whoever is quicker than one can read has the message again after his next try.
+  await page.getByText('Could not save the email').tap()
   erp.disturb('mail/add')
   await tap(page, 'Save')
   await expect(top(page).locator('.mail-row').first()).toBeVisible()

@@ -2,7 +2,7 @@ import { beforeAll, expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { chatDirectory } from '../directory/directory'
-import { avatarLetters } from '../profiles/avatar'
+import { avatarLetters } from '../directory/avatar'
 import { AddressBook } from './address-book'
 
 await connectSampleServer()

@@ -1,4 +1,4 @@
-import type { ChatContact } from '../directory/contacts'
+import type { ChatContact } from './contacts'
 
 /** What stands for somebody without a picture: the last two characters of the name, for a group the first one. */
 export function avatarLetters({ type, name }: { type?: ChatContact['type']; name: string }) {
