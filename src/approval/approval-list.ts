@@ -163,6 +163,7 @@ export class ApprovalList extends Model {
   }
 
   private async findChanged(entry: ApprovalEntry) {
+    await this.loadLook()
     if (!this.look) return undefined
     const { model } = this.look
     try {

@@ -162,7 +162,8 @@ class FileLibraryService {
 
   async moveLibraryFile(file: LibraryFile) {
     const target = await this.pickOpenDirectory(file)
-    if (!target) return false
+    // Where it lies already, it stays in its list.
+    if (!target || target.id === file.parent_id) return false
     const { id: parent_id, kind, customer_id } = target
     const data = { file: libraryFileToMap(file), parent_id, kind, customer_id }
     return this.change('file/move-to', data)

@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { isJsonMap, textOf } from '@/core/json'
+import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
 import type { BillModule } from '@/bills/model/module'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -84,6 +85,21 @@ test('a shipment gathers the contracts of its goods, and its fees belong to them
   expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2$/)
   goods.removeRecords(...goods.table.rows.keys())
   await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
+})
+
+test('a shipment sums up its goods, also where the company hides them', async () => {
+  const { structure } = await getOrCreateModuleModel(shipment)
+  const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+  const goods = forms.find(({ name }) => name === 'product') ?? {}
+  const { edit_visible } = goods
+  goods.edit_visible = '0'
+  server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
+  const { page } = await open(shipment, 3)
+  server.disturb('formula/get')
+  goods.edit_visible = edit_visible
+  const sums = await openCard(page, partOf(page, 'bill_sum'))
+  expect(Number(sums.data.tqty)).toBeGreaterThan(0)
+  expect(page.isModified).toBe(false)
 })
 
 test('what a copied shipment costs and weighs follows its goods', async () => {

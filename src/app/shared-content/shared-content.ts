@@ -18,6 +18,8 @@ async function openSharedContent({ paths, text, missing = 0 }: SharedContent) {
   if (missing) showErrorToast(translateKey('shared.files_missing', missing))
   if (!paths.length && !text) return
   try {
+    // A tap that leads elsewhere meanwhile must not drop what nobody hands over again.
+    await pages.loadPage('/shared', undefined)
     const files = await Promise.all(paths.map((path) => readNamedFile('storage', path)))
     await pages.push('/shared', { files, text })
   } catch (error) {

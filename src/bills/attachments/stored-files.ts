@@ -30,16 +30,16 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
   for (const directory of directories) directory.takeFiles(files)
 }
 
-interface Kept {
+interface Kept<Item> {
   readonly id: number | undefined
-  /** Tells it apart before the server has given it an id. */
-  readonly key: string
   readonly rec_guid: string | undefined
   readonly editState: string
+  /** Tells it apart before the server has given it an id. */
+  isSameAs(item: Item): boolean
 }
 
 /** Puts what the server has in the place of what was got before. `rec_guid`: only what belongs to that row. */
-export function takeUp<Item extends Kept>(
+export function takeUp<Item extends Kept<Item>>(
   items: Item[],
   stored: readonly Item[],
   rec_guid: string,
@@ -51,9 +51,9 @@ export function takeUp<Item extends Kept>(
     return before && before.editState !== 'unchanged' ? before : item
   })
   // One that was added is here by now if a save has reached the server without an answer.
-  const arrived = new Set(stored.map(({ key }) => key))
+  const hasArrived = (item: Item) => stored.some((one) => item.isSameAs(one))
   const others = items.filter(
-    (item) => !isAsked(item) || (item.editState === 'added' && !arrived.has(item.key)),
+    (item) => !isAsked(item) || (item.editState === 'added' && !hasArrived(item)),
   )
   items.splice(0, Infinity, ...current, ...others)
 }

@@ -146,10 +146,11 @@ export class BillEditPage extends Page {
     if (this.saving) return false
     if (!this.isModified) return true
     const { isUnanswered } = this.saver
+    const { bill } = this
     const message = isUnanswered ? translateKey('common.may_be_saved') : undefined
     const answer = await showSaveConfirmDialog(message ? { message } : {})
     if (answer === 'yes') await this.save()
-    if (answer === 'no' && isUnanswered) void lookLater(() => this.saver.tellLostSave())
+    if (answer === 'no' && isUnanswered) void lookLater(() => this.saver.tellLostSave(bill))
     return answer === 'no'
   }
 

@@ -5,6 +5,7 @@ import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import customer from '@/modules/customer'
 import product from '@/modules/product'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
@@ -420,6 +421,20 @@ describe('two who save the same contract', () => {
       expect(own).toMatchObject(suppliers)
     },
   )
+
+  test('keep a number that one has typed', async () => {
+    const id = 3
+    const [{ page: mine }, { page: theirs }] = [
+      await open(id, {}, customer),
+      await open(id, {}, customer),
+    ]
+    type(theirs.head, { address: 'Harbour Road 1' })
+    await theirs.save()
+    type(mine.head, { custno: 'OLD-3' })
+    await mine.save()
+    const { page } = await open(id, {}, customer)
+    expect(page.head.data).toMatchObject({ address: 'Harbour Road 1', custno: 'OLD-3' })
+  })
 
   test('hear that it has been approved meanwhile', async () => {
     const id = await makeContract()

@@ -101,8 +101,8 @@ test('goods still name the contract that they are bought for', async () => {
 test('what has become of the original stays there', async () => {
   const notice = await copy(invoice, 'detail', { vatinvno: 'V1', vatmoney: 9 })
   expect([sentOf(notice, 'detail'), sentOf(notice, 'ticket')]).toEqual([[], []])
-  const order = await copy(production, '', {}, { finishdate: '2024-05-06' })
-  expect(order.head.data.finishdate).toBeUndefined()
+  const order = await copy(production, '', {}, { finishdate: '2024-05-06', companyid: '' })
+  expect([order.head.data.finishdate, order.head.data.companyid]).toEqual([undefined, undefined])
 })
 
 describe('a copied contract', () => {

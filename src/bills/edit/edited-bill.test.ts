@@ -88,6 +88,7 @@ test('costs that a stored contract lacks are worked out when somebody opens them
   server.disturb('common/cost', { body: JSON.stringify({ err_code: 0, result: [] }) })
   const page = await open(sale, 2981, {
     '{ContractCostInfo.FTblYSB}.[productsum]': `SUM(${goods}.[amount])`,
+    [`${contract}.[remark]`]: '{ContractCostInfo.FTblYSB}.[productsum]',
   })
   server.disturb('common/cost')
   const costs = partOf(page.bill, 'cost')

@@ -164,6 +164,7 @@ export class EditedBill implements ImportedBill {
   private async makeRowEditable(block: BillBlock, row: RecordRowModel) {
     const { kind } = block
     const { isModified, received } = row
+    const wasChanged = this.bill.isModified
     offerChoices(row, kind.choices)
     if (!this.mayChange(block)) return lockFields(row)
     row.attachRowToOwner(row.owner ?? block.ownerOf(row) ?? this.head)
@@ -175,6 +176,20 @@ export class EditedBill implements ImportedBill {
     if (!this.head.isNew) await this.engine?.calculateRow(block, row)
     // A card that the user only looks at is no change of his.
     row.applyFormData(received)
+    if (!this.head.isNew && !wasChanged) this.takeBackResults()
+  }
+
+  /** Nor is what formulas have made of that card elsewhere, unless he has changed something meanwhile. */
+  private takeBackResults() {
+    const { bill, engine } = this
+    const tables = withBlocksBelow(bill.blocks).map(({ table }) => table)
+    const hasOtherRows = tables.some(
+      ({ rows, removedRows }) =>
+        removedRows.size > 0 || [...rows.values()].some(({ isUnsaved }) => isUnsaved),
+    )
+    const fields = bill.recordsToSave.flatMap((row) => row.fields.filter(({ assigned }) => assigned))
+    if (hasOtherRows || !fields.every((field) => engine?.isCalculated(field))) return
+    for (const field of fields) field.setFieldValue(field.loadedValue)
   }
 
   /** Also rows that only come by themselves can be changed. */

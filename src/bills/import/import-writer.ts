@@ -100,7 +100,7 @@ export class ImportWriter {
       const file = parseDesktopAttachmentFile(row, block)
       if (block.above) file.rec_guid = owner
       const known = block.filesOf({ recguid: file.rec_guid })
-      if (!known.some(({ key }) => key === file.key)) block.files.push(file)
+      if (!known.some((one) => file.isSameAs(one))) block.files.push(file)
     }
   }
 

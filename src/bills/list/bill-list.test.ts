@@ -10,7 +10,7 @@ import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { parseListBox, type ListBox } from '../model/list-boxes'
+import { isInBox, parseListBox, type ListBox } from '../model/list-boxes'
 import type { ModuleDefinition } from '../definition'
 import { BillViewRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { BillSearchPage } from '../search/bill-search-page'
@@ -173,6 +173,8 @@ describe('the list of contracts', () => {
     expect(isThere({ remark: 'x' })).toBe(true)
     expect(isThere({ approvestatus: '1', execstatus: '0' })).toBe(false)
     expect(isThere({ approvestatus: '0', execstatus: '0' })).toBe(true)
+    // An operation doesn't tell all that the list shows.
+    expect(page.rows.list.findRow(id)).toEqual({ ...draft, remark: 'x' })
     expect(isThere({ approvestatus: '0', execstatus: '0', status: '1' })).toBe(false)
 
     const isNewThere = (newId: number, approvestatus: string) => {
@@ -397,6 +399,21 @@ test('a list is sorted by what people read, and filtered by any date', () => {
   fields.splice(0)
   const usual = { sort: [{ field_name: 'paymentreqid', order: 1 }], date_field: 'CreateTime' }
   expect(menu.toQuery()).toEqual(usual)
+})
+
+test.each([
+  ['the statuses say it', { box_type: 5 }, { approvestatus: '2', execstatus: '1' }, true],
+  ['one status forbids it', { box_type: 9 }, { approvestatus: '1', execstatus: '1' }, false],
+  ['it may be somebody else’s turn', { box_type: 0 }, { approvestatus: '2', execstatus: '1' }],
+  [
+    'any progress fits',
+    { box_type: 5, exec_status_value: '' },
+    { approvestatus: '2', execstatus: '0' },
+  ],
+  ['the record lacks a status', { box_type: 5 }, { approvestatus: '2' }],
+])('whether a record lies in a box: %s', (_why, box, record, expected?: boolean) => {
+  const statuses = { approve_status_value: "'2', '3'", exec_status_value: "'1'" }
+  expect(isInBox(parseListBox({ ...statuses, ...box }), sale, record)).toBe(expected)
 })
 
 test('a box that stands below itself, or below none, is there all the same', () => {

@@ -63,8 +63,8 @@ export class BillRows extends Model implements RowsOrigin {
   /** The statuses of what lies in the trash, and is deleted for good. */
   protected readonly trashStatuses: readonly string[] = ['1']
   protected readonly session = currentSession()
-  /** Those that were here and belong here no longer. */
-  private readonly gone = new Set<number>()
+  /** Those that were here and belong here no longer, as they were shown last. */
+  private readonly gone = new Map<number, JsonMap>()
 
   constructor(
     readonly model: ModuleModel,
@@ -235,12 +235,12 @@ export class BillRows extends Model implements RowsOrigin {
     if (!rows.length && ids.some((id) => this.has(id))) return void this.list.refresh()
     for (const row of rows) {
       const id = this.idOf(row)
-      const known = this.list.findRow(id)
+      const known = this.list.findRow(id) ?? this.gone.get(id)
       const stays = belongs?.({ ...known, ...row })
       if (belongs && stays === undefined) return void this.list.refresh()
       if (stays === false) this.takeOut([id])
       // One that has left the list may come back, and nobody knows the place of any other.
-      else if (known || this.gone.delete(id)) this.putValues(id, row)
+      else if (known) this.putValues(id, row)
     }
   }
 
@@ -251,7 +251,10 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   private takeOut(ids: readonly number[]) {
-    for (const id of ids) if (this.has(id)) this.gone.add(id)
+    for (const id of ids) {
+      const row = this.list.findRow(id)
+      if (row) this.gone.set(id, row)
+    }
     this.list.removeRows(ids)
   }
 
@@ -275,7 +278,9 @@ export class BillRows extends Model implements RowsOrigin {
 
   private putValues(id: number, values: JsonMap) {
     const { fields } = this.model.module
-    this.list.putRow({ ...this.list.findRow(id), ...values, [fields.id]: id })
+    const known = this.list.findRow(id) ?? this.gone.get(id)
+    this.gone.delete(id)
+    this.list.putRow({ ...known, ...values, [fields.id]: id })
   }
 
   /** Tells how it ended; answers whether the server did it. */

@@ -257,8 +257,9 @@ export class BillBlock extends Model implements FormulaBlock {
       for (const id of ids) this.table.removedRows.delete(id)
     }
     const guid = textOf(parent.recguid)
-    const others = this.files.filter(({ rec_guid }) => !guid || rec_guid !== guid)
-    if (others.length < this.files.length) this.files.splice(0, Infinity, ...others)
+    if (!guid) return
+    removeOwned(this.files, guid)
+    removeOwned(this.directories, guid)
   }
 
   /** The record of a part that has only one. It begins as a new one where the server has none yet. */
@@ -335,6 +336,11 @@ export class BillBlock extends Model implements FormulaBlock {
 function isThere({ editState, rec_guid }: BillFile | FileDirectory, parent?: JsonMap) {
   const guid = textOf(parent?.recguid)
   return !['removed', 'dropped'].includes(editState) && (!guid || rec_guid === guid)
+}
+
+function removeOwned<Item extends Pick<BillFile, 'rec_guid'>>(items: Item[], guid: string) {
+  const others = items.filter(({ rec_guid }) => rec_guid !== guid)
+  if (others.length < items.length) items.splice(0, Infinity, ...others)
 }
 
 /** Those parts with all that lies below them. */

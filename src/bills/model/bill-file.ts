@@ -27,6 +27,13 @@ export class BillFile extends AttachmentFile {
     return this.guid || textOf(this.source?.guid)
   }
 
+  /** Whether that file is this one, which the server may have by now: under another guid, if it is a copy. */
+  isSameAs(file: BillFile) {
+    if (file.key === this.key) return true
+    const isLike = file.name === this.name && file.size === this.size
+    return !this.guid && isLike && textOf(file.rec_guid) === textOf(this.rec_guid)
+  }
+
   /** What the server has is deleted there by the next save. */
   override markAttachmentRemoved() {
     if (this.editState === 'added') this.editState = 'dropped'

@@ -36,8 +36,8 @@ export class FileDirectory extends Model {
   }
 
   /** Each name stands for one directory. */
-  get key() {
-    return `${this.rec_guid}/${this.dirname}`
+  isSameAs({ rec_guid, dirname }: FileDirectory) {
+    return rec_guid === this.rec_guid && dirname === this.dirname
   }
 
   /** Whether the user has done something to it. */

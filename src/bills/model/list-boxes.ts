@@ -31,6 +31,17 @@ const boxTypes = [
 ] as const
 export type BoxType = (typeof boxTypes)[number]
 
+/** They hold all records with their statuses; others have further conditions, such as whose turn it is. */
+const statusBoxes: readonly BoxType[] = [
+  'bmDraft',
+  'bmUnAudit',
+  'bmAudit',
+  'bmNoAudit',
+  'bmExec',
+  'bmFinish',
+  'bmBreak',
+]
+
 /** A folder of a module's list, which the server fills by a condition. */
 export interface ListBox {
   box_type: BoxType
@@ -54,12 +65,14 @@ export function isInBox(
   if (box_type === 'bmOperator') return true
   const isDeleted = standingOf(module, record) === 'trash'
   if (isDeleted || box_type === 'bmGarbage') return isDeleted === (box_type === 'bmGarbage')
-  if (!approveStatuses.some(Boolean)) return undefined
   const { approve_status, exec_status } = module.fields
-  return (
-    approveStatuses.includes(textOf(record[approve_status])) &&
-    execStatuses.includes(textOf(record[exec_status]))
-  )
+  const fits = (known: readonly string[], name: string) => {
+    const status = textOf(record[name])
+    return status && known.some(Boolean) ? known.includes(status) : undefined
+  }
+  const answers = [fits(approveStatuses, approve_status), fits(execStatuses, exec_status)]
+  if (answers.includes(false)) return false
+  return answers.includes(undefined) || !statusBoxes.includes(box_type) ? undefined : true
 }
 
 /** All of a module that the server tells at once, or those below one of them. */
@@ -71,7 +84,7 @@ export async function loadListBoxes(session: UserSession, moduleId: number, pare
 
 export function parseListBox(map: JsonMap): ListBox {
   const number = (key: string) => (textOf(map[key]) ? Number(map[key]) : undefined)
-  const statuses = (key: string) => textOf(map[key]).replaceAll("'", '').split(',')
+  const statuses = (key: string) => textOf(map[key]).replace(/['\s]/g, '').split(',')
   return {
     box_type: boxTypes[number('box_type') ?? -1] ?? 'bmUnKnow',
     box_id: number('box_id'),

@@ -21,6 +21,8 @@ export async function prepareRecord(
   if (!row.isNew) return
   const newGuid = { valueIfEmpty: newDatedGuid }
   setUpFields(row, { recguid: newGuid, specguid: newGuid, ...presets })
+  // What a copy lacks was meant to be empty.
+  if (row.isCopy) return
   for (const name of firstEntries) chooseFirstEntry(row.findFormField(name))
 }
 

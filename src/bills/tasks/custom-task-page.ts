@@ -4,7 +4,7 @@ import { currentSession } from '@/core/session'
 import { localizeServerText } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows } from '@/ui/lists/paged-rows'
-import { showFailure } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
 import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
@@ -144,14 +144,9 @@ export class CustomTaskPage extends Page implements RecordListener {
     this.isWhole = true
   }
 
-  /** A failure is shown, and the next time asks again. */
-  private async loadCustomTaskBill(id: string) {
-    try {
-      return await onceFor(this.bills, id, () => this.fetchBill(id))
-    } catch (error) {
-      if (!this.closed) showFailure(error)
-      return undefined
-    }
+  /** The user waits for it, so a second tap does nothing. After a failure the next time asks again. */
+  private loadCustomTaskBill(id: string) {
+    return prepareOperation(() => onceFor(this.bills, id, () => this.fetchBill(id)))
   }
 
   private async fetchBill(bill_id: string): Promise<TaskBill> {

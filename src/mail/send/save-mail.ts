@@ -164,7 +164,8 @@ async function uploadAttachments(
   const attachments = await Promise.all(
     files.map(async (file) => {
       const { name, content, contentId } = file
-      const uploading = upload(new File([content], name), ATTACHMENT_KIND, {
+      const { type } = content
+      const uploading = upload(new File([content], name, { type }), ATTACHMENT_KIND, {
         signal: job?.signal,
         onProgress(part, total) {
           sent.set(file, (part / total) * content.size)

@@ -1,7 +1,7 @@
 import { formatDateTimeText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { showFullText } from '@/forms/display/full-text'
 import { showTextInputSheet } from '@/ui/dialogs'
 import { DetailRows } from '../rows/detail-rows'
@@ -47,10 +47,10 @@ export class CommentRows extends DetailRows {
   }
 
   private askForComment(initialText = '') {
-    const discardQuestion = [
-      translateKey('customer.the_editorial_content_has_changed'),
-      `${translateKey('customer.whether_to_cancel')}?`,
-    ].join('，')
+    const words = ['customer.the_editorial_content_has_changed', 'customer.whether_to_cancel']
+    const discardQuestion = asQuestion(
+      words.map((key) => translateKey(key)).join(translateKey('public.comma')),
+    )
     const options = { initialText, minimumLines: 6, maximumLength: 500, discardQuestion }
     return showTextInputSheet(translateKey('customer.annotation_content'), options)
   }

@@ -63,9 +63,8 @@ export class BillSaver {
   }
 
   /** Whoever shows the record hears of a save that has reached the server after all. Answers whether it has. */
-  async tellLostSave() {
+  async tellLostSave(bill: Bill) {
     const { sender, session, listener } = this
-    const { bill } = this.page.edited
     const id = await sender.findStoredId(bill)
     if (!id) return false
     const record = await new Bill(bill.model, id, session, bill.query).fetchRecord()

@@ -291,7 +291,9 @@ function nameOf({ isCard, caption, caption_detail }: BillBlock, row: RecordRowMo
   return row.fields.find((field) => editorKindOf(field) && field.text)?.text ?? caption_detail
 }
 
-/** The server has put a number in place of the asterisks. */
-function isNumbering({ field_name, autoNumber, row }: FormField) {
-  return !!autoNumber || !!row.findFormField(field_name.replace(/^_+/, ''))?.autoNumber
+/** The server has put a number in place of the asterisks. One that the user has typed is a change like any other. */
+function isNumbering(field: FormField) {
+  const { row, field_name } = field
+  const numbered = field.autoNumber ? field : row.findFormField(field_name.replace(/^_+/, ''))
+  return row.isNew && !!numbered?.autoNumber && numbered.text.includes('*')
 }

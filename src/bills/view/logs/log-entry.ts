@@ -4,7 +4,6 @@ import { translateKey } from '@/core/translations'
 
 /** One of the steps that a record has gone through, or has before it. */
 export interface LogEntry {
-  id: string
   time: Date | undefined
   title: string
   lines: readonly string[]
@@ -28,7 +27,6 @@ export function parseApprovalOperation(row: JsonMap): LogEntry {
   const time = parseDateTimeValue(row.operation_time)
   const [operator, operation, note] = [row.op_name, row.operation_name, row.note].map(textOf)
   return {
-    id: textOf(row.id),
     time,
     title: `${operator} -- ${operation}`,
     lines: note ? [`${translateKey('common.approval_comment')}: ${note}`] : [],
@@ -54,7 +52,6 @@ export function parseApprovalNode(row: JsonMap): LogEntry {
   const result = approvalResults[Number(text('approve_result') || -1)]
   const resultCaption = result ? translateKey(result.caption) : ''
   return {
-    id: text('id'),
     time: undefined,
     title: `${text('op_name')}(${text('organize_name')}/${text('position_name')})`,
     lines: [`${translateKey('common.approval_level')}: ${text('node_name')}`, resultCaption],
@@ -84,7 +81,6 @@ export function parseChange(row: JsonMap): LogEntry {
   const caption = kind ? translateKey(kind.caption) : ''
   const [operator, log] = [textOf(row.op_name), textOf(row.log)]
   return {
-    id: textOf(row.id),
     time,
     title: `${operator} -- ${caption}`,
     lines: [log],

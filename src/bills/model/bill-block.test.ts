@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import sale from '@/modules/sale'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { Bill } from './bill'
+import { FileDirectory } from './file-directory'
+import { getOrCreateModuleModel } from './module-model'
+
+await connectSampleServer()
+
+test('a new row leaves nothing to save when it is taken out again', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const model = await getOrCreateModuleModel(sale)
+  const sub = { customize_form: [{ id: 1, customize_form: 'attachment' }] }
+  model.forms.structure = { sub: { fix_form: [{ name: 'product', sub }] } }
+  const [goods] = new Bill(model, 1).blocks
+  const row = goods?.addRecord()
+  const files = goods?.childBlocks.find(({ name }) => name === 'attachment')
+  files?.directories.push(new FileDirectory('Drawings', 'added', `${row?.data.recguid}`))
+  expect([files?.isModified, goods?.isModified]).toEqual([true, true])
+  goods?.removeRecords(row?.recordId ?? 0)
+  expect([files?.isModified, goods?.isModified]).toEqual([false, false])
+})
