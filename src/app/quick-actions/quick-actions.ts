@@ -7,7 +7,7 @@ import { openHomeScanner } from '@/home/scanner/home-scanner'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { onAppShortcut, setAppShortcuts, type AppShortcut } from '@/platform/app-shortcuts'
 import { pages } from '@/ui/page-stack/pages'
-import { whenSignedIn } from '../start/signed-in'
+import { whenSignedIn } from '@/account/sign-in/when-signed-in'
 
 interface QuickAction extends AppShortcut {
   action: () => unknown

@@ -4,7 +4,7 @@ import { readNamedFile } from '@/platform/open-file'
 import { onSharedContent, type SharedContent } from '@/platform/shared-content'
 import { showErrorToast, showFailure } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { whenSignedIn } from '../start/signed-in'
+import { whenSignedIn } from '@/account/sign-in/when-signed-in'
 
 /** Opens what other apps hand over, and lets the user choose what becomes of it. */
 export function startSharedContent() {

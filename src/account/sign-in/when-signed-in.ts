@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { signInHolder } from '@/account/sign-in'
+import { signInHolder } from './sign-in-holder'
 
 /** What comes from outside the app waits until somebody is signed in. */
 export function whenSignedIn() {
