@@ -1,5 +1,5 @@
 import type { Account } from '../account.ts'
-import { call, type Area } from '../calls.ts'
+import { call, isMap, type Area } from '../calls.ts'
 import { customTable, directoryTable, fileTable } from '../data/modules/module.ts'
 import type { Store } from '../store.ts'
 import { findModule, rowsBelow } from './bills.ts'
@@ -29,7 +29,10 @@ export default (store: Store): Area => {
       ({ body, account }) =>
         rowsOf(account, body, fileTable(body.catalog_id))
           .filter(({ type }) => type === body.file_type)
-          .map((file) => ({ ...file, ...store.addressesOf(file.guid) })),
+          .map(({ source, ...file }) => ({
+            ...file,
+            ...store.addressesOf(isMap(source) ? source.guid : file.guid),
+          })),
     ),
 
     'customize/directory': call(

@@ -1,4 +1,5 @@
 // Takes what an edit page sends: the edit record of a bill with those of the tables below it.
+import { randomUUID } from 'node:crypto'
 import { isMap, malformedField, Refusal } from '../calls.ts'
 import type { Field, FormGroup } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
@@ -215,7 +216,7 @@ export class RecordSave {
     for (const entry of listOf(data, 'data')) {
       this.changeRow(files, entry, 'id', (file) => {
         // A copy names the file that it is one of.
-        const guid = file.guid || (isMap(file.source) ? file.source.guid : '')
+        const guid = file.guid || randomUUID()
         return { ...file, guid, type: entry.file_type }
       })
     }

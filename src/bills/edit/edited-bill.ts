@@ -187,7 +187,9 @@ export class EditedBill implements ImportedBill {
       ({ rows, removedRows }) =>
         removedRows.size > 0 || [...rows.values()].some(({ isUnsaved }) => isUnsaved),
     )
-    const fields = bill.recordsToSave.flatMap((row) => row.fields.filter(({ assigned }) => assigned))
+    const fields = bill.recordsToSave.flatMap((row) =>
+      row.fields.filter(({ assigned }) => assigned),
+    )
     if (hasOtherRows || !fields.every((field) => engine?.isCalculated(field))) return
     for (const field of fields) field.setFieldValue(field.loadedValue)
   }

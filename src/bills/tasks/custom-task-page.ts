@@ -129,8 +129,10 @@ export class CustomTaskPage extends Page implements RecordListener {
     const props = { title: this.title, selection, record: bill.head, list: products }
     const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
     if (!chosen) return
-    this.choose(chosen.length ? id : '', chosen)
-    this.isWhole = chosen.length === bill.products.length
+    // A bill without goods is chosen as it is.
+    const isWhole = chosen.length === bill.products.length
+    this.choose(isWhole || chosen.length ? id : '', chosen)
+    this.isWhole = isWhole
   }
 
   private billIdOf(row: JsonMap) {
