@@ -45,6 +45,9 @@ for (const system of ['ios', 'android'] as const) {
 
       await button(page, '设置').tap()
       await expect(page.getByText('退出登录')).toBeVisible()
+      // Its edge is where the finger comes in only once it has slid in.
+      const holder = page.locator('.page-holder').last()
+      await expect.poll(() => holder.boundingBox()).toMatchObject({ x: 0 })
       // Each has its own way back.
       if (system === 'android') await phone.pressBack()
       else await touch(page, { x: 5, y: 400 }, { x: 205, y: 410 })

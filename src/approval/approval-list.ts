@@ -35,7 +35,7 @@ export class ApprovalList extends Model {
   count = 0
   private readonly session = currentSession()
   /** Draws them as the module's own lists do. */
-  private look: BillRows | undefined
+  private rowsOfModule: BillRows | undefined
 
   constructor(
     readonly module: ApprovalModule,
@@ -63,14 +63,14 @@ export class ApprovalList extends Model {
 
   /** By what cards and tables draw the bills. */
   get drawing() {
-    const { drawing } = this.look ?? {}
+    const { drawing } = this.rowsOfModule ?? {}
     if (!drawing?.fields.length && !drawing?.layout) return { layout: buildCommonLayout() }
     return { ...drawing, picture: this.options.hasPictures ? drawing.picture : undefined }
   }
 
   /** Where a decided bill stands now; the others all wait. */
   buildStatusTags(entry: ApprovalEntry) {
-    return (!this.isPending && this.look?.buildStatusTags(entry)) || []
+    return (!this.isPending && this.rowsOfModule?.buildStatusTags(entry)) || []
   }
 
   get chosen(): ChosenEntry[] {
@@ -153,10 +153,10 @@ export class ApprovalList extends Model {
   /** Without it they show what all bills have in common. */
   private async loadLook() {
     try {
-      const module = this.look ? undefined : await loadBillModule(this.module.module_id)
+      const module = this.rowsOfModule ? undefined : await loadBillModule(this.module.module_id)
       if (!module) return
       const model = await getOrCreateModuleModel(module, this.session)
-      this.look = createBillRows(model, { query: async () => [] }, module)
+      this.rowsOfModule = createBillRows(model, { query: async () => [] }, module)
     } catch (error) {
       debugLog('loadLook: ', error)
     }
@@ -164,8 +164,8 @@ export class ApprovalList extends Model {
 
   private async findChanged(entry: ApprovalEntry) {
     await this.loadLook()
-    if (!this.look) return undefined
-    const { model } = this.look
+    if (!this.rowsOfModule) return undefined
+    const { model } = this.rowsOfModule
     try {
       return await findChanged(model, { ...entry, [model.module.fields.id]: entry.flag_id })
     } catch (error) {

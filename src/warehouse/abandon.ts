@@ -2,7 +2,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { runSentOperation } from '@/bills/actions/later-look'
+import { runSentOperation } from '@/bills/actions/sent-operation'
 import { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction } from '@/bills/model/module'
@@ -11,8 +11,8 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { processingText } from '@/ui/overlay/run-operation'
 import { isBooked } from './standing'
 
-/** The server answers 0 when it has done it. `look` tells later whether it has, if no answer comes. */
-const abandon = (path: string, data: JsonMap, look: () => Promise<boolean>) =>
+/** The server answers 0 when it has done it. `recheck` tells later whether it has, if no answer comes. */
+const abandon = (path: string, data: JsonMap, recheck: () => Promise<boolean>) =>
   runSentOperation(
     processingText(),
     async (signal) => {
@@ -20,7 +20,7 @@ const abandon = (path: string, data: JsonMap, look: () => Promise<boolean>) =>
       if (textOf(answer?.data) !== '0') throw new Error(translateKey('common.failed'))
       return true
     },
-    look,
+    recheck,
   )
 
 export const abandonBill: ModuleAction = {
@@ -31,13 +31,13 @@ export const abandonBill: ModuleAction = {
     if ((await showConfirmDialog(question)) !== 'yes') return
     const data = { bill_id: id }
     const tell = (record: JsonMap) => listener.onRowsChanged([id], { rows: [record] })
-    const look = async () => {
+    const recheck = async () => {
       const record = await session.loadData(`${module_name}/get`, { data })
       if (!record || isLive(record)) return false
       tell(record)
       return true
     }
-    if (!(await abandon(`${module_name}/abandon`, data, look))) return
+    if (!(await abandon(`${module_name}/abandon`, data, recheck))) return
     tell({
       [fields.id]: id,
       [fields.approve_status]: '0',
@@ -51,7 +51,7 @@ export const abandonBill: ModuleAction = {
 export const abandonRow: BlockKind['rowActions'] = (row, changer, { bill, name, keyField }) => {
   const detail_id = Number(row[keyField])
   if (detail_id <= 0 || !isBooked(bill)) return []
-  const look = async () => {
+  const recheck = async () => {
     const stored = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
     await stored?.load()
     if (stored?.table.rows.has(detail_id)) return false
@@ -65,7 +65,7 @@ export const abandonRow: BlockKind['rowActions'] = (row, changer, { bill, name, 
       confirmText: translateKey('warehouse.confirm_product_obsolete'),
       async action() {
         const path = `${bill.model.module.module_name}/abandon-detail`
-        if (await abandon(path, { detail_id }, look)) changer.forgetRow(row)
+        if (await abandon(path, { detail_id }, recheck)) changer.forgetRow(row)
       },
     },
   ]

@@ -5,7 +5,7 @@ import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
-import { runSentOperation } from '@/bills/actions/later-look'
+import { runSentOperation } from '@/bills/actions/sent-operation'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { BillModule, ModuleAction } from '@/bills/model/module'
@@ -94,7 +94,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
       if ((await showConfirmDialog(`${translateKey(question)}?`)) !== 'yes') return
       const tell = (news: JsonMap) =>
         listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
-      const look = async () => {
+      const recheck = async () => {
         const path = `${module.module_name}/get`
         const notice = await session.loadData(path, { data: { bill_id: id } })
         if (!notice || step.when(notice)) return false
@@ -102,7 +102,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
         return true
       }
       const send = () => step.send(id, session)
-      if (!(await runSentOperation(processingText(), send, look))) return
+      if (!(await runSentOperation(processingText(), send, recheck))) return
       const follow = async () => tell(await step.result(id, session))
       await follow().catch(debugLog)
       await goOn()

@@ -8,7 +8,7 @@ import type { BillBlock } from '../model/bill-block'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
 import { isLive } from '../model/standing'
-import { lookLater } from './later-look'
+import { recheckLater } from './sent-operation'
 
 /**
  * Tells what a record is after an operation, if that is no longer what the user sees. `told`: what the server has said of
@@ -39,8 +39,8 @@ export async function tellCurrentState(
 
 /** The same at the end of an operation: the server is asked until it answers. */
 export async function settleCurrentState(...args: Parameters<typeof tellCurrentState>) {
-  const look = async () => (await tellCurrentState(...args)) !== undefined
-  if (!(await look())) void lookLater(look)
+  const recheck = async () => (await tellCurrentState(...args)) !== undefined
+  if (!(await recheck())) void recheckLater(recheck)
 }
 
 /** Whether a record has gone on since it was shown. Lists don't tell all of a record. */

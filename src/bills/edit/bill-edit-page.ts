@@ -15,7 +15,7 @@ import {
 } from '@/ui/overlay'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
-import { lookLater } from '../actions/later-look'
+import { recheckLater } from '../actions/sent-operation'
 import { addPresetDirectories } from '../attachments/stored-files'
 import { Bill } from '../model/bill'
 import type { BillModule, Mistake } from '../model/module'
@@ -150,7 +150,7 @@ export class BillEditPage extends Page {
     const message = isUnanswered ? translateKey('common.may_be_saved') : undefined
     const answer = await showSaveConfirmDialog(message ? { message } : {})
     if (answer === 'yes') await this.save()
-    if (answer === 'no' && isUnanswered) void lookLater(() => this.saver.tellLostSave(bill))
+    if (answer === 'no' && isUnanswered) void recheckLater(() => this.saver.tellLostSave(bill))
     return answer === 'no'
   }
 

@@ -135,6 +135,9 @@ export class ImportWriter {
     owners: ImportedGuids | undefined,
   ) {
     const { detail, mappings, rows } = node
+    const { masterKey } = block.kind
+    // Whatever a record has come from, it belongs to this bill now.
+    const ofBill = masterKey && { [masterKey.toLowerCase()]: block.billId }
     const parent = owners ? undefined : this.parent
     const isOwned = owners && mappings.some(({ source }) => source === newMasterGuid)
     // Each new row is held against them: raw ones are read fastest.
@@ -149,7 +152,8 @@ export class ImportWriter {
         continue
       }
       const values = applyImportFieldMappings(node, source, { owner, guids })
-      const row = block.addRecord({ ...values, ...(block.kind.goods && this.goods) }, parent)
+      const goods = block.kind.goods && this.goods
+      const row = block.addRecord({ ...values, ...ofBill, ...goods }, parent)
       if (!row) continue
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })

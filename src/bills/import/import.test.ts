@@ -309,6 +309,14 @@ test('goods of several quotations are added, and none of them twice', async () =
   expect(goodsOf(page)).toHaveLength(quoted.length)
 })
 
+test('goods that come into a stored contract name it as theirs', async () => {
+  const page = await open(undefined, 'ready', { id: 2988 })
+  const count = goodsOf(page).length
+  await runImport(page, 'product', '从报价单导入', { ids: ['580'] })
+  await vi.waitFor(() => expect(goodsOf(page).length).toBeGreaterThan(count))
+  expect(new Set(goodsOf(page).map(({ contractid }) => contractid))).toEqual(new Set([2988]))
+})
+
 test('imports are offered as soon as the server tells of them', async () => {
   // A new session has no answers yet.
   await startSignedInSession(await login('demo123', 'demo'))

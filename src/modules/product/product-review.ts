@@ -68,7 +68,7 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     block.table.announceRows()
     throw new Error(translateKey('common.changed_meanwhile'))
   }
-  const look = async () => {
+  const recheck = async () => {
     const status = textOf((await fetchSpecification(block, id))?.data.specapprovestatus)
     if (status !== before) showStatus(status)
     return status !== before
@@ -81,7 +81,7 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
       icon: 'approval',
       action: () =>
         showApprovalSheet(review, operator_type, [id], {
-          look,
+          recheck,
           ...(operator_type === 'aotPass' && { check }),
         }),
     }))

@@ -24,7 +24,7 @@ export async function buildApprovalMenu(
   const run = async (operation: ApprovalOperationKind) => {
     const id = Number(record[fields.id])
     const rows = await showApprovalSheet(review, operation, [id], {
-      look: () => tellCurrentState(model, record, listener),
+      recheck: () => tellCurrentState(model, record, listener),
       // Nobody approves what he hasn't read.
       async check() {
         const changed = operation === 'aotPass' && (await findChanged(model, record, seen))

@@ -6,7 +6,7 @@ import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
-import { runSentOperation } from '../later-look'
+import { runSentOperation } from '../sent-operation'
 import { ApprovalsChanged } from './approvals-changed'
 import type { Review, ReviewModel } from '../../model/review-model'
 
@@ -35,7 +35,7 @@ interface Looks {
   /** Asked before: tells whether the operation may run, or fails with the reason why not. */
   check?: () => Promise<boolean>
   /** Asked later if no answer came: tells whether the records have gone on. */
-  look: () => Promise<boolean | undefined>
+  recheck: () => Promise<boolean | undefined>
 }
 
 /**
@@ -46,7 +46,7 @@ export async function showApprovalSheet(
   review: ReviewModel,
   operation: ApprovalOperationKind,
   ids: readonly number[],
-  { check, look }: Looks,
+  { check, recheck }: Looks,
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
   const title = translateKey(captionKeys[operation])
@@ -70,7 +70,7 @@ export async function showApprovalSheet(
   const execute = async (signal: AbortSignal) =>
     (rows = await review.executeReview({ operation, ids, ...answer }, signal))
   const isDone = await runSentOperation(title, execute, async () => {
-    const isKnown = await look()
+    const isKnown = await recheck()
     if (isKnown) {
       unsent.delete(purpose)
       tell()

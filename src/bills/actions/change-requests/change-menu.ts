@@ -28,12 +28,12 @@ export function buildChangeMenu(
   if (!change || !isUnderWay(module, record)) return []
   if (!hasUserRight(change.right, textOf(record[fields.op_code]))) return []
   const title = translateKey(change.title)
-  const look = () => tellCurrentState(model, record, listener)
+  const recheck = () => tellCurrentState(model, record, listener)
   const openChangeRequest = async () => {
     if (change.isChecked && !(await checkApplyCanChange(module, record))) return
     const isApplied = await showBottomSheetPanel<boolean>(
       ChangeRequestSheet,
-      { title, request: new ChangeRequest(module, record, look) },
+      { title, request: new ChangeRequest(module, record, recheck) },
       { height: '80%', closeOnOutsideTap: false },
     )
     // Also without an answer: the server may have opened the record all the same.

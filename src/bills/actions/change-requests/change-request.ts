@@ -14,7 +14,7 @@ import {
   type FormItemOptions,
 } from '@/ui/form-items/form-items'
 import type { BillModule } from '../../model/module'
-import { runSentOperation } from '../later-look'
+import { runSentOperation } from '../sent-operation'
 
 /** Why and how a record is changed that was approved before. The server then opens it for the change. */
 export class ChangeRequest {
@@ -28,7 +28,7 @@ export class ChangeRequest {
     { module_id, module_name, fields }: BillModule,
     record: JsonMap,
     /** Answers whether the server has opened the record. */
-    private readonly look: () => Promise<boolean | undefined>,
+    private readonly recheck: () => Promise<boolean | undefined>,
   ) {
     this.path = `${module_name}/apply-change`
     this.data = {
@@ -72,7 +72,7 @@ export class ChangeRequest {
     const question = `${translateKey('public.whether_to_execute')}?`
     if ((await showConfirmDialog(question)) !== 'yes') return false
     const send = (signal: AbortSignal) => this.send(signal)
-    return runSentOperation(translateKey('public.is_executing'), send, this.look)
+    return runSentOperation(translateKey('public.is_executing'), send, this.recheck)
   }
 
   private async send(signal: AbortSignal) {
@@ -80,7 +80,7 @@ export class ChangeRequest {
       return await this.session.getPostData(this.path, { data: this.data, signal })
     } catch (error) {
       // Without an answer the record itself tells that it was opened.
-      const isOpen = error instanceof RequestError && error.mayHaveArrived && (await this.look())
+      const isOpen = error instanceof RequestError && error.mayHaveArrived && (await this.recheck())
       if (isOpen) return true
       throw error
     }

@@ -10,28 +10,28 @@ import { tryOperation } from '@/ui/overlay/run-operation'
 /** In milliseconds, one after the other: the server may still be at it, or the network away for a while. */
 const PAUSES = [1_000, 5_000, 30_000, 120_000]
 
-/** Looks what has become of something that was sent and never answered. `look` answers whether that is known now. */
-export async function lookLater(look: () => Promise<boolean | undefined>) {
+/** Looks what has become of something that was sent and never answered. `recheck` answers whether that is known now. */
+export async function recheckLater(recheck: () => Promise<boolean | undefined>) {
   const { signal } = currentSession()
   for (const duration of PAUSES) {
     await pause(duration)
     if (signal.aborted) return
     try {
-      if (await look()) return
+      if (await recheck()) return
     } catch (error) {
-      debugLog('lookLater: ', error)
+      debugLog('recheckLater: ', error)
     }
   }
 }
 
 /**
  * Has the server do what can't be taken back, and answers whether it was done. The user can stop waiting for it, and the
- * answer can get lost: then `look` is asked later.
+ * answer can get lost: then `recheck` is asked later.
  */
 export async function runSentOperation(
   text: string,
   send: (signal: AbortSignal) => Promise<unknown>,
-  look: () => Promise<boolean | undefined>,
+  recheck: () => Promise<boolean | undefined>,
 ) {
   let isCancelled = false
   let isUnanswered = false
@@ -48,6 +48,6 @@ export async function runSentOperation(
   const unanswered = translateKey('common.may_be_done')
   const isDone = await tryOperation(work, { done: translateKey('common.success'), unanswered })
   if (isCancelled) showWarningToast(unanswered)
-  if (isCancelled || isUnanswered) void lookLater(look)
+  if (isCancelled || isUnanswered) void recheckLater(recheck)
   return isDone
 }
