@@ -328,7 +328,7 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   expect(html).toContain('<td style="color: rgb(204, 0, 0); background: rgb(255, 224, 138);">')
 })
 
-test('a mail that is being written outlives the app', async ({ page, address }) => {
+test('a mail that is being written outlives the app', async ({ page, address, erp }) => {
   await openMail(page, address, 'linyue')
   await tap(page, 'New email')
   await page.getByLabel('Subject').fill('Half a thought')
@@ -349,6 +349,17 @@ test('a mail that is being written outlives the app', async ({ page, address }) 
 
   await page.reload()
   await page.getByRole('tab', { name: 'Modules' }).tap()
+  await page.getByRole('button', { name: 'Mail', exact: true }).tap()
+  await expect(dialogs(page)).toContainText('Half a thought')
+
+  // Whoever doesn't wait for it gets it another time.
+  const goOn = erp.hold('mail/get-smtp')
+  await choose(page, 'Continue')
+  await expect(top(page).getByText('New email')).toBeVisible()
+  await top(page).getByRole('button', { name: 'Back' }).tap()
+  goOn()
+  await expect(top(page).locator('.mail-row').first()).toBeVisible()
+  await top(page).getByRole('button', { name: 'Back' }).tap()
   await page.getByRole('button', { name: 'Mail', exact: true }).tap()
   await expect(dialogs(page)).toContainText('Half a thought')
   await choose(page, 'Continue')

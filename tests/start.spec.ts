@@ -120,7 +120,8 @@ test.describe('on a phone', () => {
     await page.getByRole('button', { name: '意见反馈' }).tap()
     await page.getByRole('textbox').fill('没有丢')
     erp.store.forgetTokens()
-    await page.getByRole('button', { name: '提交' }).tap()
+    // A request in the background may have brought the question for the password already.
+    await page.getByRole('button', { name: '提交' }).dispatchEvent('click')
     const sheet = dialogs(page)
     await sheet.getByRole('textbox').fill('wrong')
     await sheet.getByRole('button', { name: '登录' }).tap()

@@ -92,6 +92,9 @@ async function addGoods(edited: EditedBill) {
   // Goods that go out, or elsewhere, must lie in stock: outbound.test.ts has a bill of them.
   if (goods?.fields.some(({ dataKey }) => /^(out|new)storageid$/.test(dataKey))) return
   const row = await add(goods)
+  if (row && choiceOf(goods?.kind.goods)) {
+    expect(row.findFormField('goodscode')?.dict_name).toBe('DictInputProduct')
+  }
   await add(placesBelow(goods), row)
 }
 

@@ -195,13 +195,14 @@ export class BillEditPage extends Page {
   /** Tells the pages below, and shows the record if none of them does. */
   protected async finish(id: number) {
     const { head, args, module, session } = this
-    const isShownBelow = id === args.billId
-    const fetched = isShownBelow ? undefined : new Bill(this.bill.model, id, session).fetchRecord()
+    // A new one that the server has not named can't be shown.
+    const isToShow = id > 0 && id !== args.billId
+    const fetched = isToShow ? new Bill(this.bill.model, id, session).fetchRecord() : undefined
     const record = await Promise.race([fetched?.catch(() => undefined), pause(PATIENCE)])
     showSuccessToast(translateKey('common.save_success'))
     this.leave()
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
-    if (!isShownBelow) void openPageOf(module, 'view', new BillViewRouteArgs(id, args.opener))
+    if (isToShow) void openPageOf(module, 'view', new BillViewRouteArgs(id, args.opener))
   }
 
   private async openBill(id: number, fill?: FillBill) {

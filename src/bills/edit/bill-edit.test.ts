@@ -233,6 +233,16 @@ describe('a new contract', () => {
     expect(sent).not.toMatch(new RegExp(`id":${longContractId - 1}\\b|${source.contractno}`))
     expect(sent).not.toContain('"recguid":""')
   })
+
+  test('shows only where the server has named it', async () => {
+    const { page, onRecordSaved, leave } = await open(longContractId - 1, { copy: true })
+    const body = '{"err_code":0,"err_msg":"","result":true}'
+    server.disturb('sale/save', { loseAnswer: true, body })
+    openPage.mockClear()
+    await page.save()
+    expect([leave, onRecordSaved].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+    expect(openPage).not.toHaveBeenCalled()
+  })
 })
 
 describe('a stored contract', () => {

@@ -6,7 +6,7 @@ import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
-import { typedChoice } from '../model/field-setups'
+import { typedChoice, type FieldSetups } from '../model/field-setups'
 
 /** How rows of goods follow a product; undefined where they don't. */
 export function choiceOf({ choice, pictures }: Goods = {}) {
@@ -79,13 +79,19 @@ export function rulesOfRows(kind: BlockKind): EditRules {
   return rules
 }
 
+/** A module that only locks or opens a field says nothing of its dictionary. */
+function joinFields(common: FieldSetups = {}, own: FieldSetups = {}): FieldSetups {
+  const joined = Object.entries(own).map(([name, setup]) => [name, { ...common[name], ...setup }])
+  return { ...common, ...Object.fromEntries(joined) }
+}
+
 function joinRules({ goods, rows = {} }: BlockKind): EditRules {
   if (!goods) return rows
   const { unit = 'goodsunit', quantity = 'goodsnum' } = goods
   const { fields, rules } = choiceOf(goods) ? goodsRules : {}
   return {
     ...rows,
-    fields: { ...fields, ...rows.fields },
+    fields: joinFields(fields, rows.fields),
     rules: { ...rules, ...rows.rules },
     follow(row, place) {
       if (unit && quantity) installUnitConversion(row, { unit, quantity })

@@ -272,6 +272,8 @@ export class MailComposePage extends Page {
   /** Answers whether the page may close. */
   async confirmLeave() {
     if (this.isBusy) return false
+    // What was begun before and hasn't come back yet is offered once more.
+    if (this.loadState !== 'ready') return true
     return (!this.isChanged || (await this.confirmSaveToDrafts())) && this.giveUp()
   }
 

@@ -1,6 +1,6 @@
 import { editModes } from '@/core/edit-modes'
 import { moduleIds } from '@/core/module-ids'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { refusal } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -103,7 +103,7 @@ export default defineModule({
       isUndone: true,
       right: 630108,
       when: (notice) => !isOpen(notice),
-      isAllowed: async (id, session) => (await ask('notify/undo-complete', id, session)) === true,
+      isAllowed: async (id, session) => isTrue(await ask('notify/undo-complete', id, session)),
       send: saveAs(editModes.reopened),
       result: async (id, session) => ({
         leftnum: Number(await ask('notify/left-num', id, session)) || 0,

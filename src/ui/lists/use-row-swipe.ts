@@ -1,5 +1,5 @@
 import { computed, ref, type Ref } from 'vue'
-import { useDrag } from '@/ui/gestures/use-drag'
+import { useDrag, type Drag } from '@/ui/gestures/use-drag'
 import { opensOnRelease } from './swipe-row'
 
 interface RowSwipeOptions {
@@ -29,8 +29,9 @@ export function useRowSwipe({ isOpen, buttonsWidth, begin, settle }: RowSwipeOpt
     onRelease: settleSwipeRow,
   })
 
-  function settleSwipeRow({ speed }: { speed: number }) {
-    settle(opensOnRelease({ offset: offset.value, speed, width: buttonsWidth.value }))
+  function settleSwipeRow({ speed, cancelled }: Drag) {
+    const release = { offset: offset.value, speed, width: buttonsWidth.value }
+    settle(cancelled ? startOffset < 0 : opensOnRelease(release))
     dragged.value = undefined
   }
 

@@ -96,7 +96,7 @@ export class BillSaver {
     const found = findChanges(bill, newer, { isCalculated, sent: sender.sent })
     const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
     if (!changes) return false
-    const edited = await loader.prepareBill(newer, (to) => redoChanges(to, changes))
+    const edited = await this.prepareChanged(newer, changes)
     if (signal.aborted) {
       edited.close()
       return false
@@ -106,19 +106,28 @@ export class BillSaver {
     sender.sent = new Map()
     return true
   }
+
+  /** Formulas wait for the rules of the page, which answer to their results: a commission follows from the sum of goods. */
+  private async prepareChanged(newer: Bill, changes: readonly CarriedChange[]) {
+    let calculating: Promise<void> | undefined
+    const preparing = this.loader.prepareBill(newer, ({ engine }) => {
+      const redone: ImportFieldValue[] = []
+      calculating = engine?.calculateAfterImport(async (values) => {
+        await Promise.allSettled([preparing])
+        values.push(...redone)
+      })
+      for (const change of changes) change.redo(redone)
+    })
+    const edited = await preparing
+    await calculating
+    return edited
+  }
 }
 
 /** Nobody can tell whether the last one has arrived, and the record would be there twice. */
 async function confirmSecondSave() {
   const question = translateKey('common.may_be_saved')
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
-}
-
-async function redoChanges({ engine }: EditedBill, changes: readonly CarriedChange[]) {
-  const redo = async (values: ImportFieldValue[]) => {
-    for (const change of changes) change.redo(values)
-  }
-  await (engine?.calculateAfterImport(redo) ?? redo([]))
 }
 
 /** What was worked out from the rows is so anew. */
