@@ -432,6 +432,26 @@ describe('two who save the same contract', () => {
     },
   )
 
+  test('get the commission for what the goods cost after all', async () => {
+    const id = await makeContract()
+    const { page: first } = await open(id)
+    const cost = partOf(first, 'cost').openCard()
+    if (!cost) throw new Error('no cost')
+    for (const name of ['caldiscounttype', 'calcommtype']) fieldOf(cost, name).enterValue('0')
+    fieldOf(cost, 'commrate').enterValue('10')
+    await first.save()
+
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(firstOf(theirs), { goodsnum: '10' })
+    await theirs.save()
+    type(firstOf(mine), { price: '7' })
+    answers.push('yes')
+    await mine.save()
+    const data = { bill_id: id, module_id: 1700 }
+    const [saved] = await currentSession().loadDataList('common/cost', { data })
+    expect(saved).toMatchObject({ productsum: 74, commamt: 7.9 })
+  })
+
   test('keep a number that one has typed', async () => {
     const id = 3
     const [{ page: mine }, { page: theirs }] = [
