@@ -17,6 +17,7 @@ import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { task as sampleTask } from '../../sample-server/data/modules/task.ts'
+import { partOf } from '../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import customer from './customer'
 import { contactTags } from './customer/contact-rows'
@@ -66,12 +67,6 @@ async function choose(row: RecordRowModel, name: string, key: string) {
 const lastSave = (module: string) => {
   const body = server.requests.findLast(({ path }) => path === `${module}/save`)?.body
   return isJsonMap(body) ? body.data : undefined
-}
-
-function partOf({ blocks }: BillEditPage, wanted: string) {
-  const part = blocks.find(({ name }) => name === wanted)
-  if (!part) throw new Error(`no ${wanted}`)
-  return part
 }
 
 /** What the list of a part does with one of its rows. */

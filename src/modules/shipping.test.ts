@@ -12,6 +12,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { product as sampleProduct } from '../../sample-server/data/modules/product.ts'
 import { sale } from '../../sample-server/data/modules/sale.ts'
+import { partOf } from '../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import declaration from './declaration'
 import invoice from './invoice'
@@ -32,12 +33,6 @@ async function open(module: BillModule, id = -1, source?: SourceBillSpec) {
   await page.start()
   expect(page.loadError).toBe('')
   return { page, leave }
-}
-
-function partOf({ bill }: BillEditPage, wanted: string) {
-  const part = bill.blocks.find(({ name }) => name === wanted)
-  if (!part) throw new Error(`no ${wanted}`)
-  return part
 }
 
 function fieldOf(row: RecordRowModel | undefined, name: string) {
@@ -69,12 +64,12 @@ test('a shipment gathers the contracts of its goods, and its fees belong to them
     server.store.recordsOf(sale).all.findLast(({ execstatus }) => execstatus === '1') ?? {}
   const { page } = await open(shipment, -1, { importKind: 300101, ids: [`${id}`] })
   const { head } = page
-  const goods = partOf(page, 'product')
+  const goods = partOf(page.bill, 'product')
   const number = fieldOf(head, 'salecontractno').value
   expect(number).toMatch(/^SC/)
   expect(goods.recordsOf()[0]).toMatchObject({ contractno: number, salecontractid: id })
 
-  const fee = await addRow(page, partOf(page, 'fee'), { chargetype: '301' })
+  const fee = await addRow(page, partOf(page.bill, 'fee'), { chargetype: '301' })
   const [contract, ...others] = fieldOf(fee, 'contractno').options ?? []
   expect([contract?.text, others]).toEqual([number, []])
   if (contract) fieldOf(fee, 'contractno').chooseOption(contract)
@@ -97,7 +92,7 @@ test('a shipment sums up its goods, also where the company hides them', async ()
   const { page } = await open(shipment, 3)
   server.disturb('formula/get')
   goods.edit_visible = edit_visible
-  const sums = await openCard(page, partOf(page, 'bill_sum'))
+  const sums = await openCard(page, partOf(page.bill, 'bill_sum'))
   expect(Number(sums.data.tqty)).toBeGreaterThan(0)
   expect(page.isModified).toBe(false)
 })
@@ -109,7 +104,7 @@ test('what a copied shipment costs and weighs follows its goods', async () => {
     vi.fn(),
   )
   await page.start()
-  const goods = partOf(page, 'product')
+  const goods = partOf(page.bill, 'product')
   const [row] = goods.table.rows.values()
   const before = { ...row?.data }
   fieldOf(row, 'goodsnum').enterText(`${Number(before.goodsnum) / 2}`)
@@ -117,7 +112,7 @@ test('what a copied shipment costs and weighs follows its goods', async () => {
   for (const name of ['amount', 'netweight', 'grossweight']) {
     expect(Number(row?.data[name])).toBeCloseTo(Number(before[name]) / 2, 1)
   }
-  const [cost = {}] = partOf(page, 'cost').recordsOf()
+  const [cost = {}] = partOf(page.bill, 'cost').recordsOf()
   const { productsum, contractfeesum, commamt, contractamt } = cost
   const total = sum(goods.recordsOf(), 'amount')
   expect(productsum).toBeCloseTo(total, 2)
@@ -137,7 +132,7 @@ test('goods that are chosen from the products bring their price, in the currency
     const { page } = await open(module)
     fieldOf(page.head, 'moneykind').setFormFieldValue('3')
     await page.edited.imports.runImportOfKind(importKind, [`spec-${product?.productspecid}`])
-    const [goods = {}] = partOf(page, 'product').recordsOf()
+    const [goods = {}] = partOf(page.bill, 'product').recordsOf()
     expect(goods).toMatchObject({ goodscname: product?.goodscname, goodsunit: product?.goodsunit })
     expect(goods.price).toBeCloseTo(price, 3)
   }
@@ -150,9 +145,9 @@ test('the papers of a shipment take over its goods and its contracts', async () 
   ] as const) {
     const { page } = await open(module, -1, { importKind, ids: ['3'] })
     const { page: source } = await open(shipment, 3)
-    const goods = partOf(page, 'product').recordsOf()
+    const goods = partOf(page.bill, 'product').recordsOf()
     expect(goods.length).toBeGreaterThan(0)
-    expect(sum(goods, 'amount')).toBe(sum(partOf(source, 'product').recordsOf(), 'amount'))
+    expect(sum(goods, 'amount')).toBe(sum(partOf(source.bill, 'product').recordsOf(), 'amount'))
     expect(fieldOf(page.head, 'contractno').value).toBe(source.head.data.salecontractno)
     expect(goods[0]?.salecontractno).toBe(source.head.data.salecontractno)
     // The company ships for nobody else.
@@ -162,7 +157,7 @@ test('the papers of a shipment take over its goods and its contracts', async () 
 
 test('shipping documents name whom one chooses', async () => {
   const { page } = await open(declaration, 4)
-  const documents = await openCard(page, partOf(page, 'head_info'))
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
   const enter = async (name: string, value: string) => {
     fieldOf(documents, name).enterValue(value)
     await documents.settle()
@@ -200,7 +195,7 @@ test('shipping documents name whom one chooses', async () => {
 
 test('shipping documents follow the customer of the bill, but for what is typed by hand', async () => {
   const { page } = await open(declaration)
-  const documents = await openCard(page, partOf(page, 'head_info'))
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
   const [final, address] = ['finalcustid', 'finalcustaddr'].map((name) => fieldOf(documents, name))
   const chooseCustomer = async (id: number) => {
     fieldOf(page.head, 'custid').setFormFieldValue(id)
@@ -232,10 +227,10 @@ test('shipping documents follow the customer of the bill, but for what is typed 
 test('goods that are added and left as they are change no document', async () => {
   const { page } = await open(shipment)
   fieldOf(page.head, 'custid').setFormFieldValue(12)
-  const documents = await openCard(page, partOf(page, 'head_info'))
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
   await documents.settle()
   fieldOf(documents, 'finalcustid').setFieldValue(13)
-  const goods = partOf(page, 'product')
+  const goods = partOf(page.bill, 'product')
   const added = goods.addRecord()
   const rowId = added?.recordId ?? 0
   const rowPage = new RowEditPage(
@@ -250,7 +245,7 @@ test('goods that are added and left as they are change no document', async () =>
 
 test('what an import brings into shipping documents that are open already stays', async () => {
   const { page } = await open(declaration)
-  const documents = await openCard(page, partOf(page, 'head_info'))
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
   page.edited.rules?.takeUpImport(() => {
     fieldOf(page.head, 'custid').setFormFieldValue(12)
     fieldOf(documents, 'tidanheadpeople').setFormFieldValue('TO ORDER OF SOMEBODY')
@@ -270,7 +265,7 @@ test('what an import brings into shipping documents that are open already stays'
 test('one card sums up which invoices have come in for a notice', async () => {
   // It waits for two, and both are there.
   const { page, leave } = await open(invoice, 4)
-  const [arrivals, ticket] = [partOf(page, 'detail'), partOf(page, 'ticket')]
+  const [arrivals, ticket] = [partOf(page.bill, 'detail'), partOf(page.bill, 'ticket')]
   const [first, second] = [...arrivals.table.rows.values()]
   if (!first || !second) throw new Error('no arrivals')
   expect(page.isModified).toBe(false)
@@ -310,7 +305,7 @@ test('a notice asks before somebody else than the contracted factory invoices', 
 
 test('an invoice is made out to one of the companies, with a bank of its', async () => {
   const { page } = await open(invoice, 5)
-  const issuer = await openCard(page, partOf(page, 'head_info'))
+  const issuer = await openCard(page, partOf(page.bill, 'head_info'))
   fieldOf(issuer, 'companyid').setFormFieldValue('1')
   await vi.waitFor(() => expect(issuer.data.taxcode).toMatch(/^9133/))
   fieldOf(issuer, 'bankid').setFormFieldValue('2')
@@ -322,7 +317,10 @@ test('an invoice is made out to one of the companies, with a bank of its', async
 
 test('a fee of a notice says what it is called and where it comes from', async () => {
   const { page } = await open(invoice, 5)
-  const fee = await addRow(page, partOf(page, 'fee'), { chargetype: '301', typenamereg: '运费' })
+  const fee = await addRow(page, partOf(page.bill, 'fee'), {
+    chargetype: '301',
+    typenamereg: '运费',
+  })
   expect(fieldOf(fee, 'chargetype').is_readonly).toBe(true)
   expect(fieldOf(fee, 'srctype').options?.map(({ key }) => key)).toEqual([...'0123456'])
   expect(fieldOf(fee, 'contractno').options).toHaveLength(1)

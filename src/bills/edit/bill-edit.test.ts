@@ -13,6 +13,7 @@ import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { BillFile } from '../model/bill-file'
 import { longContractId } from '../../../sample-server/data/modules/sale.ts'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { uploadFiles } from '../attachments/uploads'
 import { Bill } from '../model/bill'
@@ -77,12 +78,7 @@ async function choose(row: RecordRowModel, name: string, caption: string) {
   field.applyDictionarySelection(found.slice(0, 1))
 }
 
-const partOf = (page: BillEditPage, name: string) => {
-  const block = page.bill.blocks.find((other) => other.name === name)
-  if (!block) throw new Error(`no ${name}`)
-  return block
-}
-const goodsOf = (page: BillEditPage) => partOf(page, 'product')
+const goodsOf = (page: BillEditPage) => partOf(page.bill, 'product')
 
 async function addGoods(page: BillEditPage, values: Record<string, string>) {
   const row = goodsOf(page).table.putRowFromMap({}, { isNew: true })
@@ -298,7 +294,7 @@ describe('a stored contract', () => {
 
 describe('two who save the same contract', () => {
   const firstOf = (page: BillEditPage, name = 'product') => {
-    const [row] = partOf(page, name).table.rows.values()
+    const [row] = partOf(page.bill, name).table.rows.values()
     if (!row) throw new Error(`no rows of ${name}`)
     return row
   }
@@ -308,11 +304,11 @@ describe('two who save the same contract', () => {
     const { page, onRecordSaved } = await open()
     await fillContract(page)
     await addGoods(page, { goodscode: 'X2', goodsunit: 'PC', goodsnum: '4', price: '1' })
-    const fee = partOf(page, 'fee').addRecord()
-    const sums = partOf(page, 'bill_sum').openCard()
+    const fee = partOf(page.bill, 'fee').addRecord()
+    const sums = partOf(page.bill, 'bill_sum').openCard()
     if (!fee || !sums) throw new Error('no fee')
     fieldOf(sums, 'sumkind').enterValue('1')
-    await page.edited.prepareRow(partOf(page, 'fee'), fee)
+    await page.edited.prepareRow(partOf(page.bill, 'fee'), fee)
     await choose(fee, 'moneykind', 'USD')
     await choose(fee, 'chargetype', '运费')
     type(fee, { amount: '5' })
@@ -380,7 +376,7 @@ describe('two who save the same contract', () => {
       const id = await makeContract()
       const [{ page: mine, leave }, { page: theirs }] = [await open(id), await open(id)]
       const { recordId } = firstOf(theirs, name)
-      partOf(theirs, name).removeRecords(recordId)
+      partOf(theirs.bill, name).removeRecords(recordId)
       await theirs.save()
       type(firstOf(mine, name), { remark: 'mine' })
       answers.push(answer)
@@ -388,7 +384,7 @@ describe('two who save the same contract', () => {
       expect(question()).toContain('common.others_deleted')
       expect(leave).toHaveBeenCalledOnce()
       const { page } = await open(id)
-      const rows = [...partOf(page, name).table.rows.values()].map(({ data }) => data)
+      const rows = [...partOf(page.bill, name).table.rows.values()].map(({ data }) => data)
       if (kept) expect(rows).toContainEqual(expect.objectContaining(kept))
       else expect(rows).not.toContainEqual(expect.objectContaining({ id: recordId }))
     },
@@ -402,9 +398,9 @@ describe('two who save the same contract', () => {
     async (answer, suppliers) => {
       const id = 12
       const { page: first } = await open(id, {}, product)
-      const added = partOf(first, 'spec').addRecord({ specno: 'X-2', color: 'red' })
+      const added = partOf(first.bill, 'spec').addRecord({ specno: 'X-2', color: 'red' })
       if (!added) throw new Error('no specification')
-      await first.edited.prepareRow(partOf(first, 'spec'), added)
+      await first.edited.prepareRow(partOf(first.bill, 'spec'), added)
       await first.save()
       const [{ page: mine, leave }, { page: theirs }] = [
         await open(id, {}, product),
@@ -412,13 +408,13 @@ describe('two who save the same contract', () => {
       ]
       const isAdded = ({ data }: RecordRowModel) => data.specno === 'X-2'
       const find = (page: BillEditPage) =>
-        [...partOf(page, 'spec').table.rows.values()].find(isAdded)
+        [...partOf(page.bill, 'spec').table.rows.values()].find(isAdded)
       const [kept, deleted] = [find(mine), find(theirs)]
       if (!kept || !deleted) throw new Error('no specification')
-      partOf(theirs, 'spec').removeRecords(deleted.recordId)
+      partOf(theirs.bill, 'spec').removeRecords(deleted.recordId)
       await theirs.save()
 
-      const supply = partOf(mine, 'spec').childBlocks.find(({ name }) => name === 'supply')
+      const supply = partOf(mine.bill, 'spec').childBlocks.find(({ name }) => name === 'supply')
       await supply?.load(kept.data)
       supply?.addRecord({ supplyername: 'Ningbo Tools' }, kept)
       answers.push(answer)
@@ -435,7 +431,7 @@ describe('two who save the same contract', () => {
   test('get the commission for what the goods cost after all', async () => {
     const id = await makeContract()
     const { page: first } = await open(id)
-    const cost = partOf(first, 'cost').openCard()
+    const cost = partOf(first.bill, 'cost').openCard()
     if (!cost) throw new Error('no cost')
     for (const name of ['caldiscounttype', 'calcommtype']) fieldOf(cost, name).enterValue('0')
     fieldOf(cost, 'commrate').enterValue('10')
@@ -638,7 +634,7 @@ describe('what belongs to a row of goods', () => {
   test('is stored once, with the files, also when the answer got lost', async () => {
     const { page, leave } = await open(2984)
     const [first] = goodsOf(page).table.rows.values()
-    const files = partOf(page, 'attachment')
+    const files = partOf(page.bill, 'attachment')
     if (!first) throw new Error('no goods')
     const before = (await storedPacking(2984)).length
     await addPacking(page, first, 'outer')
@@ -719,7 +715,7 @@ test.each([
   const held = rights[group]?.filter((right) => right !== missing) ?? []
   session.rights = { ...rights, [group]: held }
   const { page } = await open(-1, {}, module)
-  const rows = effectScope().run(() => new DetailRows(page.edited, partOf(page, part)))
+  const rows = effectScope().run(() => new DetailRows(page.edited, partOf(page.bill, part)))
   expect([rows?.mayAdd, rows?.mayDelete, rows?.mayClear]).toEqual(offered)
   session.rights = rights
 })
@@ -738,7 +734,7 @@ test.each([
 
 test('a file waits for the next try, whatever others do to the contract meanwhile', async () => {
   const { page, leave } = await open(2988, { only: { title: '', parts: ['attachment'] } })
-  const block = partOf(page, 'attachment')
+  const block = partOf(page.bill, 'attachment')
   const create = () => new BillFile('file', { catalog_id: block.catalog_id })
   await uploadFiles(block, [{ file: new File(['x'], 'late.txt'), create }])
   server.disturb('sale/save', { status: 503 })
@@ -753,7 +749,7 @@ test('a file waits for the next try, whatever others do to the contract meanwhil
 
 test('of ten files the one that fails is named, and sent again', async () => {
   const { page } = await open(2982)
-  const block = partOf(page, 'attachment')
+  const block = partOf(page.bill, 'attachment')
   const path = '/file/upload/1'
   const count = server.requests.length
   const uploads = () =>

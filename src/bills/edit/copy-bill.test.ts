@@ -9,6 +9,7 @@ import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import { pages } from '@/ui/page-stack/pages'
 import { moduleOf } from '../../../sample-server/data/modules/module.ts'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { ModuleDefinition } from '../definition'
 import type { Bill } from '../model/bill'
@@ -38,12 +39,6 @@ async function copy(module: ModuleDefinition, part = '', values: JsonMap = {}, h
   await page.start()
   expect(page.loadError).toBe('')
   return page
-}
-
-function partOf({ blocks }: Bill, wanted: string) {
-  const block = blocks.find(({ name }) => name === wanted)
-  if (!block) throw new Error(`no ${wanted}`)
-  return block
 }
 
 function rowOf(bill: Bill, part: string) {

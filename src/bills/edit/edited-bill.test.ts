@@ -5,9 +5,9 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { ModuleDefinition } from '../definition'
-import type { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { BillEditRouteArgs } from '../model/route-args'
 import { BillEditPage } from './bill-edit-page'
@@ -37,12 +37,6 @@ async function open(module: ModuleDefinition, id: number, formulas: Record<strin
   await page.start()
   expect(page.loadError).toBe('')
   return page
-}
-
-function partOf({ blocks }: Bill, wanted: string) {
-  const block = blocks.find(({ name }) => name === wanted)
-  if (!block) throw new Error(`no ${wanted}`)
-  return block
 }
 
 function type(row: RecordRowModel, values: Record<string, string>) {

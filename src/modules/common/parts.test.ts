@@ -6,6 +6,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { FormulaEngine } from '@/formulas/engine'
 import product from '../product'
 import sale from '../sale'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
@@ -35,14 +36,8 @@ beforeEach(async () => {
   }
 })
 
-function blockOf({ blocks }: Pick<Bill, 'blocks'>, name: string) {
-  const found = blocks.find((block) => block.name === name)
-  if (found) return found
-  throw new Error(`no ${name}`)
-}
-
 async function openCard(name: string) {
-  const block = blockOf(page.bill, name)
+  const block = partOf(page.bill, name)
   const row = block.openCard()
   if (!row) throw new Error(`no ${name}`)
   await page.edited.prepareRow(block, row)
@@ -83,7 +78,7 @@ test('the sums of a bill follow its goods until somebody writes them himself', a
   expect(row.isModified).toBe(false)
   expect(row.findFormField('tnum')?.is_readonly).toBe(true)
   const before = Number(row.data.tqty)
-  const [goods] = blockOf(page.bill, 'product').table.rows.values()
+  const [goods] = partOf(page.bill, 'product').table.rows.values()
   const quantity = Number(goods?.data.goodsnum)
   goods?.findFormField('goodsnum')?.setFormFieldValue(quantity + 5)
   await nextTick()
@@ -95,7 +90,7 @@ test('the sums of a bill follow its goods until somebody writes them himself', a
 })
 
 test('goods are summed up for the customs, and take back what is changed there', async () => {
-  const block = blockOf(page.bill, 'declare_sum')
+  const block = partOf(page.bill, 'declare_sum')
   const sum = {
     targetReference: '{frmContractEdit.FTTable1}.[contractmoney]',
     hasTable: true,
@@ -106,7 +101,7 @@ test('goods are summed up for the customs, and take back what is changed there',
   const summary = new DeclarationSummary(block, engine)
   await summary.start()
   await summary.summarizeRows()
-  const goods = [...blockOf(page.bill, 'product').table.rows.values()]
+  const goods = [...partOf(page.bill, 'product').table.rows.values()]
   const quantity = goods.reduce((total, { data }) => total + Number(data.goodsnum), 0)
   // Formulas hear of the rows.
   expect(page.head.data.contractmoney).toBe(quantity)
@@ -145,7 +140,7 @@ test('the summary of goods adds up what it is told to', () => {
 
 describe('what the company has added', () => {
   test('links lead to other modules, a page at a time', async () => {
-    const links = blockOf(page.bill, 'links')
+    const links = partOf(page.bill, 'links')
     expect(links.childBlocks.map(({ caption }) => caption)).toEqual(['客户的合同', '客户的报价'])
     const [contracts] = links.childBlocks
     if (!contracts) throw new Error('no link')
@@ -172,7 +167,7 @@ describe('what the company has added', () => {
       'moneykindid',
     ])
 
-    const goods = blockOf(page.bill, 'product')
+    const goods = partOf(page.bill, 'product')
     const [row] = goods.recordsOf()
     const product = goods.childBlocks.find(({ name }) => name === 'link')
     if (!product) throw new Error('no link')
@@ -193,7 +188,7 @@ describe('what the company has added', () => {
   })
 
   test('a table below the goods keeps each row with its goods', async () => {
-    const goods = blockOf(page.bill, 'product')
+    const goods = partOf(page.bill, 'product')
     const [row] = goods.table.rows.values()
     const packing = goods.childBlocks.find(({ name }) => name === '包装要求')
     if (!row || !packing) throw new Error('no table')
@@ -215,7 +210,7 @@ describe('what the company has added', () => {
     await page.save()
     const later = new BillEditPage(sale, new BillEditRouteArgs(2980), () => {})
     await later.start()
-    const again = blockOf(later.bill, 'product').childBlocks.find(
+    const again = partOf(later.bill, 'product').childBlocks.find(
       (child) => child.name === packing.name,
     )
     await again?.load(row.data)
@@ -225,7 +220,7 @@ describe('what the company has added', () => {
 
 test('what customers call a specification stands below it', async () => {
   const bill = new Bill(await getOrCreateModuleModel(product), 7)
-  const specifications = blockOf(bill, 'spec')
+  const specifications = partOf(bill, 'spec')
   await specifications.load()
   const names = specifications.childBlocks.find(({ name }) => name === 'cust_spec')
   const [first, second] = specifications.recordsOf()
