@@ -37,7 +37,8 @@ export class ImapConversation implements Conversation {
       const numbering = `* OK [UIDVALIDITY ${this.boxes.numbering}]\r\n`
       return [`* ${this.mails.length} EXISTS\r\n`, numbering]
     }
-    return command === 'UID FETCH' ? this.fetch(rest) : 'unknown command'
+    if (command !== 'UID FETCH') return 'unknown command'
+    return this.mails.length ? this.fetch(rest) : 'the specified message set is invalid'
   }
 
   private fetch(rest: string) {

@@ -274,6 +274,7 @@ export class MailComposePage extends Page {
     if (this.isBusy) return false
     // What was begun before and hasn't come back yet is offered once more.
     if (this.loadState !== 'ready') return true
+    this.takeTyped()
     return (!this.isChanged || (await this.confirmSaveToDrafts())) && this.giveUp()
   }
 
@@ -394,7 +395,7 @@ export class MailComposePage extends Page {
   private async store({ handleAtServer, ...options }: StoreOptions) {
     const { args, sendingAccount: account, rules, colleagues } = this
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
-    const existing = await this.findExisting()
+    const existing = await this.findExisting(options.job.signal)
     if (existing === 'lost') {
       const answer = await askMeanwhile(() => showConfirmDialog(translateKey('mail.save_as_new')))
       if (answer !== 'yes') return undefined
@@ -436,12 +437,12 @@ export class MailComposePage extends Page {
    * The mail that the next save changes, as the server has it now. "lost": others, or another device, have changed it, or it
    * has left or gone, so what the user has written can only become a mail of its own.
    */
-  private async findExisting() {
+  private async findExisting(signal: AbortSignal) {
     const { session, stored, handedOver } = this
     if (!stored?.id && !handedOver) return undefined
     const now = await (stored?.id
-      ? findMailById(session, stored.id)
-      : findMailByBody(session, handedOver ?? ''))
+      ? findMailById(session, stored.id, signal)
+      : findMailByBody(session, handedOver ?? '', signal))
     if (!now) return stored?.id ? 'lost' : undefined
     const isOwn = now.file_guid === handedOver || (stored && isSameText(now, stored))
     const hasLeft = now.sent === '1' && stored?.sent !== '1'

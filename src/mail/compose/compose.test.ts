@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { UserSession } from '@/core/session'
+import { login, setCurrentSession, UserSession } from '@/core/session'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import {
   bareAddresses,
   parseNamedMailAddress,
@@ -8,6 +9,7 @@ import {
 } from '../mime/addresses'
 import {
   addNewRecipients,
+  findAddressSuggestions,
   isPlausibleMailAddress,
   readRecipients,
   splitEmailAddresses,
@@ -90,6 +92,20 @@ it('takes what was pasted for as many people as it names', () => {
     { name: '李明', address: 'li@li.example' },
     { name: '王, 芳', address: 'wang@li.example' },
     { name: '', address: 'bo@li.example' },
+  ])
+})
+
+it('offers each address of those whom the server finds, and nobody without one', async () => {
+  const server = await connectSampleServer()
+  setCurrentSession(await login('demo123', 'demo'))
+  const result = [
+    { name: 'Anna', email: 'a@li.example;anna@li.example' },
+    { name: 'Ann', email: null },
+  ]
+  server.disturb('mail/find-address', { body: JSON.stringify({ err_code: 0, result }) })
+  expect(await findAddressSuggestions('ann')).toEqual([
+    { name: 'Anna', address: 'a@li.example' },
+    { name: 'Anna', address: 'anna@li.example' },
   ])
 })
 

@@ -9,7 +9,7 @@ import { OperatorFilter } from '@/bills/list/operator-filter'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
-import { showErrorSnackBar } from '@/ui/overlay'
+import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, tryOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
@@ -108,7 +108,7 @@ export class MailListPage extends Page {
     boxes.catch(debugLog)
     void this.loadAccounts().catch(debugLog)
     // What has been sent must not be listed as a draft.
-    void mailSending().reportAll()
+    mailSending().reportAll().catch(debugLog)
     const { customer_id, box_value } = this.args
     // Only who was sent to a certain box has to wait for it, and sees all that he was told of there.
     const isSent = customer_id || box_value
@@ -222,7 +222,12 @@ export class MailListPage extends Page {
 
   /** Gets what has arrived at the accounts, and shows it. */
   async receive(accounts: readonly MailReceiveAccount[]) {
-    const isDone = await mailReceiving().startMailReceiving(accounts)
+    // Two windows at once would bring mails twice.
+    const place = `mail.receiving|${this.session.databaseName}`
+    const isDone = await navigator.locks.request(place, { ifAvailable: true }, (lock) =>
+      lock ? mailReceiving().startMailReceiving(accounts) : undefined,
+    )
+    if (isDone === undefined) showWarningToast(translateKey('mail.receiving_check'))
     const { list } = this.rows
     if (isDone && !this.closed && !list.selection.mode) await list.refresh()
   }

@@ -1,6 +1,8 @@
 import { fromBase64 } from '@/platform/streams/base64'
 import { decodeMailText } from '../record/charsets'
-import { nameOrAddress, parseNamedMailAddress } from './addresses'
+import type { MailControlSet } from '../accounts/control-set'
+import { nameAlone, shownPeople } from '../accounts/masking'
+import { parseNamedMailAddress } from './addresses'
 
 const HEAD = 65_536
 const encodedWord = /=\?([^?*]+)[^?]*\?([BQ])\?([^?]*)\?=(?:\s+(?==\?))?/gi
@@ -13,10 +15,11 @@ export function headerOf(content: Uint8Array, name: string): string {
   return line.replace(/\s+/g, ' ').trim()
 }
 
-/** By what a reader knows a mail: who wrote it, and about what. */
-export function titleOfMail(content: Uint8Array): string {
-  const [from, subject] = ['from', 'subject'].map((name) => readWords(headerOf(content, name)))
-  const sender = from && nameOrAddress(parseNamedMailAddress(from))
+/** By what a reader knows a mail: who wrote it, as far as he may see it, and about what. */
+export function titleOfMail(content: Uint8Array, rules: MailControlSet | undefined): string {
+  const [from = '', subject] = ['from', 'subject'].map((name) => readWords(headerOf(content, name)))
+  const person = parseNamedMailAddress(from)
+  const sender = nameAlone(person) || shownPeople(rules, person.address)
   return [sender, subject].filter(Boolean).join(': ')
 }
 

@@ -10,6 +10,7 @@ import { translateKey } from '@/core/translations'
 import { loginOf, type MailReceiveAccount } from '../accounts/accounts'
 import { MailServerError } from '../servers/connection'
 import { openImapMailbox, type ImapFolder } from '../servers/imap'
+import { mailService } from '../mail-service'
 import { headerOf, titleOfMail } from '../mime/mail-head'
 import type { ListedMail, Mailbox } from '../servers/mailbox'
 import { openPop3Mailbox } from '../servers/pop3'
@@ -116,7 +117,7 @@ export class ReceiveRun {
     if (mail.size > SIZE_LIMIT) {
       this.failed += 1
       const reason = translateKey('public.receiving_limit_size')
-      return listener.onIncoming(n, total, await withTitle(reason, mailbox, mail), false)
+      return listener.onIncoming(n, total, await this.withTitle(reason, mailbox, mail), false)
     }
     listener.onStep('receiving', n, total)
     const content = await mailbox.fetch(mail)
@@ -150,9 +151,21 @@ export class ReceiveRun {
       throw error
     }
     this.failed += 1
-    const reason = isCut ? reasonOf(error) : await withTitle(reasonOf(error), mailbox, mail)
+    const reason = isCut ? reasonOf(error) : await this.withTitle(reasonOf(error), mailbox, mail)
     this.listener.onReceiveError(this.begun.size, this.total, reason)
     if (isCut) throw error
+  }
+
+  /** Says which mail it is that did not come, as far as its server tells. */
+  private async withTitle(reason: string, mailbox: Mailbox, mail: ListedMail) {
+    try {
+      const rules = await mailService(this.session).getMailControlSet()
+      const title = titleOfMail(await mailbox.head(mail), rules)
+      return title ? `${title} (${reason})` : reason
+    } catch (error) {
+      debugLog(error)
+      return reason
+    }
   }
 
   private openMailbox(): Promise<Mailbox | undefined> {
@@ -163,12 +176,6 @@ export class ReceiveRun {
     if (account.server_type !== 1 || !folder) return Promise.resolve(undefined)
     return openImapMailbox(loginOf(account), folder, { signal })
   }
-}
-
-/** Says which mail it is that did not come, as far as its server tells. */
-async function withTitle(reason: string, mailbox: Mailbox, mail: ListedMail) {
-  const title = await mailbox.head(mail).then(titleOfMail, debugLog)
-  return title ? `${title} (${reason})` : reason
 }
 
 /** The items in their order, each with what `look` finds; it has begun to look for some further ones. */

@@ -111,6 +111,16 @@ it('tells first which mails did not come, and from whom', async () => {
   box?.pop()
 })
 
+it('a folder without mails is no failure', async () => {
+  const { receiving, account, levels } = await signIn('xuhan')
+  const box = await mailServer.boxes.open(`${account.email_addr}`, 'demo123')
+  const kept = box?.splice(0) ?? []
+  const overImap = { ...account, server_type: 1, port: mailServer.ports.imap }
+  await receiving.startMailReceiving([overImap])
+  box?.push(...kept)
+  expect(levels()).toEqual(['normal', 'normal'])
+})
+
 it('stops when the user signs out, and tells what keeps it from starting', async () => {
   const { receiving, account, levels } = await signIn('xuhan')
   const running = receiving.startMailReceiving([account])

@@ -12,9 +12,9 @@ export async function fetchMailById(session: UserSession, id: number, signal?: A
 }
 
 /** The same for a mail that may be gone. Any other refusal says nothing of it. */
-export async function findMailById(session: UserSession, id: number) {
+export async function findMailById(session: UserSession, id: number, signal?: AbortSignal) {
   try {
-    return await fetchMailById(session, id)
+    return await fetchMailById(session, id, signal)
   } catch (error) {
     if (error instanceof RequestError && error.notFound) return undefined
     throw error

@@ -34,8 +34,13 @@ export function alignColumns(html: string) {
   })
 }
 
+/** What begins a line; many mails hold no other line breaks. */
+const lineStarts = 'br, div, p, li, tr, blockquote, h1, h2, h3, h4'
+
 export function htmlToPlainText(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('style, title')) element.remove()
-  return body.textContent.trim()
+  for (const element of body.querySelectorAll(lineStarts)) element.before('\n')
+  for (const cell of body.querySelectorAll('td, th')) cell.before('\t')
+  return body.textContent.replace(/\n\s*\n/g, '\n\n').trim()
 }

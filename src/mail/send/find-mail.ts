@@ -4,7 +4,11 @@ import { buildBoxQuery } from '../boxes/box-query'
 import { boxIds, parseMailRecord } from '../record/mail-record'
 
 /** Finds out whether a mail was stored whose answer got lost: no other has that file as its body. */
-export async function findMailByBody(session: UserSession, file_guid: string) {
+export async function findMailByBody(
+  session: UserSession,
+  file_guid: string,
+  signal?: AbortSignal,
+) {
   for (const group_id of [boxIds.drafts, boxIds.toBeSent, boxIds.sent]) {
     const data = {
       account: null,
@@ -20,7 +24,7 @@ export async function findMailByBody(session: UserSession, file_guid: string) {
       un_reply: false,
       attached: false,
     }
-    const rows = await session.loadDataList('mail/batch-get', { data })
+    const rows = await session.loadDataList('mail/batch-get', { data, signal })
     const mails = rows.map(({ mail }) => mail).filter(isJsonMap)
     const found = mails.find((mail) => mail.file_guid === file_guid)
     if (found) return parseMailRecord(found)

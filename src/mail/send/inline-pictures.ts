@@ -10,12 +10,12 @@ type InlinePicture = OutgoingFile & { contentId: string }
  * Makes the pictures of a body part of the mail: those from this device and those on the company's server, which
  * nobody else can reach. Pictures elsewhere stay where they are.
  */
-export async function collectInlinePictures(html: string) {
+export async function collectInlinePictures(html: string, signal?: AbortSignal) {
   const pictures = new Map<string, Promise<InlinePicture | undefined>>()
   for (const { groups } of html.matchAll(pictureTag)) {
     const address = groups?.address
     if (address && !pictures.has(address) && isCarriedAlong(address)) {
-      pictures.set(address, fetchPicture(address, pictures.size + 1))
+      pictures.set(address, fetchPicture(address, pictures.size + 1, signal))
     }
   }
   const found = new Map<string, InlinePicture>()
@@ -43,11 +43,17 @@ function isFromDevice(address: string) {
   return /^(blob|data):/i.test(address)
 }
 
-async function fetchPicture(address: string, number: number): Promise<InlinePicture | undefined> {
+async function fetchPicture(
+  address: string,
+  number: number,
+  signal?: AbortSignal,
+): Promise<InlinePicture | undefined> {
   const url = address.replaceAll('&amp;', '&')
   let reason: string | undefined
   try {
-    const content = isFromDevice(url) ? await (await fetch(url)).blob() : await fetchServerFile(url)
+    const content = isFromDevice(url)
+      ? await (await fetch(url)).blob()
+      : await fetchServerFile(url, signal)
     // A quoted mail may name a page of the server as its picture, to get it with the answer.
     if (content && !/^text\/|json/.test(content.type))
       return { content, name: await nameOf(url, content, number), contentId: newContentId() }

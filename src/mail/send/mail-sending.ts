@@ -1,6 +1,6 @@
 import { perSession, type UserSession } from '@/core/session'
 import { debugLog } from '@/core/log'
-import { once } from '@/core/once'
+import { inTurn } from '@/core/in-turn'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile, type ShowProgress } from '@/ui/overlay/run-operation'
@@ -21,7 +21,7 @@ import {
   type SavedMail,
   type SaveOptions,
 } from './save-mail'
-import { SentMails, type SendReport } from './sent-mails'
+import { SentMails, type SendReport, type SentMail } from './sent-mails'
 
 type ReadyMail = Omit<SavedMail, 'approver'>
 
@@ -41,7 +41,9 @@ class MailSending {
   }
 
   /** Tells the server of what has left without its hearing of it. */
-  readonly reportAll = once(() => this.sentMails.reportAll().then(() => true, debugLog))
+  readonly reportAll = inTurn(async () => {
+    for (const sent of await this.sentMails.load()) if (sent.isSent) await this.report(sent)
+  })
 
   /** The rule by which a mail must be approved first, if there is one. */
   async findMatchingApprovalRule(mail: MailRecord, content: MailContent) {
@@ -76,17 +78,18 @@ class MailSending {
     const report = this.reportOf(mail, transitCodes)
     const earlier = await this.sentMails.find(report.mail_id)
     if (earlier && !(await wantsToSendAgain())) {
-      if (earlier.isSent) await this.finish(mail, earlier.report)
+      if (earlier.isSent) await this.report(earlier, mail)
       return false
     }
+    const recipients = [...message.to, ...message.cc].join(',')
+    const sent = { report, recipients, isSent: true }
     if (await this.leavesCompany(message)) {
-      await this.sendMailBySmtp({ mail, message, account }, report, onProgress)
+      await this.sendMailBySmtp({ mail, message, account }, sent, onProgress)
     }
-    await this.sentMails.put({ report, isSent: true })
+    await this.sentMails.put(sent)
     // From here on nothing may look as if the mail had stayed.
     await onSent?.().catch(debugLog)
-    const filed = await this.fileUnderCustomer(mail, message, report).catch(debugLog)
-    await this.finish(mail, { ...report, ...filed })
+    await this.report(sent, mail)
     return true
   }
 
@@ -104,19 +107,19 @@ class MailSending {
 
   private async sendMailBySmtp(
     { mail, message, account }: ReadyMail,
-    report: SendReport,
+    sent: SentMail,
     onProgress?: ShowProgress,
   ) {
     const { from, to, cc, bcc } = message
     const inReplyTo = await this.findAnsweredMessage(mail).catch(debugLog)
     const content = await writeMail({ ...message, ...(inReplyTo && { inReplyTo }) })
-    await this.sentMails.put({ report, isSent: false })
+    await this.sentMails.put({ ...sent, isSent: false })
     try {
       const envelope = { from: from.address, to: [...new Set([...to, ...cc, ...bcc])] }
       await sendOverSmtp(loginOf(account), envelope, content, { onProgress })
     } catch (error) {
       const isOpen = error instanceof MailServerError && error.kind === 'unconfirmed'
-      if (!isOpen) await this.sentMails.remove(report.mail_id)
+      if (!isOpen) await this.sentMails.remove(sent.report.mail_id)
       throw error
     }
   }
@@ -148,11 +151,7 @@ class MailSending {
   }
 
   /** Finds whose customer the mail went to; answers what that changes in the report. */
-  private async fileUnderCustomer(
-    mail: MailRecord,
-    { to, cc }: OutgoingMailMessage,
-    { transit_opcode }: SendReport,
-  ) {
+  private async fileUnderCustomer({ report: { transit_opcode }, recipients }: SentMail) {
     const rules = await this.loadRules()
     const colleagues = typeof transit_opcode === 'string' ? transit_opcode.split(',') : undefined
     const forced = rules?.force_inner
@@ -162,25 +161,24 @@ class MailSending {
     if (!rules?.auto_sended_merger)
       return { ...transit, grouping: rules?.auto_sended_merger ?? null }
 
-    const addresses = [...to, ...cc].join(',')
-    const rule = addresses ? await findMergeRule(this.session, addresses, true) : undefined
-    if (rule) {
-      mail.cust_id = rule.cust_id
-      mail.contact_id = rule.link_id
-    }
+    const rule = recipients ? await findMergeRule(this.session, recipients, true) : undefined
     const colleague = rule?.id ? undefined : colleagues?.[0]
     return {
       ...transit,
       grouping: true,
-      customer_id: mail.cust_id,
-      contact_id: mail.contact_id,
+      // A rule may name nobody: the customer whom the mail has already stays.
+      ...(rule?.cust_id && { customer_id: rule.cust_id, contact_id: rule.link_id }),
       ...(colleagues && { inner_opcode: colleague || rule?.inner_op_code || '' }),
     }
   }
 
-  private async finish(mail: MailRecord, report: SendReport) {
-    if (!(await this.sentMails.report(report))) return
-    Object.assign(mail, { group_id: boxIds.sent, sent: '1', read: true })
+  /** Tells the server that a mail has left, and whose customer it went to; then `mail` shows it. */
+  private async report(sent: SentMail, mail?: MailRecord) {
+    const filed = await this.fileUnderCustomer(sent).catch(debugLog)
+    if (!(await this.sentMails.report({ ...sent.report, ...filed })) || !mail) return
+    const customer = filed &&
+      'customer_id' in filed && { cust_id: filed.customer_id, contact_id: filed.contact_id }
+    Object.assign(mail, { group_id: boxIds.sent, sent: '1', read: true, ...customer })
   }
 }
 

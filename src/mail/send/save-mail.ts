@@ -62,7 +62,7 @@ export type FindApprover = (
 
 export interface SaveOptions {
   findApprover?: FindApprover | undefined
-  /** Is told how far the files are, and may end before the mail is stored. */
+  /** Is told how far the files are, and can be cancelled until the mail is stored. */
   job?: Job | undefined
   /** From now on the server may have stored it, whether or not it answers. */
   onStoring?: ((body: string) => Promise<unknown>) | undefined
@@ -77,7 +77,8 @@ export async function saveComposedMail(
   const { account, existing, files } = composed
   const mail = fillRecord(composed)
   const message = addressMessage(mail, account)
-  const { html, pictures } = await collectInlinePictures(composed.body)
+  const { html, pictures } = await collectInlinePictures(composed.body, job?.signal)
+  job?.signal.throwIfAborted()
   message.html = html
   message.attachments = [...files.map((file) => ({ name: file.name, content: file })), ...pictures]
 
@@ -94,8 +95,9 @@ export async function saveComposedMail(
   }
 
   const attachments = await uploadAttachments(message.attachments, job)
-  const body = await upload(new File([html], mail.file_guid ?? ''), BODY_KIND)
-  job?.signal.throwIfAborted()
+  const page = new File([html], mail.file_guid ?? '')
+  const body = await upload(page, BODY_KIND, { signal: job?.signal })
+  job?.commit()
   mail.file_guid = body.guid
   mail.file_size = body.size
   await onStoring?.(body.guid)

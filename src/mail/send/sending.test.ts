@@ -7,6 +7,7 @@ import { overlay } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { listenForTest } from '../../../tests/unit/listen.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { customers } from '../../../sample-server/data/customers.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { readMail } from '../../../sample-server/mail/read-mail.ts'
@@ -24,6 +25,8 @@ server.store.mail.server = mailServer
 
 /** The user answers every question so; there is no screen here to show it on. */
 const answer = (result: string) => vi.spyOn(panels, 'show').mockResolvedValue(result)
+/** Some recipients are on nobody's file. */
+const sendAnyway = () => answer('other')
 
 const picture = `data:image/png;base64,${btoa('no real picture')}`
 
@@ -137,6 +140,33 @@ it('a mail that was sent stays sent, though the server could not be told', async
   expect(storedOf(saved.mail)).toMatchObject({ group_id: -2 })
 })
 
+it('a mail is filed under its customer, though the server hears of it only later', async () => {
+  const { account } = await signIn()
+  // Nothing was left to tell when the mails were opened.
+  await mailSending().reportAll()
+  const [customer] = customers(1)
+  const saved = await mailSending().saveComposedMail(
+    compose(account, { cc: customer?.contacts[0]?.email ?? '' }),
+  )
+  const paths = ['mail/get-merge-rule', 'mail/send-result']
+  for (const path of paths) server.disturb(path, { status: 500 })
+  await mailSending().sendMail(saved)
+  for (const path of paths) server.disturb(path)
+  await mailSending().reportAll()
+  expect(storedOf(saved.mail)).toMatchObject({ group_id: -2, cust_id: customer?.id })
+})
+
+it('a mail keeps its customer when the rules know nobody', async () => {
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose(account))
+  saved.mail.cust_id = 7
+  const result = { id: 0, cust_id: 0, link_id: 0, inner_op_code: '' }
+  server.disturb('mail/get-merge-rule', { body: JSON.stringify({ err_code: 0, result }) })
+  await mailSending().sendMail(saved)
+  server.disturb('mail/get-merge-rule')
+  expect([saved.mail.cust_id, storedOf(saved.mail)?.cust_id]).toEqual([7, 7])
+})
+
 it('asks before it sends what another device has sent', async () => {
   const { account } = await signIn()
   const saved = await mailSending().saveComposedMail(compose(account, { subject: 'once' }))
@@ -144,7 +174,7 @@ it('asks before it sends what another device has sent', async () => {
   await mailSending().sendMail(saved)
   const count = (await mailServer.boxes.open('buyer@example.com', 'demo123'))?.length
   const question = answer('no')
-  expect(await sendStoredMail(listed, { isChecked: true })).toBe(false)
+  expect(await sendStoredMail(listed)).toBe(false)
   expect(question).toHaveBeenCalledOnce()
   expect(listed).toMatchObject({ group_id: -2, sent: '1' })
   expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
@@ -155,16 +185,28 @@ it('a mail that must be approved waits, and a draft does not ask', async () => {
   const composed = compose(account, { subject: '独家代理协议' })
   const saved = await mailSending().saveComposedMail(composed)
   expect(saved).toMatchObject({ approver: '顾岚', mail: { approve_status: '1', group_id: -1 } })
+  sendAnyway()
   for (const approve_status of ['1', '3', '2']) {
     Object.assign(storedOf(saved.mail) ?? {}, { approve_status })
     const listed = { ...saved.mail, op_code: 'demo' }
-    expect(await sendStoredMail(listed, { isChecked: true })).toBe(approve_status === '2')
+    expect(await sendStoredMail(listed)).toBe(approve_status === '2')
   }
   const draft = await mailSending().saveComposedMail(composed, { skipApproval: true })
   expect(draft).toMatchObject({ approver: undefined, mail: { approve_status: '0', group_id: -3 } })
   const { id } = draft.mail
   const edited = { ...composed, existing: draft.mail, subject: 'x' }
   expect((await mailSending().saveComposedMail(edited)).mail.id).toBe(id)
+})
+
+it('who has approved a mail sends it for its writer, however the server marks it then', async () => {
+  const { account } = await signIn()
+  const composed = compose(account, { subject: '独家代理协议' })
+  const { mail } = await mailSending().saveComposedMail(composed)
+  setCurrentSession(await login('demo123', 'boss'))
+  Object.assign(storedOf(mail) ?? {}, { approve_status: '0', approve_op_code: '' })
+  const approved = { ...mail, op_code: 'demo', approve_status: '2', approve_op_code: 'boss' }
+  expect(await sendStoredMail(approved, { isApproved: true })).toBe(true)
+  expect((await lastMailOf('buyer@example.com')).from?.address).toBe('demo@example.com')
 })
 
 it('what was approved is approved no more when it says something else', async () => {
@@ -199,7 +241,8 @@ it('a mail whose attachments were those of another one leaves with those that it
   const origin = await save({})
   const existing = { ...(await save({ files: [] })), origin_id: origin.id }
   const mail = await save({ existing, files: [new File(['b'], 'new.csv')] })
-  expect(await sendStoredMail({ ...mail, op_code: 'demo' }, { isChecked: true })).toBe(true)
+  sendAnyway()
+  expect(await sendStoredMail({ ...mail, op_code: 'demo' })).toBe(true)
   const { files } = await lastMailOf('buyer@example.com')
   expect(files.map(({ name }) => name)).toEqual(['1.png', 'new.csv'])
 })
@@ -214,10 +257,11 @@ it('sends nothing but the whole mail, and names what it answers', async () => {
   const { mail } = await mailSending().saveComposedMail(composed)
   const listed = { ...mail, op_code: 'demo' }
   const body = `/file/download/200/${mail.file_guid}`
+  sendAnyway()
   server.disturb(body, { status: 404 })
-  expect(await sendStoredMail(listed, { isChecked: true })).toBe(false)
+  expect(await sendStoredMail(listed)).toBe(false)
   server.disturb(body)
-  expect(await sendStoredMail(listed, { isChecked: true })).toBe(true)
+  expect(await sendStoredMail(listed)).toBe(true)
   const box = await mailServer.boxes.open('buyer@example.com', 'demo123')
   const text = `${box?.at(-1)?.content}`
   expect(text).toMatch(/^In-Reply-To: <one@x.exampleBcc:x@x.example>\r$/m)

@@ -1,5 +1,5 @@
 import type { UserSession } from '@/core/session'
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { StoredList } from '../stored-list'
 
@@ -8,8 +8,10 @@ export interface SendReport extends JsonMap {
   mail_id: number
 }
 
-interface Entry {
+export interface SentMail {
   report: SendReport
+  /** The addresses by which the company's rules find the customer, joined by ",". */
+  recipients: string
   /** False: it was on its way when this app heard the last of it. */
   isSent: boolean
 }
@@ -26,11 +28,21 @@ export class SentMails {
     this.stored = new StoredList(`mail.sent|${session.guid}|${session.userName}`)
   }
 
+  async load(): Promise<SentMail[]> {
+    return (await this.stored.load()).flatMap(({ report, recipients, isSent }) => {
+      if (!isJsonMap(report)) return []
+      const mail_id = Number(report.mail_id)
+      return [
+        { report: { ...report, mail_id }, recipients: textOf(recipients), isSent: isSent === true },
+      ]
+    })
+  }
+
   async find(mailId: number) {
     return (await this.load()).find(({ report }) => report.mail_id === mailId)
   }
 
-  async put(entry: Entry) {
+  async put(entry: SentMail) {
     // A mail without an id could be told from no other.
     if (!entry.report.mail_id) return
     await this.replace(entry.report.mail_id, entry)
@@ -47,25 +59,13 @@ export class SentMails {
     return done === true
   }
 
-  /** Tells the server of the mails that it hasn't heard of yet. */
-  async reportAll() {
-    for (const { report, isSent } of await this.load()) if (isSent) await this.report(report)
-  }
-
   /** One after the other: what is told of one mail must not undo what was told of another. */
-  private replace(mailId: number, ...entries: Entry[]) {
+  private replace(mailId: number, ...entries: SentMail[]) {
     const change = this.lastChange.then(async () => {
       const others = (await this.load()).filter(({ report }) => report.mail_id !== mailId)
       await this.stored.save([...others, ...entries])
     })
     this.lastChange = change.catch(() => {})
     return change
-  }
-
-  private async load(): Promise<Entry[]> {
-    return (await this.stored.load()).flatMap(({ report, isSent }) => {
-      if (!isJsonMap(report)) return []
-      return [{ report: { ...report, mail_id: Number(report.mail_id) }, isSent: isSent === true }]
-    })
   }
 }

@@ -22,9 +22,12 @@ const preparingTexts = () => ({
   failed: `${translateKey('mail.content_acquisition_failed')}!`,
 })
 
-/** Sends a mail that the server keeps. Answers whether it has left. `isChecked`: its recipients need not be looked at. */
-export async function sendStoredMail(mail: MailRecord, { isChecked = false } = {}) {
-  if (!(await mayLeave(mail, { isChecked }))) return false
+/**
+ * Sends a mail that the server keeps. Answers whether it has left. `isApproved`: the user has looked at it and approved it just
+ * now, however the server marks such a mail.
+ */
+export async function sendStoredMail(mail: MailRecord, { isApproved = false } = {}) {
+  if (!isApproved && !(await mayLeave(mail))) return false
   const ready = await prepareOperation(({ signal }) => prepareMail(mail, signal), preparingTexts())
   if (!ready) return false
   return runOperation((onProgress) => mailSending().sendMail(ready, { onProgress }), sendingTexts())
@@ -41,14 +44,14 @@ export async function sendStoredMailByServer(mail: MailRecord, onListChanged: ()
 }
 
 /** What is sent is what the user has seen, and only once; he is told what is in the way. */
-function mayLeave(mail: MailRecord, { isChecked = false } = {}) {
+function mayLeave(mail: MailRecord) {
   return tryOperation(async () => {
     const wasSent = mail.sent === '1'
     const isSame = await refreshMail(mail)
     if (mail.sent === '1' && !wasSent && !(await wantsToSendAgain())) return false
-    if (!isSame) showWarningToast(translateKey('mail.changed_meanwhile'))
-    if (!isSame || isChecked) return isSame
-    return checkRecipientsFiled(recipientsOf(mail), mail.note_content)
+    if (isSame) return checkRecipientsFiled(recipientsOf(mail), mail.note_content)
+    showWarningToast(translateKey('mail.changed_meanwhile'))
+    return false
   })
 }
 

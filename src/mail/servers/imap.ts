@@ -40,6 +40,7 @@ export function openImapMailbox(
 
 class ImapClient {
   private lastTag = 0
+  private isEmpty = false
 
   constructor(private readonly connection: MailConnection) {}
 
@@ -73,6 +74,8 @@ class ImapClient {
   }
 
   async list(): Promise<ListedMail[]> {
+    // Some servers refuse to look through a folder without mails.
+    if (this.isEmpty) return []
     const answers = await this.ask('UID FETCH 1:* (UID RFC822.SIZE INTERNALDATE)')
     const mails = answers.flatMap(({ text }) => {
       const number = /^\* (\d+) FETCH /i.exec(text)?.[1]
@@ -117,8 +120,9 @@ class ImapClient {
 
   private async open(name: string) {
     try {
-      const answers = await this.ask(`SELECT ${name}`)
-      return /\[UIDVALIDITY (\d+)/i.exec(answers.map(({ text }) => text).join())?.[1] ?? ''
+      const answers = (await this.ask(`SELECT ${name}`)).map(({ text }) => text)
+      this.isEmpty = answers.some((text) => /^\* 0 EXISTS/i.test(text))
+      return /\[UIDVALIDITY (\d+)/i.exec(answers.join())?.[1] ?? ''
     } catch (error) {
       if (error instanceof MailServerError && error.kind === 'refused') return undefined
       throw error

@@ -10,7 +10,7 @@ import { htmlToPlainText, loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
 
 /** The service gets the text in its address, which can't be of any length. */
-const pieces = /[^]{1,600}(?:\n|$)|[^]{1,600}/g
+const pieces = /[^]{1,600}(?:\n|$)|[^]{1,600}/gu
 
 /** The text of a mail beside its translation, or the text alone where no translation comes. */
 export class MailTranslationPage extends Page {

@@ -178,7 +178,7 @@ export class MailViewPage extends Page {
   /** A mail that can't be sent now stays approved, and its writer can do it. */
   private async passAndSend() {
     if (!(await this.reviewMail(approval.passed, { leaves: false }))) return
-    await this.sendViewedMail({ isChecked: true })
+    await this.sendViewedMail({ isApproved: true })
     this.leave(true)
   }
 }

@@ -83,8 +83,9 @@ export function writeRecipients(recipients: readonly MailAddress[]) {
 export async function findAddressSuggestions(pattern: string): Promise<MailAddress[]> {
   if (pattern.length < 2) return []
   try {
-    const rows = await currentSession().loadDataList('mail/find-address', { data: { pattern } })
-    return rows.map(({ name, email }) => ({ name: textOf(name), address: textOf(email) }))
+    return readPeople(
+      await currentSession().loadDataList('mail/find-address', { data: { pattern } }),
+    )
   } catch (error) {
     debugLog('find-address: ', error)
     return []
@@ -166,9 +167,12 @@ async function pickMailGroupRecipients() {
 }
 
 async function loadAddresses(path: string, data: JsonMap) {
-  const rows = (await loadRows(path, data)) ?? []
-  return rows.flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
+  return readPeople((await loadRows(path, data)) ?? [])
 }
+
+/** Some have several addresses, some none. */
+const readPeople = (rows: readonly JsonMap[]) =>
+  rows.flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
 
 function loadRows(path: string, data?: JsonMap) {
   return prepareOperation(({ signal }) => currentSession().loadDataList(path, { data, signal }))
