@@ -49,6 +49,23 @@ test('a delegated entry reaches the other user and reminds him', async ({
   await expect(field(other, '内容')).toContainText('Compare with the sealed sample')
 })
 
+test('the home page tells how many messages are left to read', async ({ page, address }) => {
+  await openApp(page, address)
+  await signIn(page)
+  const tile = page.getByRole('button', { name: /未读消息/ })
+  await expect(tile).toContainText(/\d/)
+  const before = Number.parseInt(await tile.innerText(), 10)
+  await tile.tap()
+  await expect(page.getByRole('heading', { name: '未读消息' })).toBeVisible()
+  const message = page.getByRole('listitem').filter({ hasText: '合同待审批' }).last()
+  await message.tap()
+  await expect(page.getByRole('heading', { name: '消息详情' })).toBeVisible()
+  await page.goBack()
+  await expect(message.getByRole('img', { name: '未读' })).toHaveCount(0)
+  await page.goBack()
+  await expect(tile).toContainText(`${before - 1}`)
+})
+
 test('a message leads to its contract, is read then and can be found again', async ({
   page,
   address,

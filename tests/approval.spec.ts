@@ -151,3 +151,21 @@ test('on a tablet bills are turned down in a table, and found among the decided 
   await page.getByRole('menuitem', { name: 'Log' }).click()
   await expect(top(page)).toContainText('Too cheap')
 })
+
+test('who looks for a module is not thrown back when the numbers of bills come', async ({
+  page,
+  address,
+  erp,
+}) => {
+  await openHome(page, address)
+  const release = erp.hold('approval/get-count')
+  await openCentre(page)
+  const strip = top(page).getByRole('tablist')
+  const place = () => strip.evaluate(({ scrollLeft }) => scrollLeft)
+  await strip.hover()
+  await page.mouse.wheel(300, 0)
+  await expect.poll(place).toBe(300)
+  release()
+  await expect(strip.locator('.count-badge').last()).toBeAttached()
+  expect(await place()).toBe(300)
+})

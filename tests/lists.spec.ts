@@ -32,8 +32,9 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await expect(button(3, 'Copy')).toBeInViewport({ ratio: 1 })
   await expect(button(1, 'Copy')).not.toBeInViewport()
 
-  // A tap on the open row only closes it, and who scrolls doesn't swipe.
-  await row(3).tap({ position: { x: 20, y: 20 } })
+  // A tap on the open row only closes it, and who scrolls doesn't swipe. A busy Chromium takes a tap right after a swipe
+  // for a part of it.
+  await row(3).click({ position: { x: 20, y: 20 } })
   await expect(button(3, 'Copy')).not.toBeInViewport()
   await expect(scroller.locator('.highlighted')).toHaveCount(0)
   await row(3).tap({ position: { x: 20, y: 20 } })
@@ -81,6 +82,18 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await page.goBack()
   await expect(choice('SC-5 Customer 5')).toHaveCount(0)
   await expect(row(5)).toBeInViewport()
+})
+
+test('a row that goes leaves no gap below the last one', async ({ page, gallery }) => {
+  // One more than are drawn.
+  const scroller = await open(page, gallery, 'List', { rows: 19 })
+  const second = scroller.getByRole('listitem').nth(1)
+  await second.click({ button: 'right' })
+  await second.tap()
+  await page.getByRole('button', { name: 'Delete chosen' }).tap()
+  await dialogs(page).getByRole('button', { name: 'Yes' }).tap()
+  await expect(page.getByText('18 contracts')).toBeVisible()
+  await expect(scroller.getByRole('list')).toHaveCSS('padding-bottom', '0px')
 })
 
 test('pages come in time, and a failed one on demand', async ({ page, gallery }) => {
@@ -261,5 +274,15 @@ test.describe('on a wide screen', () => {
     )
     expect(widths.reduce((sum, width) => sum + width)).toBeCloseTo(1360, 0)
     expect((widths[1] ?? 0) / (widths[0] ?? 1)).toBeCloseTo(200 / 110)
+  })
+
+  test('rows are chosen with the keyboard', async ({ page, gallery }) => {
+    await open(page, gallery, 'List')
+    const row = page.getByRole('row').nth(2)
+    await row.focus()
+    await page.keyboard.press('ContextMenu')
+    await expect(page.getByRole('button', { name: 'Delete chosen' })).toBeVisible()
+    await page.keyboard.press('Enter')
+    await expect(row.getByRole('checkbox')).toBeChecked()
   })
 })

@@ -68,10 +68,14 @@ async function openMail(page: Page, address: string, user: string, theme = 'ligh
   await expect(top(page).locator('.mail-row').first()).toBeVisible()
 }
 
-async function receive(page: Page) {
+async function startReceiving(page: Page) {
   await tap(page, 'All folders')
   await choose(page, /^All accounts/)
   await choose(page, 'Receive all')
+}
+
+async function receive(page: Page) {
+  await startReceiving(page)
   await expect(page.locator('.receive-status')).toContainText(/\d+ \/ \d+/)
   await expect(page.locator('.receive-status')).toContainText('Done', { timeout: 60_000 })
 }
@@ -373,4 +377,21 @@ test('a mail that is being written outlives the app', async ({ page, address, er
   await page.getByRole('button', { name: 'Mail', exact: true }).tap()
   await expect(top(page).locator('.mail-row').first()).toBeVisible()
   await expect(dialogs(page)).toHaveCount(0)
+})
+
+test('mails are received in one window at a time', async ({ page, address, erp }) => {
+  erp.store.mail.server = await startMailServer()
+  await openMail(page, address, 'linyue')
+  const goOn = erp.hold('mail/check-uid')
+  await startReceiving(page)
+  await expect(page.locator('.receive-status')).toBeVisible()
+  const other = await page.context().newPage()
+  await other.goto(address)
+  await other.getByRole('tab', { name: 'Modules' }).tap()
+  await other.getByRole('button', { name: 'Mail', exact: true }).tap()
+  await startReceiving(other)
+  await expect(other.getByText('Mail is being received, please wait')).toBeVisible()
+  goOn()
+  await expect(page.locator('.receive-status')).toContainText('Done', { timeout: 60_000 })
+  await expect(other.locator('.receive-status')).toBeHidden()
 })

@@ -170,8 +170,13 @@ test('searches by text and by field', async ({ page, gallery }) => {
   await expect(searches.first()).toHaveText('chips phone:139')
   await expect(section.locator(':focus')).toHaveCount(0)
 
+  // Who scans has said what he looks for.
+  await section.getByRole('button', { name: 'Scan' }).first().tap()
+  await expect(searches.first()).toHaveText('chips *:139')
+  await expect(page.getByRole('option')).toHaveCount(0)
+
   // After a scan without a code the text typed before is searched for.
-  const scan = section.getByRole('button', { name: 'Scan' })
+  const scan = section.getByRole('button', { name: 'Scan' }).last()
   await scan.tap()
   await expect(searches.first()).toHaveText('text 6901234567892')
   await scan.tap()

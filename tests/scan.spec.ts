@@ -11,7 +11,7 @@ const writer = readFileSync('node_modules/zxing-wasm/dist/writer/zxing_writer.wa
 prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(writer).buffer } })
 
 /** A picture file. */
-async function drawCode(text: string, format: 'Code128' | 'Code39' | 'EAN13') {
+async function drawCode(text: string, format: 'Code128' | 'Code39' | 'EAN13' | 'UPCA') {
   const { image } = await writeBarcode(text, { format, scale: 2 })
   if (!image) throw new Error(`no ${format} for ${text}`)
   return Buffer.from(await image.arrayBuffer())
@@ -250,16 +250,16 @@ test('what a phone lets its camera do', async ({ openGallery }) => {
   })
 })
 
-for (const [camera, message] of [
-  ['refused', /no access to the camera/],
-  ['missing', /No camera found/],
+for (const [camera, message, format, digits] of [
+  ['refused', /no access to the camera/, 'EAN13', '4006381333931'],
+  ['missing', /No camera found/, 'UPCA', '036000291452'],
 ] as const) {
   test(`a picture does as well where the camera is ${camera}`, async ({ openGallery }) => {
     const page = await openGallery({ camera })
     await button(page, 'a text').click()
     await expect(page.getByText(message)).toBeVisible()
-    const label = { name: 'label.png', buffer: await drawCode('4006381333931', 'EAN13') }
+    const label = { name: 'label.png', buffer: await drawCode(digits, format) }
     await pick(page, 'Choose photo', label)
-    await expect(log(page)).toHaveText(['text "4006381333931"'])
+    await expect(log(page)).toHaveText([`text "${digits}"`])
   })
 }

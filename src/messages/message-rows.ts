@@ -69,7 +69,8 @@ export class MessageRows {
 
   private async markSelectedMessagesRead() {
     const { selectedRows, selection } = this.list
-    if (!selectedRows.length || !(await this.markRead(selectedRows, true))) return
+    if (!selectedRows.length) return showInfoToast(translateKey('common.dict_hint_text'))
+    if (!(await this.markRead(selectedRows, true))) return
     selection.exitMultiSelectMode()
     showInfoToast(`${translateKey('message.operation_complete')}!`)
   }

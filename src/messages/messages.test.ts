@@ -158,7 +158,7 @@ describe('a push message', () => {
     const [, opened] = client.addListener.mock.calls[0] ?? []
     opened?.({ extras: { module_id: 900, type: 1002 } })
     expect(client.setBadge).toHaveBeenCalledWith({ count: 0 })
-    expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true })
+    await vi.waitFor(() => expect(openPage).toHaveBeenLastCalledWith('/message', { unread: true }))
 
     server.disturb('push/un-register', { status: 500 })
     await signOut(session)

@@ -307,10 +307,9 @@ export class FileLibraryPage extends Page {
   private async deleteSelectedFiles() {
     const { selectedRows } = this.list
     const files = selectedRows.filter(mayDelete)
-    if (selectedRows.length && !files.length) {
-      return showWarningToast(translateKey('file.cannot_delete_selected'))
-    }
-    if (!files.length || !(await this.library.confirmFileDelete())) return
+    if (!selectedRows.length) return showInfoToast(translateKey('common.dict_hint_text'))
+    if (!files.length) return showWarningToast(translateKey('file.cannot_delete_selected'))
+    if (!(await this.library.confirmFileDelete())) return
     if (!(await this.library.deleteFiles(files))) return
     this.list.selection.exitMultiSelectMode()
     this.removeRows(files)

@@ -1,6 +1,7 @@
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { tryOperation } from '@/ui/overlay/run-operation'
+import { whenIdle } from '@/ui/overlay/when-idle'
 
 /** Where the push client of an Android phone puts what the server has sent, as JSON. */
 const ANDROID_EXTRA = 'cn.jpush.android.EXTRA'
@@ -12,6 +13,7 @@ export async function openPushExtras(extras: unknown) {
   if (!isJsonMap(map)) throw new TypeError('the extras of a notification are no map')
   if (!Object.keys(map).length) return
   const { module_id, ...payload } = parsePushPayload(map)
+  await whenIdle()
   const handler = getPermittedModuleHandler(module_id)
   if (handler) await tryOperation(() => handler.openNotification(payload))
 }

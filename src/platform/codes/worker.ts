@@ -1,4 +1,4 @@
-import { prepareZXingModule, readBarcodes, type Position } from 'zxing-wasm/reader'
+import { prepareZXingModule, readBarcodes, type Position, type ReadResult } from 'zxing-wasm/reader'
 import engineAddress from 'zxing-wasm/reader/zxing_reader.wasm?url'
 
 export interface ReadCall {
@@ -34,8 +34,12 @@ async function readCode({ picture, tryHarder }: ReadCall) {
   const offset = ({ topLeft, bottomRight }: Position) =>
     Math.hypot(topLeft.x + bottomRight.x - pixels.width, topLeft.y + bottomRight.y - pixels.height)
   const [nearest] = codes.toSorted((a, b) => offset(a.position) - offset(b.position))
-  return nearest?.text
+  return nearest && readLabel(nearest)
 }
+
+/** Labels of North America have twelve digits. The reader puts a 0 before them, and nothing is known by that number. */
+const readLabel = ({ symbology, text }: ReadResult) =>
+  symbology === 'EANUPC' ? text.replace(/^0(?=\d{12}$)/, '') : text
 
 function pixelsOf(picture: ImageBitmap) {
   const scale = Math.min(1, longestSide / Math.max(picture.width, picture.height))

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import { DragSpeed, swipeOf } from './use-drag'
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { DragSpeed, swipeOf, useDrag } from './use-drag'
 
 test.each([
   ['drawn far enough', { distance: 81, speed: 0 }, 'down'],
@@ -26,4 +27,25 @@ test('the speed of a finger is that of its last moves', () => {
   }
   expect(speed.at(280)).toBe(500)
   expect(speed.at(400)).toBe(0)
+})
+
+test('a mouse that was let go elsewhere draws nothing', () => {
+  const onMove = vi.fn()
+  const { byPointer } = useDrag({ takes: () => true, onMove, onRelease() {} })
+  const row = document.createElement('div')
+  row.setPointerCapture = () => {}
+  const text = row.appendChild(document.createElement('span'))
+  for (const [type, listener] of Object.entries(byPointer)) {
+    row.addEventListener(type, listener as EventListener)
+  }
+  const tell = (type: string, clientX: number, target = text) =>
+    target.dispatchEvent(new PointerEvent(type, { clientX, bubbles: true, isPrimary: true }))
+
+  tell('pointerdown', 100)
+  tell('pointerleave', 104, row)
+  tell('pointermove', 50)
+  expect(onMove).not.toHaveBeenCalled()
+  tell('pointerdown', 100)
+  tell('pointermove', 50)
+  expect(onMove).toHaveBeenCalledOnce()
 })

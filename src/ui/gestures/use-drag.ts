@@ -71,6 +71,10 @@ export function useDrag({ takes, onMove, onRelease }: DragOptions) {
     if (ended) onRelease({ ...ended, speed: speed.at(timeStamp), cancelled })
   }
 
+  function cancel(event: PointerEvent) {
+    if (event.isPrimary) end(event, { cancelled: true })
+  }
+
   function capture({ currentTarget, pointerId }: PointerEvent) {
     if (currentTarget instanceof Element) currentTarget.setPointerCapture(pointerId)
   }
@@ -90,7 +94,9 @@ export function useDrag({ takes, onMove, onRelease }: DragOptions) {
         if (drag) capture(event)
       },
       pointerup: (event: PointerEvent) => event.isPrimary && end(event),
-      pointercancel: (event: PointerEvent) => event.isPrimary && end(event, { cancelled: true }),
+      pointercancel: cancel,
+      // A mouse can get away before it draws anything, and be let go elsewhere.
+      pointerleave: cancel,
     },
     /** For what also scrolls. */
     byTouch: {

@@ -36,6 +36,7 @@ export function useLongPress(hold: () => unknown) {
     },
     pointerup: stop,
     pointercancel: stop,
+    pointerleave: stop,
     /** Lifting the finger is no tap, neither here nor on what now lies under it. */
     touchend(event: TouchEvent) {
       if (held) event.preventDefault()

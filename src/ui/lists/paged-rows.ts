@@ -185,6 +185,8 @@ export class PagedRows<Row> extends Model {
       signal,
       pageCounts,
     }
+    // The query itself may put in some of what it gets.
+    const before = this.rows.length
     try {
       const page = await this.options.query(request)
       if (signal.aborted) return
@@ -201,7 +203,6 @@ export class PagedRows<Row> extends Model {
         this.rows.splice(0)
         this.openedKey = undefined
       }
-      const before = this.rows.length
       this.putPage(page ?? [])
       // Some servers know no pages and answer the same rows each time.
       const isRepeated =

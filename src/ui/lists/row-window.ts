@@ -93,8 +93,9 @@ class RowWindow {
     const behind = heights.topOf(heights.count) - heights.topOf(end)
     const now = this.drawn.value
     const isSame = now.first === first && now.end === end && now.before === before
-    // What lies far behind shows only in the scroll bar, so the next rows may correct it.
-    if (isSame && Math.abs(now.behind - behind) < screen.height) return
+    // What lies far behind shows only in the scroll bar, so the next rows may correct it. After the last one none come.
+    const isClose = behind ? Math.abs(now.behind - behind) < screen.height : !now.behind
+    if (isSame && isClose) return
     this.drawn.value = { first, end, before, behind }
   }
 

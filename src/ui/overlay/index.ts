@@ -65,6 +65,11 @@ export class Overlay extends Model {
     return !!this.content && isJob(this.content)
   }
 
+  /** Work runs, or waits for an answer. */
+  get isBusy() {
+    return this.blocks || this.questions > 0
+  }
+
   /** A message that waits to be read. */
   get closable() {
     return !this.blocks && Boolean(this.content?.closeOnTap)

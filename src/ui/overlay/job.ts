@@ -1,4 +1,4 @@
-import { overlay, showLoading, showProgressToast } from './index'
+import { dismissLoading, overlay, showLoading, showProgressToast } from './index'
 
 /** What long work gets from the overlay that tells of it. */
 export interface Job {
@@ -6,6 +6,8 @@ export interface Job {
   signal: AbortSignal
   /** How far it is, from 0 to 1. */
   showProgress(fraction: number, text?: string): void
+  /** Ends what was cancelled. From now on nobody can cancel it: what it has done stays done. */
+  commit(): void
 }
 
 /**
@@ -25,14 +27,21 @@ export async function runJob<Result>(
   const showProgress = (fraction: number, progress = text) => {
     if (fraction > 0 && !signal.aborted) showProgressToast(fraction, progress, cancel)
   }
+  let isCommitted = false
+  const commit = () => {
+    signal.throwIfAborted()
+    isCommitted = true
+    showLoading({ text, kind: 'custom', closeOnTap: false })
+  }
   showLoading({ text, cancel })
   try {
-    const result = await work({ signal, showProgress })
+    const result = await work({ signal, showProgress, commit })
     return signal.aborted ? undefined : result
   } catch (error) {
     if (signal.aborted) return undefined
     throw error
   } finally {
     overlay.endJob(cancel)
+    if (isCommitted) dismissLoading({ kind: 'custom' })
   }
 }

@@ -9,6 +9,7 @@ import {
 } from './index'
 import { runJob } from './job'
 import { askMeanwhile, runOperation } from './run-operation'
+import { whenIdle } from './when-idle'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -113,6 +114,28 @@ describe('a job', () => {
       expect(overlay.content).toBeUndefined()
     },
   )
+
+  test('can be cancelled until it is too late', async () => {
+    const steps: string[] = []
+    const result = runJob('Sending', async ({ commit }) => {
+      commit()
+      steps.push('sent')
+      expect(overlay.blocks).toBe(true)
+      expect(overlay.content?.cancel).toBeUndefined()
+      return 1
+    })
+    expect(await result).toBe(1)
+    expect(overlay.content).toBeUndefined()
+
+    const given = runJob('Sending', async ({ commit }) => {
+      overlay.content?.cancel?.()
+      commit()
+      steps.push('sent again')
+    })
+    expect(await given).toBeUndefined()
+    expect(steps).toEqual(['sent'])
+    expect(overlay.blocks).toBe(false)
+  })
 })
 
 test('no job lies over a question; it comes back if it still goes on', async () => {
@@ -138,4 +161,20 @@ test('no job lies over a question; it comes back if it still goes on', async () 
   ends.at(-1)?.()
   await again
   expect(overlay.content).toBeUndefined()
+})
+
+test('what comes from outside waits for the end of a job, and of what the job asks', async () => {
+  const ends: (() => void)[] = []
+  const later = () => new Promise<void>((resolve) => ends.push(resolve))
+  const saving = runOperation(() => askMeanwhile(later))
+  let isOpen = false
+  void whenIdle().then(() => (isOpen = true))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(isOpen).toBe(false)
+  ends[0]?.()
+  await saving
+  // Its page closes first.
+  expect(isOpen).toBe(false)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(isOpen).toBe(true)
 })
