@@ -135,7 +135,7 @@ export default (store: Store): Area => {
     })
 
     const recordFields = module.request ?? { bill_id: 'integer' }
-    area[path('get')] = freeCall(({ body, account: { user } }) => {
+    const showOne = freeCall(({ body, account: { user } }) => {
       const { name = '', request } = module.answers ?? {}
       if (request && Object.keys(request).some((field) => field in body)) {
         checkFields(body, request)
@@ -145,6 +145,7 @@ export default (store: Store): Area => {
       const row = findRecord(records, user, idIn(body, recordFields))
       return row ? showRecord(row, module, user) : null
     })
+    if (!module.isWholeInLists) area[path('get')] = showOne
 
     for (const [name, { asks, answer }] of Object.entries(module.paths ?? {})) {
       area[name.includes('/') ? name : path(name)] = call(asks, ({ body, account: { user } }) => {

@@ -1,5 +1,6 @@
 import { markRaw } from 'vue'
 import { formatDateText, formatDateTimeText } from '@/core/dates'
+import { onAppEvent } from '@/core/events'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { reasonOf } from '@/core/text'
@@ -24,6 +25,7 @@ export class AgendaEntries extends Model {
   private range: DayRange | undefined
   private loading = new AbortController()
   private readonly session = currentSession()
+  private readonly stopFollowing = onAppEvent('agendaChanged', () => void this.followChange())
 
   get ofSelectedDay() {
     const day = formatDateText(this.selectedDay)
@@ -73,15 +75,19 @@ export class AgendaEntries extends Model {
 
   close() {
     this.loading.abort()
+    this.stopFollowing()
   }
 
   add() {
     return this.open(newAgendaRecord())
   }
 
-  async open(entry: AgendaRecord) {
-    const isSaved = await pages.push('/agenda/edit', entry)
-    if (!isSaved) return
+  open(entry: AgendaRecord) {
+    return pages.push('/agenda/edit', entry)
+  }
+
+  /** Entries are also made elsewhere, such as on a calendar above this one. */
+  async followChange() {
     const { selectedDay } = this
     // The chosen day may lie outside of what the calendar shows.
     await this.renew({ start: selectedDay, end: selectedDay }, this.session.signal)

@@ -2,7 +2,6 @@ import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { formatDateText } from '@/core/dates'
 import { login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
-import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { AgendaEntries } from './agenda-entries'
 import {
@@ -16,7 +15,6 @@ import { AgendaPage, weekNumberOf } from './calendar/agenda-page'
 import { AgendaEditPage } from './edit/agenda-edit-page'
 
 const server = await connectSampleServer()
-const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
 beforeAll(async () => {
   await startSignedInSession(await login('demo123', 'demo'))
@@ -134,8 +132,10 @@ describe('the form', () => {
     const [entry] = server.store.agenda.entriesOf('demo', { from: '2000-01-01', to: '2100-01-01' })
     const { page, finish, enter } = await edit(parseAgendaRecord(entry ?? {}))
     expect(await page.confirmLeave()).toBe(true)
+    const lead = page.row.findFormField('reminder_count')
+    lead?.enterText('99999999999')
     enter({ title: 'Other', is_reminder: false })
-    expect(page.row.findFormField('reminder_count')?.is_visible).toBe(false)
+    expect(lead?.is_visible).toBe(false)
     await page.saveAgendaRecord()
     expect(finish).toHaveBeenCalledOnce()
     expect(lastBody('agenda/edit')).toEqual({
@@ -209,22 +209,15 @@ describe('the calendar', () => {
     expect(titles()).toEqual(['trip', 'later'])
     const later = entries.ofSelectedDay[1]
     if (!later) throw new Error('no entry')
-    openPage.mockImplementationOnce(async () => {
-      const day = { from: '2030-01-31', to: '2030-01-31' }
-      for (const entry of server.store.agenda.entriesOf('demo', day)) {
-        if (entry.id === later.id) entry.title = 'changed'
-      }
-      return true
-    })
-    await entries.open(later)
-    expect(titles()).toEqual(['trip', 'changed'])
+    const { page, enter } = await edit(later)
+    enter({ title: 'changed', content: 'Booth 12' })
+    await page.saveAgendaRecord()
+    await vi.waitFor(() => expect(titles()).toEqual(['trip', 'changed']))
 
     // He goes on to the next month while the list is still loading.
-    openPage.mockResolvedValueOnce(true)
-    const adding = entries.add()
-    await Promise.resolve()
+    const following = entries.followChange()
     await entries.load({ start: new Date(2030, 3, 1), end: new Date(2030, 3, 30) })
-    await adding
+    await following
     expect(lastBody('agenda/get')).toEqual({ begin_date: '2030-04-01', end_date: '2030-05-01' })
   })
 

@@ -22,7 +22,7 @@ export function hasUserRight(code: number | undefined, owner = '') {
   if (!managed || manageType === 'umtNone') return false
   if (manageType === 'umtAll' || manageType === 'umtDepart') return isHeld
   return Object.values(managed.modules).some(
-    (codes) => Array.isArray(codes) && codes.includes(code),
+    (codes) => Array.isArray(codes) && codes.some((held) => Number(held) === code),
   )
 }
 

@@ -262,6 +262,23 @@ it('tells of a failure also when the conversation was left, and shows the messag
   await vi.waitFor(() => expect(shown(2)).toEqual(['left behind', 'later']))
 })
 
+it('has all that was said, also before a message that has failed unseen', async () => {
+  conversation.close()
+  await open('xuhan')
+  chat.silent = true
+  await send('unheard')
+  conversation.close()
+  await vi.waitFor(() => expect(overlay.content?.text).toContain('mail.failed_to_send!'))
+  const { messages } = chat.conversationWith('xuhan', { user_code: 'demo' })
+  messages.pop()
+  chat.silent = false
+  for (let n = 0; n < 25; n++) say(`since then ${n}`, 'xuhan')
+  await open('xuhan')
+  const { list } = conversation
+  for (let pages = 0; pages < 20 && !list.allLoaded; pages++) await list.loadMore()
+  expect(list.rows).toHaveLength(messages.length + 1)
+})
+
 it('shows why the server refuses a message', async () => {
   conversation.close()
   const group = { type: 'group', id: 99, name: '', created_by: '', announcement: '' } as const

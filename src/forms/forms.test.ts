@@ -250,6 +250,14 @@ it('asks once for the forms of a table that the structure does not tell of', asy
   expect(fields?.map(({ field_name }) => field_name)).toContain('goodsNum')
 })
 
+it('tells forms of one name apart', async () => {
+  await signIn()
+  const forms = [9, 10].map((form_id) => ({ form_id, name: 'product', style: 0 }))
+  await formDefinitions().preloadFormDefinitions(forms, 'sale/field-list')
+  const fields = forms.map(({ form_id }) => formDefinitions().getCachedTableFields(form_id))
+  expect(fields).toEqual([expect.anything(), expect.anything()])
+})
+
 describe('a form', () => {
   beforeAll(() => signIn())
 

@@ -155,10 +155,12 @@ export class FormulaEngine {
     )
   }
 
-  private takeImportedValue({ block, row, fieldName }: ImportFieldValue) {
+  private takeImportedValue({ block, row, fieldName, isCalculated }: ImportFieldValue) {
     const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
     const field = parameter && row.findFormField(fieldName)
-    if (field) this.changes.addEntered(parameter, toRaw(row), toRaw(field))
+    if (!field) return
+    if (isCalculated) this.changes.values.add(parameter, [toRaw(row)])
+    else this.changes.addEntered(parameter, toRaw(row), toRaw(field))
   }
 
   private calculate(): Promise<void> | undefined {

@@ -69,6 +69,8 @@ export interface ImportFieldValue {
   block: FormulaBlock
   row: FormulaRow
   fieldName: string
+  /** Whether it came from a formula, which may fill the field anew. */
+  isCalculated?: boolean
 }
 
 /** What a row holds that has come in with it. */

@@ -216,9 +216,12 @@ describe.each(builtModules)('module %i', (id) => {
     const edit = new (module.editPage ?? BillEditPage)(module, args, vi.fn())
     await edit.start()
     const { userName, personal_name } = currentSession()
-    const valueOf = (name: string) => edit.head.findFormField(name)?.value
-    expect(valueOf(fields.op_code) ?? userName).toBe(userName)
-    expect(valueOf(fields.op_name) ?? personal_name).toBe(personal_name)
+    const expectOwn = (name: string, own: string) => {
+      const field = edit.head.findFormField(name)
+      if (field) expect(field.value).toBe(own)
+    }
+    expectOwn(fields.op_code, userName)
+    expectOwn(fields.op_name, personal_name)
   })
 })
 

@@ -82,6 +82,23 @@ test('a shipment gathers the contracts of its goods, and its fees belong to them
   await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
 })
 
+test('contracts that a colleague has written by hand stay until the goods come from others', async () => {
+  const saveName = async (page: BillEditPage, name: string, value: string) => {
+    const [row] = partOf(page.bill, 'product').table.rows.values()
+    fieldOf(row, name).enterText(value)
+    await page.save()
+    const { page: stored } = await open(shipment, 4)
+    return fieldOf(stored.head, 'salecontractno').value
+  }
+  const pages = [await open(shipment, 4), await open(shipment, 4), await open(shipment, 4)]
+  const [theirs, mine, last] = pages.map(({ page }) => page)
+  if (!theirs || !mine || !last) throw new Error('no pages')
+  fieldOf(theirs.head, 'salecontractno').enterText('by phone')
+  await theirs.save()
+  expect(await saveName(mine, 'goodscname', 'Pan')).toBe('by phone')
+  expect(await saveName(last, 'contractno', 'SC-2')).toMatch(/SC-2/)
+})
+
 test('a shipment sums up its goods, also where the company hides them', async () => {
   const { structure } = await getOrCreateModuleModel(shipment)
   const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []

@@ -1,7 +1,6 @@
 // Notices tell the warehouse what is to come in or to go out. Nobody approves them: they are open until all of it has.
 import { watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
@@ -104,7 +103,8 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
       const send = () => step.send(id, session)
       if (!(await runSentOperation(processingText(), send, recheck))) return
       const follow = async () => tell(await step.result(id, session))
-      await follow().catch(debugLog)
+      // What nobody could tell, the list finds out by itself.
+      await follow().catch(() => listener.onRowsChanged([id], {}))
       await goOn()
     },
   }

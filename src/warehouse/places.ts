@@ -105,6 +105,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
       rules: {
         stocknum: {
           run: ({ field }, { fill }) => fill({ unitrate: 1, goodsnum: field.value }),
+          isCalculation: true,
         },
       },
     },

@@ -49,7 +49,13 @@ export const stockCopies = billModule(1, {
     columns: 'goodscode specno goodscname instorageid locationid lotno amount goodsunit',
     values: (row) => ({ ...storedRow(row), amount: row.goodsnum }),
   },
-  settings: { boxes: [], listPath: undefined, approvalType: 0, isShared: true },
+  settings: {
+    boxes: [],
+    listPath: undefined,
+    approvalType: 0,
+    isShared: true,
+    isWholeInLists: true,
+  },
   bills: series({ count: 3, perDay: 1, isInternal: true, endedBefore: 1 }),
   values: (_draft, goods) => ({
     status: '0',

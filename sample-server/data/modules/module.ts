@@ -37,6 +37,8 @@ export interface BillModule extends ModuleForms, ModuleIdentity {
   editRight: number
   /** Whether everybody who may open the module sees all of its records. */
   isShared?: boolean
+  /** Lists tell all of a record, and no path tells of a single one. */
+  isWholeInLists?: boolean
   boxes: Box[]
   /** Where its list is; undefined: an area of its own answers that. */
   listPath?: 'query' | 'batch-get'

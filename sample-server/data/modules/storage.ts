@@ -56,6 +56,7 @@ export const storage = defineModule(6371, {
   ),
   approvalType: 0,
   isShared: true,
+  isWholeInLists: true,
   searchFields: ['goodscode', 'goodscname', 'specno', 'instorageid', 'locationid'],
   quickFields: [],
   makeRecords: () => [],

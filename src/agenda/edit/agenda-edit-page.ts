@@ -1,4 +1,5 @@
 import { addMonths, parseDateTimeValue } from '@/core/dates'
+import { fireAppEvent } from '@/core/events'
 import { isTrue, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -170,6 +171,8 @@ export class AgendaEditPage extends Page {
   private withChanges(entry: AgendaRecord) {
     const changes = this.row.fields
       .filter(({ assigned, field_name }) => assigned || this.isPartnerChanged(field_name))
+      // Only what is hidden by now can still be wrong.
+      .filter(({ message }) => !message)
       .map(({ field_name, fieldType, value = null }) => [
         field_name,
         fieldType === 'ftBool' ? isTrue(value) : value,
@@ -199,6 +202,7 @@ export class AgendaEditPage extends Page {
     this.saving = false
     if (!isSaved) return
     showSuccessToast(translateKey('agenda.successfully_saved'))
+    fireAppEvent('agendaChanged')
     this.finish()
   }
 

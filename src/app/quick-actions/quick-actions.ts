@@ -6,6 +6,7 @@ import { translateKey } from '@/core/translations'
 import { openHomeScanner } from '@/home/scanner/home-scanner'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { onAppShortcut, setAppShortcuts, type AppShortcut } from '@/platform/app-shortcuts'
+import { whenIdle } from '@/ui/overlay/when-idle'
 import { pages } from '@/ui/page-stack/pages'
 import { whenSignedIn } from '@/account/sign-in/when-signed-in'
 
@@ -52,6 +53,7 @@ export function startQuickActions() {
 }
 
 async function runQuickAction(id: string) {
+  await whenIdle()
   await whenSignedIn()
   await listQuickActions()
     .find((action) => action.id === id)

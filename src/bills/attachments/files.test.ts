@@ -6,6 +6,7 @@ import { BillFile } from '../model/bill-file'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { buildSaveBody } from '../edit/save/save-body'
 import { Bill } from '../model/bill'
+import type { BillBlock } from '../model/bill-block'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { PicturesPart } from '../product-images/pictures-part'
@@ -93,6 +94,22 @@ describe('files in directories', () => {
       { kind: 'file', id: 5, key: 'g-5', name: 'terms.pdf', rec_guid: '', editState: 'unchanged' },
     ])
     expect(part.files[0]?.url).toMatch(/\/file\/download\/1\/g-5$/)
+  })
+
+  test.each([
+    ['deleted', 'deleteDir', ['yes', 'yes']],
+    ['renamed', 'modifyDir', ['已签', 'yes']],
+  ])('find one that takes the name of one that was %s', async (_, title, said) => {
+    const { bill, part, run } = await openFiles(2974 + said[0].length)
+    part.tab = 1
+    await run(title, ...said)
+    await run('addDir', '合同')
+    const { tabs } = part
+    await part.refresh()
+    expect(part.tabs.toSorted()).toEqual(tabs.toSorted())
+    await save(bill)
+    const { part: later } = await openFiles(bill.id)
+    expect(later.tabs.toSorted()).toEqual(tabs.toSorted())
   })
 
   test.each([
@@ -186,6 +203,29 @@ describe('pictures', () => {
     await part.showOtherGoods()
     await loading
     expect(part.pictures).toEqual([])
+  })
+
+  test('of goods are told apart where they have no ids', async () => {
+    const goods = blockOf(await openBill(2985), 'product')
+    const [row] = goods.table.rows.values()
+    if (!goods.pictures || !row) throw new Error('no goods')
+    Object.assign(row.data, { productid: 0, specid: 0, specguid: 'free' })
+    server.store.goodsPictures.push(
+      ...['a', 'b'].map((imageguid, place) => {
+        return { recguid: 'free', imagetype: place + 1, imageguid, productimageid: null }
+      }),
+    )
+    const open = async (pictures: BillBlock) => {
+      const part = new PicturesPart(pictures, row.data)
+      await part.start()
+      return part
+    }
+    const [first] = (await open(goods.pictures)).pictures
+    first?.markAttachmentRemoved()
+    // The user comes back to the row.
+    expect((await open(goods.pictures)).pictures.map(({ guid }) => guid)).toEqual(['b'])
+    expect(first?.editState).toBe('removed')
+    expect(goods.pictures.files).toContain(first)
   })
 
   test('of a product: one of each type, the first of which stands for it', async () => {

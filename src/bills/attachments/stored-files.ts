@@ -38,20 +38,26 @@ interface Kept<Item> {
   isSameAs(item: Item): boolean
 }
 
-/** Puts what the server has in the place of what was got before. `rec_guid`: only what belongs to that row. */
+/**
+ * Puts what the server has in the place of what was got before. `rec_guid`: only what belongs to that row. `keyOf`: by what
+ * the server knows it.
+ */
 export function takeUp<Item extends Kept<Item>>(
   items: Item[],
   stored: readonly Item[],
   rec_guid: string,
+  keyOf: (item: Item) => unknown = ({ id }) => id,
 ) {
   const isAsked = (item: Item) => !rec_guid || item.rec_guid === rec_guid
-  const known = new Map(items.filter(isAsked).map((item) => [item.id, item]))
+  const known = new Map(items.filter(isAsked).map((item) => [keyOf(item), item]))
   const current = stored.filter(isAsked).map((item) => {
-    const before = known.get(item.id)
+    const before = known.get(keyOf(item))
     return before && before.editState !== 'unchanged' ? before : item
   })
-  // One that was added is here by now if a save has reached the server without an answer.
-  const hasArrived = (item: Item) => stored.some((one) => item.isSameAs(one))
+  // One that was added is here by now if a save has reached the server without an answer. What the user has taken away
+  // or renamed leaves its name to others.
+  const hasArrived = (item: Item) =>
+    current.some((one) => one.editState === 'unchanged' && item.isSameAs(one))
   const others = items.filter(
     (item) => !isAsked(item) || (item.editState === 'added' && !hasArrived(item)),
   )

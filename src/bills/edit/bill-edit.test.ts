@@ -1,7 +1,7 @@
 import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { formatDateText } from '@/core/dates'
-import { isJsonMap, type JsonMap } from '@/core/json'
+import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -428,24 +428,96 @@ describe('two who save the same contract', () => {
     },
   )
 
-  test('get the commission for what the goods cost after all', async () => {
-    const id = await makeContract()
-    const { page: first } = await open(id)
-    const cost = partOf(first.bill, 'cost').openCard()
-    if (!cost) throw new Error('no cost')
-    for (const name of ['caldiscounttype', 'calcommtype']) fieldOf(cost, name).enterValue('0')
-    fieldOf(cost, 'commrate').enterValue('10')
-    await first.save()
+  test.each(['by then', 'just now'])(
+    'get the right commission where it was agreed %s',
+    async (when) => {
+      const agree = async (page: BillEditPage) => {
+        const cost = partOf(page.bill, 'cost').openCard()
+        if (!cost) throw new Error('no cost')
+        await page.edited.prepareRow(partOf(page.bill, 'cost'), cost)
+        for (const name of ['caldiscounttype', 'calcommtype']) fieldOf(cost, name).enterValue('0')
+        fieldOf(cost, 'commrate').enterValue('10')
+      }
+      const id = await makeContract()
+      const { page: first } = await open(id)
+      const cost = partOf(first.bill, 'cost')
+      if (when === 'by then') await agree(first)
+      else cost.removeRecords(...cost.table.rows.keys())
+      await first.save()
 
+      const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+      type(firstOf(theirs), { goodsnum: '10' })
+      await theirs.save()
+      if (when === 'just now') await agree(mine)
+      type(firstOf(mine), { price: '7' })
+      await mine.save()
+      expect(questions).not.toHaveBeenCalled()
+      const data = { bill_id: id, module_id: 1700 }
+      const [saved] = await currentSession().loadDataList('common/cost', { data })
+      expect(saved).toMatchObject({ productsum: 74, commamt: 7.9 })
+    },
+  )
+
+  test('find what one has added in the sum', async () => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(firstOf(theirs), { goodsnum: '5' })
+    await theirs.save()
+    await addGoods(mine, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '3', price: '2' })
+    await mine.save()
+    expect(await stored(id)).toMatchObject({ contractmoney: 5 * 2.5 + 4 * 1 + 3 * 2 })
+  })
+
+  test('get the standard quantity that follows from what both have typed', async () => {
+    const id = await makeContract()
     const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
     type(firstOf(theirs), { goodsnum: '10' })
     await theirs.save()
-    type(firstOf(mine), { price: '7' })
-    answers.push('yes')
+    type(firstOf(mine), { unitrate: '12' })
     await mine.save()
-    const data = { bill_id: id, module_id: 1700 }
-    const [saved] = await currentSession().loadDataList('common/cost', { data })
-    expect(saved).toMatchObject({ productsum: 74, commamt: 7.9 })
+    expect(questions).not.toHaveBeenCalled()
+    const [goods] = await storedGoods(id)
+    expect(goods).toMatchObject({ goodsnum: 10, unitrate: 12, stdnum: 120 })
+  })
+
+  test('get the size of a carton that follows from what both have typed', async () => {
+    const id = 14
+    const [{ page: mine }, { page: theirs }] = [
+      await open(id, {}, product),
+      await open(id, {}, product),
+    ]
+    type(mine.head, { outerlength: '12' })
+    type(theirs.head, { outerheight: '3.5' })
+    const width = textOf(mine.head.data.outerwidth) || '0'
+    await theirs.save()
+    await mine.save()
+    expect(questions).not.toHaveBeenCalled()
+    const { page } = await open(id, {}, product)
+    expect(page.head.data.outersize).toBe(`12*${width}*3.5`)
+  })
+
+  test('keep nothing of a product that gives way to another one', async () => {
+    const id = await makeContract()
+    const chooseProduct = async (page: BillEditPage, code: string) => {
+      const row = firstOf(page)
+      await page.edited.prepareRow(goodsOf(page), row)
+      await choose(row, 'goodscode', code)
+      await row.settle()
+    }
+    const { page: first } = await open(id)
+    await chooseProduct(first, 'K1001')
+    await first.save()
+
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    await chooseProduct(mine, 'K1050')
+    // It has much in common with the former one.
+    await chooseProduct(theirs, 'K1002')
+    await theirs.save()
+    const before = await storedGoods(id)
+    answers.push('no')
+    await mine.save()
+    expect(question()).toContain('common.others_wrote')
+    expect(await storedGoods(id)).toEqual(before)
   })
 
   test('keep a number that one has typed', async () => {

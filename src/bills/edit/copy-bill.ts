@@ -6,22 +6,29 @@ import type { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
 import { copyGoodsPictures, type RowCopy } from '../product-images/copy-pictures'
 import type { EditRules } from '../model/edit-rules'
+import { setUpFields } from '../model/field-setups'
 import { rulesOfRows } from '../rules/row-rules'
 
 const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status)$/
 /** Some tables know their rows by these besides. */
 const otherGuid = /^(supply|part)guid$/
 
-/** Makes a new record with all that another one holds, but for what only one can have. Its dates begin anew. */
+/**
+ * Makes a new record with all that another one holds, but for what only one can have. Its dates begin anew, and whoever
+ * makes it looks after it.
+ */
 export async function copyBill(from: Bill, to: Bill) {
   const { fields, head = {} } = to.model.module
-  const { id, bill_no, approve_status, approve_flow, exec_status, change_count } = fields
+  const { id, bill_no, op_code, op_name } = fields
+  const { approve_status, approve_flow, exec_status, change_count } = fields
+  const { userName, personal_name } = to.session
   if (from.head && to.head) {
     const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
-    const own = [id, bill_no, fields.op_code, fields.op_name, ...stages, ...keyOfBill(from)]
+    const own = [id, bill_no, op_code, op_name, ...stages, ...keyOfBill(from)]
     const keysOfRows = from.blocks.map(({ keyField }) => keyField)
     const begunAnew = [...automaticNumbers(from.fields, head), ...datesOfRecord(to.head, head)]
     to.head.applyFormData(withoutFields(from.head.data, [...own, ...keysOfRows, ...begunAnew]))
+    setUpFields(to.head, { [op_code]: { value: userName }, [op_name]: { value: personal_name } })
     to.head.isUnsaved = true
     to.head.isCopy = true
   }

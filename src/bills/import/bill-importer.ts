@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
+import { asConsequence, currentCause } from '@/forms/record/causes'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
@@ -58,6 +59,8 @@ export class BillImporter implements RuleImports {
   /** By what its catalogue says of them right now. */
   private readonly offers = new Map<number, ImportOffer>()
   private isChoosing = false
+  /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
+  private hasTakenBill = false
 
   constructor(private readonly edited: ImportedBill) {}
 
@@ -184,18 +187,22 @@ export class BillImporter implements RuleImports {
     findRequest: () => Promise<ImportRequest | undefined>,
   ) {
     const { edited } = this
+    const cause = currentCause()
     const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
-      const node = await new ImportLoader(request).load()
+      const isFilled = this.hasTakenBill || !this.head.isNew || this.head.isCopy
+      const node = await new ImportLoader(request, isFilled).load()
       if (request.signal?.aborted || edited.isClosed) return 0
       const write = () =>
         changeRowsTogether(() => {
           writer.write(node)
           this.tellOrigin(writer.records)
         })
-      edited.rules?.takeUpImport(write, writer.keptFields)
-      values.push(...writer.values)
+      asConsequence(cause, () => edited.rules?.takeUpImport(write, writer.keptFields))
+      this.hasTakenBill ||= node.table === edited.bill && node.below.length > 0
+      // Thousands of rows hold more values than a single call can take.
+      for (const value of writer.values) values.push(value)
       // A record that fails here only lacks what it would have got besides.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
       for (const end of ends) if (end.status === 'rejected') debugLog('import: ', end.reason)

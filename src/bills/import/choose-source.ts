@@ -91,5 +91,5 @@ const toSource = ({ bill_id_name }: ImportDetail, rows: readonly JsonMap[]): Imp
 
 /** What a code or a field has found is known by its guid, whatever the import calls that. */
 export const toGuidSource = (rows: readonly JsonMap[]): ImportSource => ({
-  ids: rows.map(({ recguid }) => textOf(recguid)).filter(Boolean),
+  ids: rows.map((row) => idUnder(row, 'recguid')).filter(Boolean),
 })

@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { Bill } from '../model/bill'
+import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
 import {
@@ -18,7 +19,11 @@ export class ImportLoader {
   /** The rows that were chosen one by one; none: all come. */
   private readonly rowIds: readonly string[]
 
-  constructor(private readonly request: ImportRequest) {
+  constructor(
+    private readonly request: ImportRequest,
+    /** Whether the bill may have been filled from the same records: then only their rows come. */
+    private readonly isFilled: boolean,
+  ) {
     const { table, source } = request
     this.bill = table instanceof Bill ? table : table.bill
     this.rowIds = source.rowIds ?? []
@@ -32,7 +37,8 @@ export class ImportLoader {
       this.query(detail, detail.bill_id_name, source.ids),
     )
     const goods = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
-    if (!goods || !(source.keepsHead || (await this.isKnown(node, goods)))) return node
+    const isKept = source.keepsHead || (goods && this.isFilled && (await this.isKnown(node, goods)))
+    if (!goods || !isKept) return node
     return { ...node, below: [goods], isKept: true }
   }
 
@@ -46,7 +52,8 @@ export class ImportLoader {
     const condition = { field_name, data }
     const { signal } = this.request
     const options = { data: { import_detail_id, condition }, signal }
-    return this.bill.session.loadDataList('import/data', options)
+    const rows = await this.bill.session.loadDataList('import/data', options)
+    return rows.map(withPlainGuids)
   }
 
   /** `asked`: the rows that fill it. */
@@ -57,7 +64,8 @@ export class ImportLoader {
   ): Promise<ImportNode> {
     const [mappings, rows] = await Promise.all([loadImportFields(detail), asked, makeReady(table)])
     // One record has room for the first of them, and only what belongs to that one comes with it.
-    const owners = table instanceof Bill || table.isCard ? rows.slice(0, 1) : rows
+    const isSingle = table instanceof Bill || (table.isCard && !table.above)
+    const owners = isSingle ? rows.slice(0, 1) : rows
     const below = await Promise.all(
       detail.below.map((child) => this.loadBelow(child, detail, owners)),
     )
@@ -127,6 +135,6 @@ function isMainNode(above: ImportDetail) {
   return ({ detail, isApart }: ImportNode) => detail === main || (!!main?.isFed && !!isApart)
 }
 
-/** Parts that don't show have not been loaded with the bill. */
+/** Parts that don't show have not been loaded with the bill, nor have the cards of rows that nobody opened. */
 const makeReady = (table: ImportTable) =>
-  table instanceof Bill || table.above ? table.forms.load() : table.load()
+  table instanceof Bill || (table.above && !table.isCard) ? table.forms.load() : table.loadRows()

@@ -23,6 +23,8 @@ export class ImportSourcePage extends Page {
   private readonly details = new Map<string, Promise<JsonMap[]>>()
   private loaded: SourceSelection | undefined
   private scheme: QueryScheme | undefined
+  /** What the records answer. The form may be changed while further pages of them are still to come. */
+  private conditions: JsonMap = {}
   private readonly session = currentSession()
 
   constructor(
@@ -60,13 +62,20 @@ export class ImportSourcePage extends Page {
       // The records can be found without it.
       debugLog('loadImportSourceScheme: ', error)
     }
+    this.takeConditions()
     this.loaded = selection
   }
 
   async openImportSourceSheet() {
     const { scheme } = this
-    if (scheme && (await askForConditions(this.title, async () => scheme)))
-      await this.list.restart()
+    if (!scheme || !(await askForConditions(this.title, async () => scheme))) return
+    this.takeConditions()
+    await this.list.restart()
+  }
+
+  private takeConditions() {
+    const { fields = [], sub_detail = [] } = this.scheme?.buildQuery() ?? {}
+    this.conditions = { fields, sub_detail }
   }
 
   get chosenCount() {
@@ -102,8 +111,7 @@ export class ImportSourcePage extends Page {
       async (id) =>
         this.chosen.get(id) ?? (await this.loadImportQueryDetailData(id)).map(this.rowKey),
     )
-    // Whoever has chosen a record hears why its rows don't come.
-    const found = await Promise.all(rowIds).catch(() => undefined)
+    const found = await Promise.all(rowIds).catch(showFailure)
     if (found) this.finish({ ids, rowIds: found.flat() })
   }
 
@@ -133,8 +141,10 @@ export class ImportSourcePage extends Page {
     const props = { title: this.title, selection, record, list: rows }
     const options = { height: '90%' }
     const rowIds = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, options)
-    if (!rowIds?.length) return
-    this.choose(id, rowIds)
+    if (!rowIds) return
+    if (selection.isByRow && !rowIds.length) return void this.chosen.delete(id)
+    // Whoever is faster than its rows takes all of them.
+    this.choose(id, rowIds.length ? rowIds : undefined)
     // There is no other one to choose besides.
     if (selection.isByRow) await this.finishWithChosen()
   }
@@ -156,13 +166,11 @@ export class ImportSourcePage extends Page {
       this.details.clear()
     }
     const { select_kind, query_kind } = this.selection
-    const { fields = [], sub_detail = [] } = this.scheme?.buildQuery() ?? {}
     const data = {
       select_kind,
       query_kind,
       import_detail_id: this.args.detail.import_detail_id,
-      fields,
-      sub_detail,
+      ...this.conditions,
       page_size: size,
       page_index: index,
     }

@@ -7,6 +7,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
+import { broughtAlong, linkTo, takeOutBroughtAlong } from './brought-along'
 import { newGuid, newMasterGuid } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
 import { parseDesktopAttachmentFile } from './imported-file'
@@ -80,6 +81,8 @@ export class ImportWriter {
       this.fillRecord(node, this.record, guids)
     } else if (table.type.fileKind) {
       this.addFiles(node, table, owners)
+    } else if (table.isCard && table.above) {
+      this.fillCardsBelow(node, table, guids, owners)
     } else {
       const [card] = table.isCard ? table.table.rows.values() : []
       const record = table.table.rows.get(this.record.recordId) === this.record ? this.record : card
@@ -100,7 +103,9 @@ export class ImportWriter {
       const file = parseDesktopAttachmentFile(row, block)
       if (block.above) file.rec_guid = owner
       const known = block.filesOf({ recguid: file.rec_guid })
-      if (!known.some((one) => file.isSameAs(one))) block.files.push(file)
+      if (known.some((one) => file.isSameAs(one))) continue
+      block.files.push(file)
+      if (block.above && owners) broughtAlong.add(file)
     }
   }
 
@@ -112,6 +117,7 @@ export class ImportWriter {
     const [source] = rows
     if (!source || isKept) return
     this.records.push({ table, row: record, source, detail, isAdded: false })
+    for (const child of node.below) takeOutBroughtAlong(child.table, record)
     for (const { source: name, target, fixed } of mappings) {
       const field = record.findFormField(target)
       const keeps = name === newGuid || name === newMasterGuid || this.isChanged(record, target)
@@ -121,6 +127,22 @@ export class ImportWriter {
     }
     if (table instanceof BillBlock && table.kind.goods) {
       record.data.__product_image_url = pictureOfImported(node, source, record.data)
+    }
+  }
+
+  /** Each row of the part above has a card of its own. */
+  private fillCardsBelow(
+    node: ImportNode,
+    block: BillBlock,
+    guids: ImportedGuids,
+    owners: ImportedGuids | undefined,
+  ) {
+    const rowsAbove = [...(block.above?.table.rows.values() ?? [])]
+    for (const source of node.rows) {
+      const guid = owners?.find(idUnder(source, node.detail.master_id_name), node.detail)
+      const owner = rowsAbove.find(({ data }) => !!guid && textOf(data.recguid) === guid)
+      const card = owner && block.openCard(owner)
+      if (card) this.fillRecord({ ...node, rows: [source] }, card, guids)
     }
   }
 
@@ -139,22 +161,29 @@ export class ImportWriter {
     // Whatever a record has come from, it belongs to this bill now.
     const ofBill = masterKey && { [masterKey.toLowerCase()]: block.billId }
     const parent = owners ? undefined : this.parent
-    const isOwned = owners && mappings.some(({ source }) => source === newMasterGuid)
+    const isOwned =
+      owners && (!!block.above || mappings.some(({ source }) => source === newMasterGuid))
     // Each new row is held against them: raw ones are read fastest.
     const records = block.recordsOf(parent?.data).map((record) => toRaw(record))
     for (const [index, source] of rows.entries()) {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
       if (isOwned && masterId && owner === undefined) continue
-      const clash = checkImportRowAgainstTable(mappings, source, records)
+      const ofOwner = linkTo(owner, block)
+      // Others of the part above may well have the same below them.
+      const isSibling = (record: JsonMap) => block.belongsTo(record, { recguid: owner })
+      const siblings = ofOwner ? records.filter(isSibling) : records
+      const clash = checkImportRowAgainstTable(mappings, source, siblings)
       if (clash) {
         this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue
       }
-      const values = applyImportFieldMappings(node, source, { owner, guids })
+      const values = applyImportFieldMappings(node, source, owner)
       const goods = block.kind.goods && this.goods
-      const row = block.addRecord({ ...values, ...ofBill, ...goods }, parent)
+      const row = block.addRecord({ ...values, ...ofBill, ...ofOwner, ...goods }, parent)
       if (!row) continue
+      guids.add(source, detail, textOf(row.data.recguid))
+      if (ofOwner) broughtAlong.add(row)
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
@@ -162,18 +191,12 @@ export class ImportWriter {
   }
 }
 
-function applyImportFieldMappings(
-  node: ImportNode,
-  source: JsonMap,
-  { owner = '', guids }: { owner: string | undefined; guids: ImportedGuids },
-) {
-  const { detail, mappings } = node
+function applyImportFieldMappings(node: ImportNode, source: JsonMap, owner = '') {
   const values: JsonMap = {}
-  for (const { source: name, target, fixed } of mappings) {
+  for (const { source: name, target, fixed } of node.mappings) {
     const guid = name === newGuid ? newDatedGuid() : owner
     const isGuid = name === newGuid || name === newMasterGuid
     values[target] = fixed ?? (isGuid ? guid : source[name])
-    if (name === newGuid) guids.add(source, detail, guid)
   }
   return { ...values, __product_image_url: pictureOfImported(node, source, values) }
 }

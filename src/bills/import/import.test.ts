@@ -10,13 +10,15 @@ import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import task from '@/modules/task'
 import { scanCodeText } from '@/scan/open'
+import { showBottomSheetPanel } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import type { QueryScheme } from '../conditions/query-scheme'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { RowEditPage } from '../edit/row-edit-page'
-import { withBlocksBelow } from '../model/bill-block'
+import { withBlocksBelow, type BillBlock } from '../model/bill-block'
 import { getOrCreateModuleModel } from '../model/module-model'
 import {
   BillEditRouteArgs,
@@ -28,8 +30,13 @@ import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { ImportSourcePage } from './import-source-page'
 import { ImportWriter } from './import-writer'
+import { countMissingRows } from './source-rows'
 
 vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
+vi.mock('@/ui/dialogs', async (original) => ({
+  ...(await original<object>()),
+  showBottomSheetPanel: vi.fn(),
+}))
 
 const server = await connectSampleServer()
 const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
@@ -221,35 +228,86 @@ describe('a contract from a quotation', () => {
   })
 })
 
-test('files of goods come below the goods that they belong to', async () => {
+test('what belongs to goods comes below them, and what belonged to another product goes', async () => {
   const { structure } = await getOrCreateModuleModel(sale)
-  const { fix_form } = isJsonMap(structure.sub) ? structure.sub : {}
+  const { fix_form, customize_table } = isJsonMap(structure.sub) ? structure.sub : {}
   const entry = listMaps(fix_form).find(({ name }) => name === 'product') ?? {}
+  const inspection = listMaps(customize_table).find(({ id }) => id === 1711)
   const { sub } = entry
-  entry.sub = { customize_form: [{ id: 9, customize_form: 'attachment', catalog_id: 9 }] }
+  entry.sub = {
+    customize_form: ['attachment', 'product_parts'].map((name) => ({ customize_form: name })),
+    customize_table: [{ ...inspection, show_mode: 2 }],
+  }
   const page = await open()
   entry.sub = sub
   const detail = (await loadImportInterface(170002))?.below[0]
-  const files = blockOf(page, 'product').childBlocks.find(({ kind }) => kind.type === 'files')
-  if (!detail || !files) throw new Error('no goods, or no files below them')
-  const file = (owner: string) => ({ owner, fileguid: 'terms', filename: 'terms.pdf' })
-  new ImportWriter(page.head).write({
-    detail,
-    table: blockOf(page, 'product'),
-    mappings: await loadImportFields(detail),
-    rows: ['1', '2'].map((id) => ({ [detail.bill_id_name.toLowerCase()]: id })),
-    below: [
-      {
-        detail: { ...detail, master_id_name: 'Owner' },
-        table: files,
-        mappings: [],
-        rows: ['1', '2', '2', '3'].map(file),
-        below: [],
-      },
-    ],
+  const goods = blockOf(page, 'product')
+  const [files, parts, card] = ['files', 'rows', 'card'].map((type) =>
+    goods.childBlocks.find(({ kind }) => kind.type === type),
+  )
+  if (!detail || !files || !parts || !card) throw new Error('something lacks')
+  await card.forms.load()
+  const unique = { fixed: undefined, exists_check: true, same_check: false }
+  const below = (table: BillBlock, rows: JsonMap[], field = '') => ({
+    detail: { ...detail, master_id_name: 'Owner' },
+    table,
+    mappings: field ? [{ ...unique, source: field, target: field }] : [],
+    rows,
+    below: [],
   })
-  expect(goodsOf(page).map((row) => files.filesOf(row).length)).toEqual([1, 1])
-  expect(files.filesOf()).toHaveLength(2)
+  const mappings = await loadImportFields(detail)
+  const take = (writer: ImportWriter, ids: string[], accessory: string, place: string) =>
+    writer.write({
+      detail,
+      table: goods,
+      mappings,
+      rows: ids.map((id) => ({ [detail.bill_id_name.toLowerCase()]: id })),
+      below: [
+        below(
+          files,
+          [...ids, ...ids, '9'].map((owner) => ({ owner, fileguid: accessory, filename: 'a.pdf' })),
+        ),
+        below(
+          parts,
+          ids.map((owner) => ({ owner, goodscode: accessory })),
+          'goodscode',
+        ),
+        below(
+          card,
+          ids.map((owner) => ({ owner, place: place + owner })),
+          'place',
+        ),
+      ],
+    })
+  const found = () =>
+    goodsOf(page).map((row) => [
+      files.filesOf(row).map(({ key }) => key),
+      parts.recordsOf(row).map(({ goodscode }) => goodscode),
+      card.recordsOf(row).map((record) => record.place),
+    ])
+  take(new ImportWriter(page.head), ['1', '2'], 'lid', 'Ningbo ')
+  take(new ImportWriter(page.head), ['3'], 'box', 'Yiwu ')
+  expect(found()).toEqual([
+    [['lid'], ['lid'], ['Ningbo 1']],
+    [['lid'], ['lid'], ['Ningbo 2']],
+    [['box'], ['box'], ['Yiwu 3']],
+  ])
+  const [, second] = goods.table.rows.values()
+  if (second) take(new ImportWriter(second), ['4'], 'cap', 'Wuxi ')
+  expect(found()[1]).toEqual([['cap'], ['cap'], ['Wuxi 4']])
+  expect([files.filesOf(), parts.recordsOf()].map(({ length }) => length)).toEqual([3, 3])
+})
+
+test.each([
+  ['filled up with blanks', [{ key: '7  ' }], 0],
+  ['not told', [{}], 0],
+  ['gone', [], 1],
+])('a record whose key is %s', async (_what, rows, missing) => {
+  const detail = await loadImportInterface(170002)
+  if (!detail) throw new Error('no such import')
+  const { bill } = await open()
+  const found = { detail: { ...detail, bill_id_name: 'Key' }, table: bill, mappings: [], rows }
+  expect(countMissingRows({ ...found, below: [] }, { ids: ['7'] })).toBe(missing)
 })
 
 describe('goods that another import brings', () => {
@@ -307,6 +365,9 @@ test('goods of several quotations are added, and none of them twice', async () =
   await runImport(page, 'product', '从报价单导入', { ids: ['580'] })
   await vi.waitFor(() => expect(overlay.snackBar).toContain('common.import_check_duplicate'))
   expect(goodsOf(page)).toHaveLength(quoted.length)
+  // The contract itself still has nothing from there.
+  await runImport(page, 'head', '从报价单导入', { ids: ['580'] })
+  await vi.waitFor(() => expect(page.head.data.custname).toBeTruthy())
 })
 
 test('goods that come into a stored contract name it as theirs', async () => {
@@ -392,7 +453,16 @@ describe('products', () => {
     expect(goodsOf(page)).toHaveLength(1)
 
     const again = await openRow(page, 'product', id)
+    row.data._imageid = 7
+    server.disturb('import/data', { status: 500 })
     await choose(row, 'goodscode', 'K1001')
+    await page.edited.engine?.finishCalculation()
+    // It was that of the other one.
+    expect(row.data).toMatchObject({ goodscode: 'K1001', __product_image_url: '' })
+    server.disturb('import/data')
+    await choose(row, 'goodscode', 'K1002')
+    await page.edited.engine?.finishCalculation()
+    expect(row.data.__product_image_url).toContain('image_id=0')
     const type = (text: string) => row.findFormField('goodscode')?.enterText(text)
     type('own')
     await page.edited.engine?.finishCalculation()
@@ -489,6 +559,23 @@ describe('choosing records', () => {
     for (const id of [580, 579]) await page.toggleRecord(record(id))
     await page.finishWithChosen()
     expect(finish.mock.calls).toEqual([[{ ids: ['580', '579'], rowIds: [] }]])
+  })
+
+  test('what the user gives up in a sheet has no effect', async () => {
+    const { page, finish, record } = await openSources(170002, await loadImportInterface(170002))
+    await page.toggleRecord(record(580))
+    vi.mocked(showBottomSheetPanel).mockResolvedValueOnce([])
+    await page.list.openRow(record(580))
+    expect([page.isChosen(record(580)), finish.mock.calls]).toEqual([false, []])
+    // He writes into the search form and closes it.
+    vi.mocked(showBottomSheetPanel).mockImplementationOnce(async (_sheet, props) => {
+      const { row } = await (props as { source: () => Promise<QueryScheme> }).source()
+      row.fields.find(({ fieldType }) => fieldType === 'ftString')?.setFieldValue('x')
+    })
+    await page.openImportSourceSheet()
+    await page.list.refresh()
+    const asked = server.requests.findLast(({ path }) => path === 'import/query-data')
+    expect(asked?.body).toMatchObject({ fields: [], sub_detail: [] })
   })
 })
 

@@ -27,8 +27,8 @@ export interface ImportRequest {
   signal?: AbortSignal
 }
 
-/** The value of a row under the name of a field as the server writes it. */
-export const idUnder = (row: JsonMap, name: string) => textOf(row[name.toLowerCase()])
+/** The key of a row under the name of a field as the server writes it. Some servers fill it up with blanks. */
+export const idUnder = (row: JsonMap, name: string) => textOf(row[name.toLowerCase()]).trim()
 
 /** The rows below a record that can be chosen one by one. */
 export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefined {
@@ -56,7 +56,8 @@ export function countMissingRows(node: ImportNode, { ids, rowIds = [] }: ImportS
 
 function countMissing({ detail, rows }: ImportNode, ids: readonly string[]) {
   const found = new Set(rows.map((row) => idUnder(row, detail.bill_id_name)))
-  return ids.filter((id) => !found.has(id)).length
+  // Rows need not say which record they come from.
+  return found.has('') ? 0 : ids.filter((id) => !found.has(id.trim())).length
 }
 
 /** The table that an import fills: the one where it was begun, if that is possible. */

@@ -312,8 +312,9 @@ export class BillBlock extends Model implements FormulaBlock {
   }
 
   private async fetchRecords(data: JsonMap) {
-    const { bill, kind, table } = this
-    if (!kind.path) return
+    const { bill, kind, table, type } = this
+    // Files come when somebody looks at them.
+    if (!kind.path || type.loadFiles) return
     const path = kind.path.replace(/^\//, `${bill.model.module.module_name}/`)
     const kindsOfNewRows = bill.isEdited && kind.additions?.dictionary
     // The server has nothing of a new record, nor below one.

@@ -90,6 +90,8 @@ export class Bill extends Model implements FormulaHead {
   }
 
   async load() {
+    // The list that it comes from has told all of it.
+    if (this.head && this.model.module.isWholeInLists) return
     const record = this.id > 0 ? await this.fetchRecord() : undefined
     this.isGone = !record
     if (!record) throw new Error(translateKey('common.bill_not_exist'))

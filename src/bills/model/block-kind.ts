@@ -74,7 +74,10 @@ export interface BlockKind {
   readonly path?: string
   /** What a request for them says; otherwise whose they are. */
   readonly query?: (block: BillBlock, parent?: JsonMap) => JsonMap
-  /** Whether a record belongs to the bill, where the server sends those of other bills as well. */
+  /**
+   * Whether a record belongs to the bill, where the server sends those of other bills as well. Without it, of the pictures
+   * of products those belong to a record that name its guid.
+   */
   readonly isOwn?: (record: JsonMap, bill: Bill) => boolean
   /** The field with the key of its records, in lower case, where the server names none; otherwise "id". */
   readonly keyField?: string
@@ -175,6 +178,7 @@ export const goodsPictures: BlockKind = {
   type: 'product_pictures',
   path: 'product/module-image',
   isOfGoods: true,
+  isOwn: () => true,
   query: (_block, { productid, specid, specguid, _imageid } = {}) => ({
     product_id: Number(productid ?? 0),
     spec_id: Number(specid ?? 0),

@@ -23,6 +23,11 @@ export interface FieldRule {
   rates?: FieldSources
   /** What only this module does. The record isn't saved before it has ended. */
   run?: (change: FieldChange, context: RuleContext) => void | Promise<void>
+  /**
+   * Whether that only works out fields from what the record holds. They are nobody's own words, and when changes come
+   * into a newer version of the record, they follow anew.
+   */
+  isCalculation?: true
 }
 
 /** By the names of the fields in lower case. */

@@ -31,7 +31,7 @@ export class PicturesPart extends Page {
 
   constructor(
     readonly block: BillBlock,
-    private readonly parent?: JsonMap,
+    private parent?: JsonMap,
   ) {
     super()
   }
@@ -49,6 +49,12 @@ export class PicturesPart extends Page {
   get goodsKey() {
     const { productid, specid, specguid } = this.parent ?? {}
     return [productid, specid, specguid].map(textOf).join(' ')
+  }
+
+  /** The record that they belong to was got anew. */
+  async follow(parent?: JsonMap) {
+    this.parent = parent
+    await this.refresh()
   }
 
   /** Forgets those of the goods that stood here before. */
@@ -213,9 +219,9 @@ export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   const answer = await bill.session.loadDataList(kind.path, { data })
   // The row has become other goods meanwhile.
   if (JSON.stringify(query()) !== JSON.stringify(data)) return
-  const pictures = answer
-    .map(productImageFromMap)
-    .filter(({ recguid }) => kind.isOfGoods || recguid === guid)
+  const isOwn = (row: JsonMap) => kind.isOwn?.(row, bill) ?? textOf(row.recguid).trim() === guid
+  const pictures = answer.filter(isOwn).map(productImageFromMap)
   for (const picture of pictures) picture.rec_guid = guid
-  takeUp(block.files, pictures, guid)
+  // Those of goods can come without ids of their own.
+  takeUp(block.files, pictures, guid, ({ id, guid }) => `${id} ${guid}`)
 }

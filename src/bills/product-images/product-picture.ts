@@ -27,9 +27,8 @@ export class ProductPicture extends BillFile {
   }
 
   setDefault(isDefault: boolean) {
-    const isdefault = isDefault ? '1' : '0'
-    if (isdefault === this.isdefault) return
-    this.isdefault = isdefault
+    if (isDefault === (this.isdefault === '1')) return
+    this.isdefault = isDefault ? '1' : '0'
     if (this.editState === 'unchanged') this.editState = 'changed'
   }
 

@@ -91,6 +91,7 @@ export class BillRules {
     for (const row of table.rows.values()) {
       watchRow(row)
       follow(row)
+      this.calculateAnew(row, rules)
     }
     const watchNewRow = (row: RecordRowModel) => {
       watchRow(row)
@@ -103,6 +104,17 @@ export class BillRules {
       })
     }
     this.releases.push(table.onRowCreated(watchNewRow))
+  }
+
+  /** Changes that a record has by now were made in an older version of it. What they work out follows from this one. */
+  private calculateAnew(row: RecordRowModel, rules: EditRules) {
+    if (!row.loadedValues.size) return
+    const own = this.rulesOf(rules)
+    const changed = row.fields.filter(({ assigned }) => assigned)
+    const causes = changed.filter(({ definition }) => own[definition.dataKey]?.isCalculation)
+    this.takeUpImport(() => {
+      for (const field of causes) row.announceChange({ field })
+    }, changed)
   }
 
   private runnerOf(row: RecordRowModel, place: RecordPlace, rules: EditRules) {

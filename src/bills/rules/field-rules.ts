@@ -4,6 +4,7 @@ import { debugLog } from '@/core/log'
 import { reasonOf } from '@/core/text'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
+import { asConsequence } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
@@ -55,6 +56,7 @@ interface RunningRule {
   ending: AbortController
   /** What the user, an import or a later rule has written since it began. */
   written: Set<FormField>
+  isCalculation: boolean
 }
 
 /** Lets a record follow what is chosen in its fields, as its module tells. */
@@ -143,13 +145,18 @@ export class FieldRuleRunner {
   ) {
     this.runs.get(rule)?.ending.abort()
     this.runs.delete(rule)
-    const running: RunningRule = { ending: new AbortController(), written: new Set() }
+    const running: RunningRule = {
+      ending: new AbortController(),
+      written: new Set(),
+      isCalculation: !!rule.isCalculation,
+    }
     this.runs.set(rule, running)
     const { signal } = running.ending
     const { row, place, imports } = this
     const { fields } = this.imported
     const fill = (values: Readonly<Record<string, unknown>>) => {
-      if (!signal.aborted) this.write(values, running, fields)
+      if (signal.aborted) return
+      asConsequence(change.field, () => this.write(values, running, fields))
     }
     const work = run(change, { ...place, row, signal, isImported, fill, imports })
     if (!work) return
@@ -171,7 +178,9 @@ export class FieldRuleRunner {
       for (const [name, value] of Object.entries(values)) {
         const field = this.row.findFormField(name)
         const isKept = field && (imported?.has(field) || rule.written.has(field))
-        if (!isKept) field?.setFormFieldValue(value)
+        if (isKept) continue
+        if (rule.isCalculation) field?.workOut(value)
+        else field?.setFormFieldValue(value)
       }
     } finally {
       this.filling = filling
@@ -200,7 +209,8 @@ export class FieldRuleRunner {
     if (this.released || textOf(currency.value) !== key) return
     for (const [name, target] of Object.entries(currencies)) {
       const field = this.row.findFormField(name)
-      if (field && !fields?.has(field)) fillExchangeRate(field, key, target)
+      if (!field || fields?.has(field)) continue
+      asConsequence(currency, () => fillExchangeRate(field, key, target))
     }
   }
 
@@ -244,11 +254,13 @@ export class FieldRuleRunner {
     const { signal } = running.ending
     const key = keyOf(change)
     if (!importScheme || !key) return
-    await this.imports.runImport(importScheme, key, signal)
+    await asConsequence(change.field, () => this.imports.runImport(importScheme, key, signal))
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
     if (signal.aborted) return
-    if (first && !running.entry) running.entryField?.applyDictionarySelection([first])
+    if (first && !running.entry) {
+      asConsequence(change.field, () => running.entryField?.applyDictionarySelection([first]))
+    }
     // The user can go on choosing while the data of one come.
     while (running.entry && !signal.aborted) {
       const { entry } = running

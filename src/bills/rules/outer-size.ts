@@ -4,6 +4,7 @@ import type { FieldRule, FieldRules } from '../model/field-rule'
 const measures = ['outerlength', 'outerwidth', 'outerheight']
 
 const joinMeasures: FieldRule = {
+  isCalculation: true,
   run(_change, { row, fill }) {
     const parts = measures.map((name) => textOf(row.findFormField(name)?.value) || '0')
     fill({ outersize: parts.join('*') })
@@ -14,6 +15,7 @@ const noSize = '0*0*0'
 
 /** What the text doesn't tell stays. */
 const splitSize: FieldRule = {
+  isCalculation: true,
   run({ field }, { row, fill }) {
     // Who is still typing goes on from the empty input.
     if (!field.value) row.data[field.definition.dataKey] = noSize

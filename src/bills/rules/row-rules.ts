@@ -1,6 +1,7 @@
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { installUnitConversion } from '@/forms/record/unit-conversion'
 import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
@@ -32,6 +33,7 @@ const chooseProduct: FieldRule = {
       sourceguid: recguid ?? '',
       specno,
     })
+    forgetPicture(row)
     const request = { importKind: choice.importKind, source: product, signal }
     const missing = await imports.importProduct({ bill, block }, row, request)
     // Dictionaries can still name what somebody has thrown away.
@@ -49,7 +51,12 @@ function dropProduct(field: FormField, { row, block, fill }: RuleContext, specif
     sourceguid: '',
     ...(field.definition.dataKey !== 'specno' && { specno: undefined }),
   })
-  row.data.__product_image_url = ''
+  forgetPicture(row)
+}
+
+/** It was that of other goods. The import of a product brings another one. */
+function forgetPicture({ data }: RecordRowModel) {
+  Object.assign(data, { __product_image_url: '', _imageid: undefined })
 }
 
 const goodsRules: EditRules = {

@@ -49,13 +49,13 @@ const withDetails = (form: JsonMap): JsonMap[] => [
 
 async function loadForms(task: JsonMap, path: string) {
   const forms = withDetails(task)
-  // Several can have one name, by which the answers are told apart.
-  const fields = forms.map(({ form_id, task_name }) => {
-    const request = { form_id: Number(form_id ?? 0), name: textOf(task_name), style: 0 }
-    return formDefinitions().preloadFormDefinitions([request], path)
+  const requests = forms.map(({ form_id, task_name }) => {
+    return { form_id: Number(form_id ?? 0), name: textOf(task_name), style: 0 }
   })
-  const layouts = forms.flatMap(collectFormLayoutRequests)
-  await Promise.all([...fields, formLayoutService().syncFormLayoutChanges(layouts)])
+  await Promise.all([
+    formDefinitions().preloadFormDefinitions(requests, path),
+    formLayoutService().syncFormLayoutChanges(forms.flatMap(collectFormLayoutRequests)),
+  ])
 }
 
 function arrangeByForm({ form_id }: JsonMap, named: FieldDefinition[]): RecordColumns {

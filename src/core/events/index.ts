@@ -1,5 +1,9 @@
 /** Events that carry nothing; every other event is an object of its own class. */
-export type EventBusType = 'appLifecycleStateResumed' | 'quickLaunchSetting' | 'agencySetting'
+export type EventBusType =
+  | 'appLifecycleStateResumed'
+  | 'quickLaunchSetting'
+  | 'agencySetting'
+  | 'agendaChanged'
 
 type EventClass<Event extends object> = abstract new (...args: never[]) => Event
 

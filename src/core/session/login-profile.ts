@@ -40,7 +40,8 @@ function applyProfile(session: UserSession, profile: JsonMap) {
   session.avatar = textOf(profile.avatar_url)
   session.is_admin = profile.is_admin === true
   session.ui_scheme_id = Number(profile.ui_scheme_id ?? 0)
-  session.modules = parseIds(textOf(profile.modules).split(','))
+  const { modules = null } = profile
+  if (modules !== null) session.modules = parseIds(textOf(modules).split(','))
   session.rights = parseRights(profile.authority)
   session.manageType = manageType
   session.managedUsers = parseManagedUsers(profile, session)

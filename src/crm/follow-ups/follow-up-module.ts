@@ -91,7 +91,12 @@ function toModule(config: TrackingConfig): FollowUpModule {
       listPage: TrackingListPage,
       rows: FollowUpRows,
       blocks: {
-        images: { type: 'product_pictures', path: 'tracking/images', query: ofRecord(config) },
+        images: {
+          type: 'product_pictures',
+          path: 'tracking/images',
+          query: ofRecord(config),
+          isOwn: () => true,
+        },
         ...Object.fromEntries(
           config.sub_track.map((steps) => [stepsName(steps), stepsOf(config, steps)]),
         ),

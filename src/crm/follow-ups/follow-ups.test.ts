@@ -4,6 +4,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { BoxFilter } from '@/bills/list/box-filter'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { PicturesPart } from '@/bills/product-images/pictures-part'
 import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { BillSearchPage } from '@/bills/search/bill-search-page'
 import { overlay } from '@/ui/overlay'
@@ -80,6 +81,18 @@ test('orders are finished one by one or many at once, and taken up again', async
   expect(back?.title).toBe('tracking.return')
   await back?.action?.()
   expect(list.rows).toHaveLength(2)
+})
+
+test('shows the pictures of what was ordered, also those of single specifications', async () => {
+  const [{ propertyid } = { propertyid: 0 }] = (await openList(1)).list.rows
+  const result = ['', 'spec-1'].map((recguid) => ({ recguid, imageguid: `of ${recguid}` }))
+  server.disturb('tracking/images', { body: JSON.stringify({ err_code: 0, result }) })
+  const { edit } = await openRecord(1, Number(propertyid))
+  if (!edit.pictures) throw new Error('no pictures')
+  const part = new PicturesPart(edit.pictures)
+  await part.start()
+  server.disturb('tracking/images')
+  expect(part.slots.map(({ picture }) => picture?.guid)).toEqual(['of ', 'of spec-1'])
 })
 
 test('the steps of an order are saved with it; one that is finished in its form leaves the list', async () => {

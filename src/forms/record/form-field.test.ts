@@ -197,6 +197,17 @@ describe('typing', () => {
     expect([editorKindOf(field), field.value, field.text]).toEqual(['decimal', 0.17, '0.17'])
   })
 
+  it('counts as no change where a value is confirmed as it is', () => {
+    const { row, field } = makeRecord('date')
+    field.setFieldValue('2024-03-05')
+    field.enterValue('2024-03-05')
+    expect(row.isModified).toBe(false)
+    const { field: number } = makeRecord('money')
+    number.enterText('abc')
+    number.clearInput()
+    expect(number.text).toBe('')
+  })
+
   it('is announced with its value in place, also behind a listener that fails', () => {
     const { row, field } = makeRecord('money')
     const seen = vi.fn()

@@ -6,6 +6,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
 import type { AutoNumberField, NumberedRecord } from '../auto-numbers/auto-number-field'
 import { findKeyOfCaption } from './caption-keys'
+import { currentCause } from './causes'
 import {
   convertFieldValue,
   formatFieldDateValue,
@@ -48,9 +49,14 @@ export interface NewValue {
 export class FormField {
   /** What is being typed, until the input is left. */
   private typedText: string | undefined
+  /** What it got last because it follows from other fields. */
+  private workedOut: { value: FieldValue } | undefined
   private givenLink: FormField | undefined
   /** What the page has said of it, whatever its form says. */
   private readonly wanted: Partial<Record<'is_visible' | 'is_readonly' | 'required', boolean>> = {}
+
+  /** The one whose change has led to the new value; missing where somebody has written that himself. */
+  cause: FormField | undefined
 
   // What a page may want besides.
   validators: readonly FieldValidator[] = noValidators
@@ -175,6 +181,18 @@ export class FormField {
     this.row.announceChange({ field: this })
   }
 
+  /** A value that follows from other fields, and does so anew when these change. */
+  workOut(value: unknown) {
+    this.workedOut = { value: convertFieldValue(this.definition, value) }
+    this.setFormFieldValue(value)
+  }
+
+  /** Whether its new value is nobody's own, but follows from other fields. */
+  get isWorkedOut() {
+    const { assigned, workedOut, value } = this
+    return assigned && !!workedOut && workedOut.value === value
+  }
+
   /** A value as a record has it: no change, and nobody is told. */
   setFieldValue(value: unknown) {
     this.keep(readFieldValue(this.definition, value))
@@ -295,8 +313,9 @@ export class FormField {
 
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */
   enterValue(value: FieldValue) {
-    this.assign(convertFieldValue(this.definition, value))
-    this.row.notifyEditorChange({ field: this })
+    const entered = convertFieldValue(this.definition, value)
+    // Who only looks at a long text or a date and confirms it has changed nothing.
+    if (entered !== this.value || this.isBeingTyped) this.take(entered)
   }
 
   /** Which of the fixed few the field holds. */
@@ -326,7 +345,7 @@ export class FormField {
 
   clearInput() {
     if (this.isFromDictionary) this.applyDictionarySelection([])
-    else this.enterValue(undefined)
+    else this.take(undefined)
   }
 
   /** What was chosen depended on another field, which has changed. Answers the fields that are empty now. */
@@ -334,6 +353,11 @@ export class FormField {
     const filled = [this, ...this.keyFields].filter(({ value }) => value !== undefined)
     for (const field of filled) field.assign(undefined)
     return filled
+  }
+
+  private take(value: FieldValue) {
+    this.assign(value)
+    this.row.notifyEditorChange({ field: this })
   }
 
   private valueOfOption({ key, text }: PickOption) {
@@ -384,6 +408,8 @@ export class FormField {
     if (!this.assigned) this.row.loadedValues.set(dataKey, this.value)
     this.row.data[dataKey] = value
     this.typedText = undefined
+    const cause = currentCause()
+    this.cause = cause === this ? undefined : cause
     this.autoNumber?.forgetAllocation()
   }
 

@@ -4,6 +4,7 @@ import { debugLog, logMessage } from '@/core/log'
 import { Model } from '@/core/model'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { AutoNumberField } from '../auto-numbers/auto-number-field'
+import { asConsequence } from './causes'
 import { editorKindOf } from '../fields/editor-kind'
 import type { FieldDefinition } from '../fields/definition'
 import { readFieldValue } from '../fields/convert'
@@ -205,7 +206,7 @@ export class RecordRowModel extends Model {
   announceChange(change: NewValue) {
     for (const listener of this.changeListeners) {
       try {
-        listener({ ...change, row: this })
+        asConsequence(change.field, () => listener({ ...change, row: this }))
       } catch (error) {
         // One rule that fails keeps neither the others from running nor the user from typing.
         debugLog(`change of ${change.field.field_name}: `, error)
@@ -227,7 +228,9 @@ export class RecordRowModel extends Model {
         dependents.add(field)
       }
     }
-    const emptied = [...dependents].flatMap((field) => field.dropSelection())
+    const emptied = asConsequence(change.field, () =>
+      [...dependents].flatMap((field) => field.dropSelection()),
+    )
     for (const field of new Set([...emptied, ...others])) this.announceChange({ field })
     this.announceChange(change)
   }

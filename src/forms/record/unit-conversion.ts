@@ -13,6 +13,7 @@ export function installUnitConversion(
   const valueOf = (name: string) => row.data[name]
   const fieldOf = (name: string) => row.findFormField(name)
   const convert = () => Number(valueOf(quantity) ?? 0) * (Number(valueOf('unitrate')) || 1)
+  const isChanged = (name: string) => row.loadedValues.has(name)
   /** Half a word is no unit: a typed one is taken when the row is saved. */
   let isUnitTyped = false
 
@@ -36,14 +37,18 @@ export function installUnitConversion(
   row.addRowHook('beforeSave', () => {
     if (isUnitTyped) takeUnit()
     // Some stored records have never had them.
-    if (row.isModified) complete((field, value) => field?.setFormFieldValue(value))
+    if (row.isModified) complete((field, value) => field?.workOut(value))
     return true
   })
   row.onFieldChange(({ field }) => {
     const name = field.definition.dataKey
-    if (name === quantity || name === 'unitrate') fieldOf('stdnum')?.setFormFieldValue(convert())
+    if (name === quantity || name === 'unitrate') fieldOf('stdnum')?.workOut(convert())
     if (name !== unit) return
     if (field.isBeingTyped) isUnitTyped = true
     else takeUnit()
   })
+  // These changes have come from an older version of the record.
+  if ((isChanged(quantity) || isChanged('unitrate')) && !isChanged('stdnum')) {
+    fieldOf('stdnum')?.workOut(convert())
+  }
 }

@@ -42,15 +42,7 @@ class FormDefinitions {
   async preloadFormDefinitions(requests: readonly FormDefinitionRequest[], path: string) {
     const known = requests.filter(({ name, form_id }) => name && form_id > 0)
     const missing = known.filter(({ form_id }) => !this.definitions.has(form_id))
-    if (path && missing.length) {
-      const answer = await this.session.loadDataList(path, { data: { field_list: missing } })
-      for (const definition of answer.map(parseFormDefinition)) {
-        const request = missing.find(
-          ({ name, style }) => name === definition.name && style === definition.style,
-        )
-        if (request) this.definitions.set(request.form_id, definition)
-      }
-    }
+    if (path) await Promise.all(withoutNamesakes(missing).map((forms) => this.fetch(forms, path)))
     await this.loadDictionariesOf(known.map(({ form_id }) => form_id))
   }
 
@@ -61,7 +53,7 @@ class FormDefinitions {
     for (const [style, id] of formIds.entries()) {
       if (id <= 0 || this.definitions.has(id)) continue
       const data = await this.session.loadDataList(path, { data: { name: tableName, style } })
-      this.definitions.set(id, parseFormDefinition({ name: tableName, style, data }))
+      this.keep(id, { name: tableName, style, data })
     }
     await this.loadDictionariesOf(formIds)
   }
@@ -70,9 +62,23 @@ class FormDefinitions {
   async loadFields(formId: number, path: string, query: JsonMap) {
     if (!this.definitions.has(formId)) {
       const data = await this.session.loadDataList(path, { data: query })
-      this.definitions.set(formId, parseFormDefinition({ data }))
+      this.keep(formId, { data })
     }
     await this.loadDictionariesOf([formId])
+  }
+
+  /** A table without fields is asked for again: nobody could use it until the next sign-in. */
+  private keep(formId: number, definition: JsonMap) {
+    const parsed = parseFormDefinition(definition)
+    if (parsed.fields.length) this.definitions.set(formId, parsed)
+  }
+
+  private async fetch(forms: readonly FormDefinitionRequest[], path: string) {
+    const answer = await this.session.loadDataList(path, { data: { field_list: forms } })
+    for (const definition of answer.map(parseFormDefinition)) {
+      const form = forms.find((one) => isNamesake(one, definition))
+      if (form) this.definitions.set(form.form_id, definition)
+    }
   }
 
   /** One request serves all of them. Those that have failed before are asked for again. */
@@ -83,6 +89,22 @@ class FormDefinitions {
 }
 
 export const formDefinitions = perSession((session) => new FormDefinitions(session))
+
+type FormName = Pick<FormDefinitionRequest, 'name' | 'style'>
+
+const isNamesake = (one: FormName, other: FormName) =>
+  one.name === other.name && one.style === other.style
+
+/** Answers are told apart by name and style: forms that share both are asked for in different requests. */
+function withoutNamesakes(forms: readonly FormDefinitionRequest[]) {
+  const requests: FormDefinitionRequest[][] = []
+  for (const form of forms) {
+    const request = requests.find((others) => !others.some((other) => isNamesake(form, other)))
+    if (request) request.push(form)
+    else requests.push([form])
+  }
+  return requests
+}
 
 function parseFormDefinition({ name, style, data, extra_data }: JsonMap): FormDefinition {
   return {

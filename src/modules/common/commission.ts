@@ -14,19 +14,19 @@ export const commissionRules: EditRules = {
     contractamt: readOnly,
   },
   rules: {
-    productsum: { run: followWith((cost) => cost.changeAmount()) },
-    contractfeesum: { run: followWith((cost) => cost.changeAmount()) },
-    calcommtype: { run: followWith((cost) => cost.calculateAll()) },
-    caldiscounttype: { run: followWith((cost) => cost.changeDiscountMode()) },
-    commrate: { run: followWith((cost) => cost.changeCommissionRate()) },
-    discountrate: { run: followWith((cost) => cost.changeDiscountRate()) },
-    commmoneyone: { run: followWith((cost) => cost.changeAmount()) },
-    commmoneytwo: { run: followWith((cost) => cost.changeAmount()) },
+    productsum: followWith((cost) => cost.changeAmount()),
+    contractfeesum: followWith((cost) => cost.changeAmount()),
+    calcommtype: followWith((cost) => cost.calculateAll()),
+    caldiscounttype: followWith((cost) => cost.changeDiscountMode()),
+    commrate: followWith((cost) => cost.changeCommissionRate()),
+    discountrate: followWith((cost) => cost.changeDiscountRate()),
+    commmoneyone: followWith((cost) => cost.changeAmount()),
+    commmoneytwo: followWith((cost) => cost.changeAmount()),
   },
 }
 
-function followWith(follow: (cost: Cost) => void): FieldRule['run'] {
-  return (_change, context) => follow(new Cost(context))
+function followWith(follow: (cost: Cost) => void): FieldRule {
+  return { run: (_change, context) => follow(new Cost(context)), isCalculation: true }
 }
 
 /** Whose rates work out the commission ("0" and "2") and the discount ("0" and "1"). */

@@ -6,7 +6,7 @@ import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { findGoods } from './goods'
-import { setWorkedOutValue } from './worked-out'
+import { hasCarriedChanges, setWorkedOutValue } from './worked-out'
 
 const hidden = { hidden: true, readOnly: true }
 
@@ -22,6 +22,7 @@ export const packingTotalRules: EditRules = {
     watch(
       () => totalsFor(row, bill),
       (totals) => fillPackingTotals(row, totals),
+      { immediate: hasCarriedChanges(findGoods(bill)) },
     )
   },
 }

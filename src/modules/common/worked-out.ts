@@ -1,3 +1,4 @@
+import type { BillBlock } from '@/bills/model/bill-block'
 import { textOf } from '@/core/json'
 import { convertFieldValue } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
@@ -13,5 +14,18 @@ export function setWorkedOutValue(field: FormField, value: unknown) {
     textOf(convertFieldValue(definition, other)) === textOf(converted)
   if (isSame(field.value)) return
   if (isSame(field.loadedValue)) field.setFieldValue(converted)
-  else field.setFormFieldValue(converted)
+  else field.workOut(converted)
+}
+
+/**
+ * Whether a stored bill has come with changes in a part, made in an older version of it: what follows does so anew.
+ * `names`: the fields that it follows from, where somebody could have written it by hand.
+ */
+export function hasCarriedChanges(part: BillBlock | undefined, ...names: readonly string[]) {
+  if (!part || part.bill.id < 1) return false
+  const { rows, removedRows } = part.table
+  if (!names.length || removedRows.size) return part.isModified
+  return [...rows.values()].some(
+    ({ isNew, loadedValues }) => isNew || names.some((name) => loadedValues.has(name)),
+  )
 }

@@ -1,5 +1,5 @@
+import { parseDateTimeValue } from '@/core/dates'
 import { moduleIds } from '@/core/module-ids'
-import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
@@ -32,8 +32,8 @@ class ContactRecordForms extends ModuleForms {
 /** A reminder that lies in the past would never come. One that has come stays as it is. */
 function checkReminder({ head }: Bill) {
   const field = head?.findFormField('remindtime')
-  const time = field?.assigned && textOf(field.value)
-  if (!field || !time || Date.parse(time) - Date.now() >= LEAST_NOTICE) return true
+  const time = field?.assigned && parseDateTimeValue(field.value)
+  if (!field || !time || time.getTime() - Date.now() >= LEAST_NOTICE) return true
   return { field, message: translateKey('message.remind_time_error') }
 }
 

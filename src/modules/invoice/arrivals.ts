@@ -5,7 +5,7 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
 import { currentDay, unitOfDictionary } from '../common/trade-rules'
-import { setWorkedOutValue } from '../common/worked-out'
+import { hasCarriedChanges, setWorkedOutValue } from '../common/worked-out'
 
 /** The invoices that have come in for a notice. */
 export const arrivalPart: BlockKind = {
@@ -49,6 +49,9 @@ export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
         const field = ticket?.findFormField(name)
         if (field) setWorkedOutValue(field, value)
       }
+    },
+    {
+      immediate: hasCarriedChanges(partOf(bill, 'detail'), 'vatinvno', 'vatmoney', 'receivedate'),
     },
   )
 }

@@ -1,7 +1,8 @@
 import { watch } from 'vue'
 import type { EditRules } from '@/bills/model/edit-rules'
+import { findGoods } from '../common/goods'
 import { contractsOfGoods } from '../common/shipping'
-import { setWorkedOutValue } from '../common/worked-out'
+import { hasCarriedChanges, setWorkedOutValue } from '../common/worked-out'
 
 /** A shipment says which contracts its goods come from, and what the customers call these. */
 export const gatherContracts: EditRules['follow'] = (head, { bill }) => {
@@ -17,6 +18,8 @@ export const gatherContracts: EditRules['follow'] = (head, { bill }) => {
       }
     },
     // What a new one is made from has brought its goods by now.
-    { immediate: head.isNew },
+    {
+      immediate: head.isNew || hasCarriedChanges(findGoods(bill), 'contractno', 'custcontractno'),
+    },
   )
 }

@@ -217,6 +217,13 @@ test('a notice is completed by hand, opened again, and stays as long as it is in
   expect(await offered()).toEqual(['product.generate_reports', 'warehouse.undo_manual_complete'])
   await run()
   await vi.waitFor(() => expect(shown().leftnum).toBe(left))
+  // Nobody could tell how much is left: the list finds out by itself.
+  await run()
+  await vi.waitFor(() => expect(shown().leftnum).toBe(0))
+  server.disturb('notify/left-num', { status: 500 })
+  await run()
+  await vi.waitFor(() => expect(shown().leftnum).toBe(left))
+  server.disturb('notify/left-num')
 
   // Its goods came in long ago.
   expect(await rows.removeRow({ id: 501, status: '0' })).toBe(false)

@@ -348,4 +348,20 @@ test('an article is counted by its code, in each of its places', async () => {
   await count(row?.barcode, '1.2.3')
   await vi.waitFor(() => expect(overlay.content?.text).toBe('public.wrong_input'))
   expect(goods.recordsOf()[0]?.caluamount).toBe(3)
+  // Some form or other doesn't tell how many decimals there can be.
+  goods.table.rows
+    .get(Number(row?.checkproductid))
+    ?.findFormField('actamount')
+    ?.redefine({ precision: 0 })
+  await count(row?.barcode, '7.5')
+  await vi.waitFor(() => expect(goods.recordsOf()[0]?.actamount).toBe(7.5))
+  vi.stubGlobal('navigator', { language: 'de-DE' })
+  const { filter } = vi.mocked(showTextInputSheet).mock.lastCall?.[1] ?? {}
+  expect(['7,5', '７．５', '7。5', '-7a'].map((typed) => filter?.(typed))).toEqual([
+    '7.5',
+    '7.5',
+    '7.5',
+    '7',
+  ])
+  vi.unstubAllGlobals()
 })

@@ -135,6 +135,7 @@ test('an article tells which bills have changed its stock', async () => {
   expect(view.record.specno).toBe(record.specno)
   const [, movements] = view.blocks
   await movements?.load()
+  await movements?.reload()
   const rows = movements?.recordsOf() ?? []
   const total = rows.reduce((sum, { amount }) => sum + Number(amount), 0)
   expect(total).toBe(record.amount)

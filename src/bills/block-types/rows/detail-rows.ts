@@ -138,7 +138,7 @@ export class DetailRows implements RowChanger {
   private get batchRemoval(): ActionMenuEntry {
     const remove = async () => {
       const { selectedRows } = this.list
-      if (!selectedRows.length) return
+      if (!selectedRows.length) return showInfoToast(translateKey('common.dict_hint_text'))
       if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
       this.remove(selectedRows)
       this.list.selection.exitMultiSelectMode()

@@ -92,7 +92,7 @@ export class BillSaver {
     }
     await loader.loadParts(newer)
     if (signal.aborted) return false
-    const isCalculated = (field: FormField) => !!engine?.isCalculated(field)
+    const isCalculated = (field: FormField) => field.isWorkedOut || !!engine?.isCalculated(field)
     const found = findChanges(bill, newer, { isCalculated, sent: sender.sent })
     const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
     if (!changes) return false
@@ -114,7 +114,8 @@ export class BillSaver {
       const redone: ImportFieldValue[] = []
       calculating = engine?.calculateAfterImport(async (values) => {
         await Promise.allSettled([preparing])
-        values.push(...redone)
+        // There can be more than a single call can take.
+        for (const value of redone) values.push(value)
       })
       for (const change of changes) change.redo(redone)
     })

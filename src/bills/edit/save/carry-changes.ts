@@ -12,6 +12,8 @@ import { getFieldTypedValue } from './saved-value'
 
 /** Something that the user has done to a record, ready to be done again in a newer version of it. */
 export interface CarriedChange {
+  /** Missing where it is about a whole record. */
+  field?: FormField
   /**
    * What somebody else has done to the same meanwhile, so that one of the two has to give way. Empty where it doesn't
    * show, and follows from something that does.
@@ -25,7 +27,7 @@ export interface CarriedChange {
 export type SentRecords = ReadonlyMap<RecordRowModel, JsonMap>
 
 interface Origin {
-  /** Whether a formula fills the field: it does so anew in the newer version. */
+  /** Whether the field follows from others: it does so anew in the newer version. */
   isCalculated: (field: FormField) => boolean
   sent: SentRecords
 }
@@ -154,7 +156,15 @@ const isAsReceived = (row: RecordRowModel | undefined, other: RecordRowModel | u
  */
 export function findChanges(from: Bill, to: Bill, origin: Origin): CarriedChange[] {
   const own = from.head && to.head ? changesOfValues(from.head, to.head, origin) : []
-  return [...own, ...changesOfBlocks(from.blocks, to.blocks, origin)]
+  const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, origin)]
+  const contested = new Set(
+    changes.flatMap(({ field, rival }) => (field && rival !== undefined ? [field] : [])),
+  )
+  // What a choice has brought along gives way with it.
+  return changes.map((change) => {
+    const cause = change.field?.cause
+    return cause && contested.has(cause) ? { ...change, rival: change.rival ?? '' } : change
+  })
 }
 
 const changesOfBlocks = (
@@ -183,7 +193,7 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     const known =
       others.get(row.recordId) ??
       [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
-    if (!known) return [addition(block, target, row)]
+    if (!known) return [addition(block, target, row, origin)]
     others.delete(known.recordId)
     return changesOfValues(row, known, origin, block)
   })
@@ -191,10 +201,15 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
 }
 
 /** Puts a new row in, or once more one that somebody else has deleted, with all that belongs to it. */
-function addition(block: BillBlock, target: BillBlock, row: RecordRowModel): CarriedChange {
+function addition(
+  block: BillBlock,
+  target: BillBlock,
+  row: RecordRowModel,
+  origin: Origin,
+): CarriedChange {
   return {
     rival: row.isNew ? undefined : translateKey('common.others_deleted', nameOf(block, row)),
-    redo: (values) => void values.push(...putIn(block, target, row, target.ownerOf(row))),
+    redo: (values) => void values.push(...putIn(block, target, row, origin, target.ownerOf(row))),
   }
 }
 
@@ -203,16 +218,21 @@ function putIn(
   block: BillBlock,
   target: BillBlock,
   row: RecordRowModel,
+  origin: Origin,
   owner?: RecordRowModel,
 ): ImportFieldValue[] {
   const added = target.addCopy({ ...row.data }, owner)
   if (!added) return []
+  const values = valuesOfRow(target, added).map((value) => {
+    const field = row.findFormField(value.fieldName)
+    return { ...value, isCalculated: !!field && origin.isCalculated(field) }
+  })
   const below = block.childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]
     const rows = [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
-    return targetChild ? rows.flatMap((one) => putIn(child, targetChild, one, added)) : []
+    return targetChild ? rows.flatMap((one) => putIn(child, targetChild, one, origin, added)) : []
   })
-  return [...valuesOfRow(target, added), ...below]
+  return [...values, ...below]
 }
 
 /** Whether the server has a new row by now. */
@@ -250,6 +270,7 @@ function changesOfValues(
     if (target && getFieldTypedValue(field) === getFieldTypedValue(target)) return []
     return [
       {
+        field,
         rival: findRival(field, { from, to, sent: sent.get(from), block }),
         redo: () => to.findFormField(field_name)?.setFormFieldValue(value),
       },

@@ -81,11 +81,12 @@ export function buildRowsPayload(block: BillBlock, parent?: RecordRowModel): Jso
 
 function removedEntry(block: BillBlock, row: RecordRowModel) {
   const { masterKey } = block.kind
+  const key = textOf(block.entry.id_field_name) || block.keyField
   const owner = masterKey && { [masterKey]: row.data[masterKey.toLowerCase()] ?? null }
   return {
     edit_mode: editModes.removed,
     id: row.recordId,
-    fields: { [block.keyField]: row.recordId, ...owner },
+    fields: { [key]: row.recordId, ...owner },
     log_info: removalLog(block, row),
   }
 }

@@ -5,6 +5,7 @@ import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { parseNumberText, readDecimalComma } from '@/forms/fields/numbers'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
 import { showTextInputSheet } from '@/ui/dialogs'
@@ -55,10 +56,11 @@ async function scanCountingBarcode(edited: OpenBill, block: BillBlock) {
   if (!row) return
   const text = await enterCountedQuantity(row)
   if (text === undefined) return
-  const quantity = Number(text)
-  if (Number.isNaN(quantity)) return showInfoToast(translateKey('public.wrong_input'))
+  if (parseNumberText(text) === undefined) return showInfoToast(translateKey('public.wrong_input'))
   await edited.prepareRow(block, row)
-  row.findFormField('actamount')?.setFormFieldValue(quantity)
+  const field = row.findFormField('actamount')
+  field?.enterText(text)
+  field?.finishInput()
   counted.add(row)
 }
 
@@ -71,9 +73,13 @@ function enterCountedQuantity(row: RecordRowModel) {
   return showTextInputSheet([name, question, before].filter(Boolean).join('\n'), {
     keyboard: 'decimal',
     maximumLines: 1,
-    filter: (typed) => typed.replace(/[^.0-9]/g, ''),
+    filter: readQuantity,
   })
 }
+
+/** Digits, and what some keyboards have in place of a point: without it 7.5 would become 75. */
+const readQuantity = (typed: string) =>
+  readDecimalComma(typed.normalize('NFKC').replace('。', '.')).replace(/[^.,0-9]/g, '')
 
 /** The same article can lie in several places, and each is counted for itself. */
 async function choosePlace(rows: readonly RecordRowModel[]) {

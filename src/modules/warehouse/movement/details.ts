@@ -36,6 +36,7 @@ export const detailsPart: BlockKind = {
     rules: {
       stocknum: {
         run: ({ field }, { row, fill }) => fill({ num: rateOf(row) * (Number(field.value) || 0) }),
+        isCalculation: true,
       },
     },
   },
