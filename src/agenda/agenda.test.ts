@@ -119,6 +119,8 @@ describe('the form', () => {
     enter({ title: 'Spring fair' })
     await page.saveAgendaRecord()
     expect(finish).toHaveBeenCalledOnce()
+    // The server had it by then, with what only it knows.
+    expect(lastBody('agenda/edit')).toMatchObject({ created_at: expect.any(String) })
 
     const days = { from: '2027-03-28', to: '2027-03-28' }
     // That night is an hour shorter.

@@ -18,7 +18,7 @@ export async function changeAvatar(picture: File) {
       const uploaded = await uploadFile(picture, PICTURE, { signal: job.signal, onProgress })
       if (!uploaded) throw refusal('')
       // Who has cancelled keeps the picture that he had.
-      job.signal.throwIfAborted()
+      job.commit()
       return session.postForResult('system/change-avatar', { file_guid: uploaded.guid })
     })
     if (!isDone) return

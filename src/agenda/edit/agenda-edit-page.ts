@@ -208,10 +208,10 @@ export class AgendaEditPage extends Page {
 
   private async send(entry: AgendaRecord) {
     const { record } = this
-    if (record.id) return this.post('agenda/edit', this.withChanges(await this.findNewest(record)))
-    const id = (await this.findSentEntry())?.id ?? null
-    if (!id) this.sent = entry
-    return this.post(id ? 'agenda/edit' : 'agenda/add', { ...entry, id })
+    const known = record.id ? await this.findNewest(record) : await this.findSentEntry()
+    if (known) return this.post('agenda/edit', this.withChanges(known))
+    this.sent = entry
+    return this.post('agenda/add', entry)
   }
 
   private async post(path: string, entry: AgendaRecord) {

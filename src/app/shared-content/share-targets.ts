@@ -66,11 +66,13 @@ async function saveAsProduct(files: readonly File[], settle: Settle) {
   const { edit } = billModuleEntry(moduleIds.product).routes
   if (!type || !edit) return
   if (!mayAddTo(type)) return showErrorToast(translateKey('shared.folder_closed'))
+  let placed: readonly File[] = []
   const fill = ({ head, blocks }: Bill) => {
     if (head) fileNewProduct(head, type)
     const pictures = blocks.find(({ type }) => type.isBesideFields)
-    if (pictures) void new PicturesPart(pictures).addInOrder(files)
+    const adding = pictures && new PicturesPart(pictures).addInOrder(files)
+    void adding?.then((added) => (placed = added))
   }
-  const opener = { onRowsChanged() {}, onRecordSaved: () => settle(files) }
+  const opener = { onRowsChanged() {}, onRecordSaved: () => settle(placed) }
   await openModulePage(edit, new BillEditRouteArgs(NEW, opener, { fill }))
 }

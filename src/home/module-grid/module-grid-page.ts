@@ -4,7 +4,7 @@ import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { startBusinessCardScan } from '@/crm/business-cards/business-cards'
-import { findModuleEntry, type ModuleMenuEntry } from '@/bills/registry/catalogue'
+import { findModuleEntry, tileIds, type ModuleMenuEntry } from '@/bills/registry/catalogue'
 import {
   getPermittedModuleHandler,
   hasModuleRight,
@@ -27,11 +27,6 @@ import {
   writeGroups,
   type WorkspaceModuleGroup,
 } from './module-groups'
-
-const BUSINESS_CARD = -1
-const AGENDA_TILE = -4
-/** Whoever arranges the modules finds it among them, also without the right to it. */
-const EXPRESS = 400
 
 /** The user's modules, in groups that he arranges. */
 export class ModuleGridPage extends Page {
@@ -108,13 +103,15 @@ export class ModuleGridPage extends Page {
     return group.modules.flatMap((id) => {
       const followUp = this.followUps?.find(({ module_id }) => module_id === id)
       if (followUp) return followUp
-      const isShown = hasModuleRight(this.session, id) || (this.editing && id === EXPRESS)
+      // Whoever arranges the modules finds parcels among them, also without the right to these.
+      const isOffered = this.editing && id === moduleIds.express
+      const isShown = isOffered || hasModuleRight(this.session, id)
       return (isShown && findModuleEntry(id)) || []
     })
   }
 
   openModule({ module_id, title, route }: ModuleMenuEntry) {
-    if (module_id === BUSINESS_CARD) return startBusinessCardScan()
+    if (module_id === tileIds.businessCard) return startBusinessCardScan()
     const isFollowUp = module_id > FOLLOW_UP_MODULE
     return openModulePage(route, isFollowUp ? [module_id - FOLLOW_UP_MODULE, title] : undefined)
   }
@@ -123,7 +120,7 @@ export class ModuleGridPage extends Page {
   menuOf({ module_id }: ModuleMenuEntry): ActionMenuEntry[] {
     if (this.editing) return []
     const handler = getPermittedModuleHandler(
-      module_id === AGENDA_TILE ? moduleIds.agenda : module_id,
+      module_id === tileIds.agenda ? moduleIds.agenda : module_id,
     )
     if (!handler) return []
     const search = menuEntry('tracking.search', 'search', () => handler.openQuickSearch())

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { workspaceModuleTable } from '@/bills/registry/catalogue'
 import { placeFollowUps, readGroups, writeGroups } from './module-groups'
 
 const saved = (title: string, ids: number[], more = {}) => ({
@@ -24,7 +25,7 @@ it('keeps the order of the user and adds only what no group has', () => {
   expect(groups[1]?.modules).toEqual([1700, 3202])
   const all = groups.flatMap(({ modules }) => modules)
   expect(new Set(all).size).toBe(all.length)
-  expect(all).toHaveLength(49)
+  expect(all).toHaveLength(workspaceModuleTable.length)
   expect(readGroups(writeGroups(groups))).toEqual(groups)
 })
 

@@ -1,6 +1,7 @@
 import { parseJsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { findModuleEntry, type ModuleMenuEntry } from '@/bills/registry/catalogue'
+import { findModuleEntry, tileIds, type ModuleMenuEntry } from '@/bills/registry/catalogue'
 import { hasModuleRight } from '@/bills/registry/module-handlers'
 import { preferences } from '@/platform/preferences'
 
@@ -14,17 +15,54 @@ export interface QuickLaunchEntry extends ModuleMenuEntry {
 
 export const QUICK_LAUNCH_LIMIT = 5
 
+/** In the order in which they are offered. */
 const offered = [
-  100, 200, 501, -3, 1600, 701, -2, -4, 1700, 1801, 2101, 2000, 2400, 3001, 3101, 3102, 3103, 6321,
-  6371, 400, 3202, 3207, 3208, 3209, 6312, 6311, 6315, 6316, 6331, 6332, 6334, 6351, 6361, 6301,
-  6330, 6341, 6313, 6314, 6333,
+  moduleIds.customer,
+  moduleIds.mail,
+  moduleIds.product,
+  tileIds.approval,
+  moduleIds.quotation,
+  moduleIds.file,
+  tileIds.chat,
+  tileIds.agenda,
+  moduleIds.sale,
+  moduleIds.task,
+  moduleIds.purchase,
+  moduleIds.production,
+  moduleIds.inspection,
+  moduleIds.shipment,
+  moduleIds.declaration,
+  moduleIds.settlement,
+  moduleIds.invoice,
+  moduleIds.warehouseInspection,
+  moduleIds.stock,
+  moduleIds.express,
+  moduleIds.payment,
+  moduleIds.fee,
+  moduleIds.payable,
+  moduleIds.receivables,
+  moduleIds.purchaseInbound,
+  moduleIds.producedInbound,
+  moduleIds.inspectedInbound,
+  moduleIds.otherInbound,
+  moduleIds.saleOutbound,
+  moduleIds.materialOutbound,
+  moduleIds.otherOutbound,
+  moduleIds.movement,
+  moduleIds.counting,
+  moduleIds.inboundNotice,
+  moduleIds.outboundNotice,
+  moduleIds.initialStock,
+  moduleIds.materialReturn,
+  moduleIds.saleReturn,
+  moduleIds.purchaseReturn,
 ]
 
 /** What is no module of the server is saved under a number of its own. */
 const special: Record<number, Pick<QuickLaunchEntry, 'id' | 'permission'>> = {
-  [-2]: { id: 900_002, permission: 900 },
-  [-3]: { id: 4001, permission: 4 },
-  [-4]: { id: 11_001, permission: 11 },
+  [tileIds.chat]: { id: 900_002, permission: moduleIds.message },
+  [tileIds.approval]: { id: 4001, permission: 4 },
+  [tileIds.agenda]: { id: 11_001, permission: 11 },
 }
 
 export const quickLaunchEntries: readonly QuickLaunchEntry[] = offered.flatMap((moduleId) => {

@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { BillSearchRouteArgs } from '@/bills/model/route-args'
@@ -23,9 +24,9 @@ function codeTabs(moduleId: number, title: string, fieldName: string): ScanTab[]
 /** Scans a product, a business card or a contract, as far as the user may look at them. */
 export async function openHomeScanner() {
   const tabs = [
-    ...codeTabs(501, 'public.scan_product', 'barcode'),
+    ...codeTabs(moduleIds.product, 'public.scan_product', 'barcode'),
     businessCardTab(),
-    ...codeTabs(1700, 'public.scan_order', 'ContractNo'),
+    ...codeTabs(moduleIds.sale, 'public.scan_order', 'ContractNo'),
   ]
   await openScanPage({ tabs }).catch(debugLog)
 }

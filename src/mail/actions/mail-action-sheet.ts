@@ -32,6 +32,8 @@ interface ActionContext {
   from: 'list' | 'view'
   /** The mail has left its box. */
   onListChanged: () => void
+  /** What was chosen is done, or given up. */
+  onMailChanged?: () => void
 }
 
 interface MailAction {
@@ -214,7 +216,10 @@ export async function showMailActionSheet(mail: MailRecord, context: ActionConte
         icon,
         ...(image && { image }),
         dangerous: title === 'public.delete',
-        action: () => void tryOperation(async () => run(mail, context.onListChanged)),
+        action: () =>
+          void tryOperation(async () => run(mail, context.onListChanged)).then(
+            context.onMailChanged,
+          ),
       })),
   )
 }

@@ -38,6 +38,10 @@ it('shows the boxes as a tree, with how much is unread in each', async () => {
   await boxes.loadBoxCounts(null)
   expect(boxes.defaultBox?.label).toMatch(/^收件箱 {2}\(\d+\/\d+\)$/)
 
+  // Until those of somebody else are counted, theirs must not show these numbers.
+  boxes.forgetChildren()
+  expect(boxes.defaultBox?.label).toBe('收件箱')
+
   const { customerBox } = boxes
   if (!customerBox) throw new Error('no customers')
   await Promise.all([boxes.loadBoxChildren(customerBox), boxes.loadBoxChildren(customerBox)])

@@ -110,6 +110,7 @@ export class MailBoxes extends Model {
   forgetChildren() {
     this.selected = undefined
     for (const root of this.roots) {
+      distributeBoxCounts(root, [])
       if (root === this.mainRootBox || !root.childrenLoaded) continue
       root.children = []
       root.childrenLoaded = false

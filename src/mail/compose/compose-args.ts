@@ -1,5 +1,9 @@
+import { translateKey } from '@/core/translations'
+import { showWarningToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { PickOption } from '@/ui/sheets'
+import { refreshMail } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
 import type { ComposeType } from '../send/save-mail'
 
@@ -36,9 +40,16 @@ export interface MailComposeArgs {
   draft?: string
 }
 
-/** Lets the user change a stored mail; answers whether it has left its box by that. */
+/** Lets the user change a stored mail as it is now; answers whether it has left its box. */
 export async function editMail(existing: MailRecord) {
   const { group_id } = existing
+  // Its text is fetched anyway, and must not come under the subject of an older one.
+  const isThere = await prepareOperation(() => refreshMail(existing).then(() => true))
+  if (!isThere) return false
+  if (existing.group_id !== group_id) {
+    showWarningToast(translateKey('mail.changed_meanwhile'))
+    return true
+  }
   const args: MailComposeArgs = {
     type: 'ctEdit',
     to: existing.to_addr ?? '',

@@ -150,7 +150,11 @@ export class MailComposePage extends Page {
     const { existing } = this.args
     if (!existing) return true
     const isApproved = isMailOwnedByCurrentUser(existing) && !isCurrentUserCode(existing.op_code)
-    return existing.in_out !== '0' && !isApproved
+    return !this.isReceived && !isApproved
+  }
+
+  private get isReceived() {
+    return this.args.existing?.in_out === '0'
   }
 
   /** Tells one state of the mail from another. */
@@ -387,7 +391,9 @@ export class MailComposePage extends Page {
   }
 
   private findMissing() {
-    if (!this.to.length && !this.colleagues.length) return 'mail.recipient'
+    // Who got a blind copy finds nobody there.
+    const isMeant = this.to.length > 0 || this.colleagues.length > 0 || this.isReceived
+    if (!isMeant) return 'mail.recipient'
     if (!this.subject) return 'mail.subject'
     return this.editor.html.getEditorInnerHtml() ? undefined : 'mail.content'
   }
@@ -395,16 +401,21 @@ export class MailComposePage extends Page {
   private async store({ handleAtServer, ...options }: StoreOptions) {
     const { args, sendingAccount: account, rules, colleagues } = this
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
-    const existing = await this.findExisting(options.job.signal)
-    if (existing === 'lost') {
+    const found = await this.findExisting(options.job.signal)
+    const existing = found === 'lost' ? undefined : found
+    if (found === 'lost') {
       const answer = await askMeanwhile(() => showConfirmDialog(translateKey('mail.save_as_new')))
       if (answer !== 'yes') return undefined
       // Whoever shows the other one sees what has become of it.
       if (this.stored) refreshMail(this.stored).catch(debugLog)
       this.stored = this.handedOver = undefined
     }
+    // Others may have labelled it meanwhile, or want to be reminded of it.
+    const hasOwnNote = this.note !== (this.stored?.note_content ?? '')
+    if (existing && !hasOwnNote) this.note = existing.note_content ?? ''
+    const known = existing ?? args.existing
     const follows = rules?.auto_add_trace && addDays(new Date(), rules.trace_days ?? 0)
-    const followUpDate = args.existing ? args.existing.trace_date : follows
+    const followUpDate = known ? known.trace_date : follows
     const composed = {
       composeType: this.type,
       account,
@@ -418,7 +429,7 @@ export class MailComposePage extends Page {
       innerOperator: colleagues[0]?.key ?? '',
       handleAtServer,
       ...(args.mail_id && { sourceMailId: args.mail_id }),
-      ...(existing && existing !== 'lost' && { existing }),
+      ...(existing && { existing }),
       ...(followUpDate && { followUpDate }),
     }
     const onStoring = (body: string) => {

@@ -11,6 +11,7 @@ import {
   addNewRecipients,
   findAddressSuggestions,
   isPlausibleMailAddress,
+  nameRecipients,
   readRecipients,
   splitEmailAddresses,
   takeTypedRecipients,
@@ -66,6 +67,12 @@ it('writes recipients so that they can be read again, and names nobody twice', (
   expect(text).toBe('"Anna" <a@b.example>;"x" <c@d.example>;"Li, Bo" <bo@li.example>')
   expect(readRecipients(`${text};A@b.example`)).toHaveLength(3)
   expect(bareAddresses(text)).toEqual(['a@b.example', 'c@d.example', 'bo@li.example'])
+})
+
+it('calls a contact by his name where only his address was handed over', () => {
+  const recipients = readRecipients('Anna@li.example;"Bo" <b@li.example>;c@li.example')
+  nameRecipients(recipients, 'Anna Li', 'a@li.example;anna@li.example;b@li.example')
+  expect(recipients.map(({ name }) => name)).toEqual(['Anna Li', 'Bo', ''])
 })
 
 it.each([

@@ -50,6 +50,8 @@ export class HtmlEditor extends Model {
   /** What whole replacements have taken away, and what undoing them has. */
   private readonly past: string[] = []
   private readonly future: string[] = []
+  /** What stood there before the browser began to undo it. */
+  private latest: string | undefined
 
   constructor(html = '') {
     super()
@@ -65,10 +67,19 @@ export class HtmlEditor extends Model {
 
   /** Begins anew: the browser forgets what could be undone. */
   setEditorContent(html: string) {
+    this.changes += 1
+    this.show(html)
+  }
+
+  /** The frame has the colours of the theme with which it has loaded its page. */
+  repaint() {
+    this.show(this.getEditorInnerHtml())
+  }
+
+  private show(html: string) {
     // A mail that was written here brings the style along.
     this.content = sanitizeMailHtml(html).replaceAll(`<style>${mailStyle}</style>`, '')
     this.root = undefined
-    this.changes += 1
     const page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })
     // The same page again would not load anew, and nobody would hear of what is typed into it.
     this.page = `${page}<!-- ${this.changes} -->`
@@ -95,17 +106,21 @@ export class HtmlEditor extends Model {
     const page = this.root?.ownerDocument
     this.root?.focus()
     const isStep = command === 'undo' || command === 'redo'
-    if (isStep && !page?.queryCommandEnabled(command)) this.step(command)
+    const canRedo = page?.queryCommandEnabled('redo') ?? false
+    if (command === 'undo' && !canRedo) this.latest = this.getEditorInnerHtml()
+    if (isStep && !page?.queryCommandEnabled(command)) this.step(command, canRedo)
     else page?.execCommand(command, false, value)
     this.followSelection()
   }
 
   /** Beyond what the browser remembers. */
-  private step(command: 'undo' | 'redo') {
+  private step(command: 'undo' | 'redo', canRedo: boolean) {
     const { past, future } = this
     const [from, to] = command === 'undo' ? [past, future] : [future, past]
     const content = from.pop()
     if (content === undefined) return
+    // With its page the browser forgets what it could have brought back.
+    if (canRedo && this.latest !== undefined) to.push(this.latest)
     to.push(this.getEditorInnerHtml())
     this.setEditorContent(content)
   }
@@ -142,7 +157,9 @@ export class HtmlEditor extends Model {
     root.addEventListener('input', (event) => {
       this.changes += 1
       showColours()
-      if (!(event as InputEvent).inputType?.startsWith('history')) this.future.length = 0
+      if ((event as InputEvent).inputType?.startsWith('history')) return
+      this.future.length = 0
+      this.latest = undefined
     })
     root.addEventListener('keydown', (event) => this.undoByKey(event))
     root.addEventListener('paste', (event) => this.paste(event))

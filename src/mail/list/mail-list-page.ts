@@ -188,8 +188,10 @@ export class MailListPage extends Page {
     this.operator = code
     this.unreadOnly = false
     this.boxes.forgetChildren()
-    await tryOperation(() => this.loadAccounts({ force: true }))
-    await this.rows.list.restart()
+    await Promise.all([
+      tryOperation(() => this.loadAccounts({ force: true })),
+      this.rows.list.restart(),
+    ])
   }
 
   async openBox(box: MailBoxNode) {
@@ -220,15 +222,25 @@ export class MailListPage extends Page {
     return isReady ?? false
   }
 
-  /** Gets what has arrived at the accounts, and shows it. */
+  /** Gets what has arrived at the accounts. */
   async receive(accounts: readonly MailReceiveAccount[]) {
     // Two windows at once would bring mails twice.
     const place = `mail.receiving|${this.session.databaseName}`
-    const isDone = await navigator.locks.request(place, { ifAvailable: true }, (lock) =>
-      lock ? mailReceiving().startMailReceiving(accounts) : undefined,
+    const isDone = await navigator.locks.request(place, { ifAvailable: true }, async (lock) =>
+      lock ? mailReceiving().startMailReceiving(await this.readAnew(accounts)) : undefined,
     )
     if (isDone === undefined) showWarningToast(translateKey('mail.receiving_check'))
+  }
+
+  /** A password that was wrong the last time may have been corrected since. */
+  private async readAnew(accounts: readonly MailReceiveAccount[]) {
+    const current = await this.service.fetchReceiveAccounts(this.operator).catch(debugLog)
+    return accounts.map((account) => current?.find(({ id }) => id === account.id) ?? account)
+  }
+
+  /** Shows what has been received, whichever page has asked for it. */
+  async showReceived() {
     const { list } = this.rows
-    if (isDone && !this.closed && !list.selection.mode) await list.refresh()
+    if (this.loadState === 'ready' && !list.selection.mode) await list.refresh()
   }
 }

@@ -19,7 +19,7 @@ import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
 import { omitDeleted } from '../record/fetch-mail'
-import { parseMailRecord, type MailRecord } from '../record/mail-record'
+import { approval, parseMailRecord, type MailRecord } from '../record/mail-record'
 
 /** The mails of a list, and what one can do with them there. */
 export class MailRows extends Model {
@@ -59,12 +59,17 @@ export class MailRows extends Model {
 
   /** What became of the mail there decides whether it still belongs here. */
   private async openMailFromList(mail: MailRecord) {
-    const { sent, approve_status } = mail
+    const wasSent = mail.sent === '1'
+    const verdict = verdictOn(mail)
     const hasLeft = await pages.push<boolean>('/mail/view', mail)
-    const isSent = sent !== '1' && mail.sent !== sent
-    if (hasLeft || isSent || mail.approve_status !== approve_status) this.removeMails([mail])
-    // A refresh meanwhile has put another record of it into the list.
-    else if (this.list.findRow(this.list.rowKey(mail))) this.list.putRow(mail)
+    const isSent = mail.sent === '1' && !wasSent
+    if (hasLeft || isSent || verdictOn(mail) !== verdict) this.removeMails([mail])
+    else this.showChanges(mail)
+  }
+
+  /** A refresh meanwhile may have put another record of it into the list. */
+  private showChanges(mail: MailRecord) {
+    if (this.list.findRow(this.list.rowKey(mail))) this.list.putRow(mail)
   }
 
   private rowActions(mail: MailRecord): SwipeAction[] {
@@ -86,6 +91,7 @@ export class MailRows extends Model {
     return showMailActionSheet(mail, {
       from: 'list',
       onListChanged: () => this.removeMails([mail]),
+      onMailChanged: () => this.showChanges(mail),
     })
   }
 
@@ -155,3 +161,6 @@ export class MailRows extends Model {
     this.list.removeRows(mails.map(this.list.rowKey))
   }
 }
+
+/** Servers may say nothing of a mail that nobody has to approve. */
+const verdictOn = ({ approve_status }: MailRecord) => approve_status ?? approval.none

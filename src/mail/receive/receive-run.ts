@@ -11,9 +11,9 @@ import { loginOf, type MailReceiveAccount } from '../accounts/accounts'
 import { MailServerError } from '../servers/connection'
 import { openImapMailbox, type ImapFolder } from '../servers/imap'
 import { mailService } from '../mail-service'
-import { headerOf, titleOfMail } from '../mime/mail-head'
 import type { ListedMail, Mailbox } from '../servers/mailbox'
 import { openPop3Mailbox } from '../servers/pop3'
+import { headerOf, titleOfMail } from './mail-head'
 import type { ReceivedMails } from './received-mails'
 
 /** What happens to each mail that is new. */

@@ -124,7 +124,6 @@ function fillRecord(composed: ComposedMail): MailRecord {
     cc_addr: composed.cc ?? '',
     bcc_addr: composed.bcc ?? '',
     note_content: composed.note ?? '',
-    inner_op_code: composed.innerOperator ?? '',
     handle_at_server: composed.handleAtServer ?? false,
     from_type: base.from_type ?? 0,
     approve_level: base.approve_level ?? 0,
@@ -136,8 +135,9 @@ function fillRecord(composed: ComposedMail): MailRecord {
     attached: composed.files.length ? '1' : '0',
     traced: followUpDate ? '1' : '0',
     trace_date: followUpDate ?? null,
-    // A received mail keeps its sender, whoever edits it.
+    // A received mail keeps its sender, and the colleague under whom it is filed, whoever edits it.
     ...(base.in_out !== '0' && {
+      inner_op_code: composed.innerOperator ?? '',
       from_addr: account.from_name
         ? `${account.from_name} <${account.email_addr}>`
         : account.email_addr,

@@ -247,6 +247,19 @@ it('a mail whose attachments were those of another one leaves with those that it
   expect(files.map(({ name }) => name)).toEqual(['1.png', 'new.csv'])
 })
 
+it('a received mail keeps its sender, and the colleague under whom it is filed, when it is edited', async () => {
+  const { account } = await signIn()
+  const { mail } = await mailSending().saveComposedMail(compose(account))
+  const received = {
+    in_out: '0',
+    from_addr: 'Hannah <xuhan@example.com>',
+    inner_op_code: 'xuhan',
+  }
+  const edited = compose(account, { existing: { ...mail, ...received }, subject: 'Samples' })
+  const saved = await mailSending().saveComposedMail(edited, { skipApproval: true })
+  expect(storedOf(saved.mail)).toMatchObject({ ...received, subject: 'Samples' })
+})
+
 it('sends nothing but the whole mail, and names what it answers', async () => {
   const { account } = await signIn()
   const [answered] = await server.store.mail.mailsOf(

@@ -59,6 +59,15 @@ export function addNewRecipients(recipients: MailAddress[], more: readonly MailA
   }
 }
 
+/** Whoever is known by his name is greeted by it, also where only his address was at hand. */
+export function nameRecipients(recipients: readonly MailAddress[], name: string, email: string) {
+  const own = splitEmailAddresses(email)
+  for (const person of recipients) {
+    const isMeant = own.some(({ address }) => equalsIgnoringCase(address, person.address))
+    if (isMeant) person.name ||= name
+  }
+}
+
 /**
  * The recipients that a list names, each once: who answers all may find the sender among them, too. `asStored`: also those
  * whose address the app would not take.

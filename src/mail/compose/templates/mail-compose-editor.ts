@@ -15,6 +15,7 @@ import { sanitizeMailHtml } from '../../html/safe-html'
 import type { MailAddress } from '../../mime/addresses'
 import { htmlToPlainText } from '../../record/mail-body'
 import type { ComposeType } from '../../send/save-mail'
+import { nameRecipients } from '../recipients/recipients'
 import {
   fillProductPlaceholders,
   fillTemplatePlaceholders,
@@ -113,6 +114,7 @@ export class MailComposeEditor extends Model {
     if (this.composeType === 'ctEdit') {
       return this.html.setEditorContent(beginsEmpty.test(body) ? body : emptyLine + body)
     }
+    nameRecipients(this.recipients, textOf(this.contact.name), textOf(this.contact.email))
     const isAnswer = this.composeType === 'ctReply' || this.composeType === 'ctTransit'
     const start = isAnswer ? '' : body
     const text = this.begin(template, start) + (product ?? '')

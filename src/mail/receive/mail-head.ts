@@ -2,7 +2,7 @@ import { fromBase64 } from '@/platform/streams/base64'
 import { decodeMailText } from '../record/charsets'
 import type { MailControlSet } from '../accounts/control-set'
 import { nameAlone, shownPeople } from '../accounts/masking'
-import { parseNamedMailAddress } from './addresses'
+import { parseNamedMailAddress } from '../mime/addresses'
 
 const HEAD = 65_536
 const encodedWord = /=\?([^?*]+)[^?]*\?([BQ])\?([^?]*)\?=(?:\s+(?==\?))?/gi
