@@ -227,7 +227,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   // Nobody is left out because of a slip of the finger, nor because a tap left the focus in the field.
   await page.getByLabel('To', { exact: true }).fill('Ann <buyer@example.com>, ben@example')
   await top(page).getByRole('button', { name: 'Save', exact: true }).dispatchEvent('click')
-  await expect(page.getByText('ben@example: This is not a valid')).toBeVisible()
+  await page.getByText('ben@example: This is not a valid').tap()
   await page.getByLabel('To', { exact: true }).fill('')
   await page.getByLabel('Subject').fill('Price list')
   await expect(text).toContainText('Dear Ann,')
@@ -254,7 +254,13 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await expect(text).toContainText('price 10')
   await tap(page, 'Redo')
   await expect(text).toContainText('报价日期')
-  await tap(page, 'Undo')
+  // Nor is what was written into it lost to one tap too many.
+  await text.tap({ position: { x: 20, y: 12 } })
+  await page.keyboard.type('until Friday')
+  for (const step of ['Undo', 'Undo', 'Redo', 'Redo']) await tap(page, step)
+  await expect(text).toContainText('until Friday')
+  for (const step of ['Undo', 'Undo']) await tap(page, step)
+  await expect(text).toContainText('price 10')
 
   erp.disturb('mail/add', { loseAnswer: true })
   await tap(page, 'Save')
@@ -283,8 +289,10 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await expect(page.getByText('has been changed in the meantime')).toBeVisible()
   await expect(body(page)).toContainText('price 12')
 
-  // There it is sent while he goes on with it here.
+  // There it gets a copy for a colleague, and is sent while he goes on with it here.
+  draft.cc_addr = 'xuhan@example.com'
   await tap(page, 'Edit')
+  await expect(top(page).getByRole('button', { name: 'xuhan' })).toBeVisible()
   await expect(text).toContainText('price 12')
   Object.assign(draft, { group_id: -2, sent: '1' })
   await page.getByLabel('Subject').fill('Price list')
@@ -305,7 +313,8 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   erp.store.mail.server = server
   const box = await server.boxes.open('linyue@example.com', 'demo123')
   await server.boxes.deliver('linyue@example.com', await redInquiry())
-  await openMail(page, address, 'linyue', 'dark')
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await openMail(page, address, 'linyue', 'system')
   await receive(page)
   await mails(page, 'Red letters').tap()
   const colourOf = (text: string) =>
@@ -325,6 +334,14 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   await tap(page, 'Reply')
   await expect.poll(() => colourOf('12500')).toBe('rgb(255, 168, 168)')
   expect(await colourOf('Dear')).toBe('rgb(214, 218, 222)')
+  // The sun rises while he writes.
+  await body(page)
+    .getByRole('textbox')
+    .tap({ position: { x: 20, y: 12 } })
+  await page.keyboard.type('Good morning')
+  await page.emulateMedia({ colorScheme: 'light' })
+  await expect.poll(() => colourOf('Good morning')).toBe('rgb(31, 35, 41)')
+  expect(await colourOf('12500')).toBe('rgb(204, 0, 0)')
   await tap(page, 'Send')
   await expect(page.getByText('Sent!')).toBeVisible()
   const { html, subject } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
@@ -380,7 +397,10 @@ test('a mail that is being written outlives the app', async ({ page, address, er
 })
 
 test('mails are received in one window at a time', async ({ page, address, erp }) => {
-  erp.store.mail.server = await startMailServer()
+  const server = await startMailServer()
+  erp.store.mail.server = server
+  await server.boxes.open('linyue@example.com', 'demo123')
+  await server.boxes.deliver('linyue@example.com', await inquiry('linyue@example.com'))
   await openMail(page, address, 'linyue')
   const goOn = erp.hold('mail/check-uid')
   await startReceiving(page)
@@ -391,7 +411,12 @@ test('mails are received in one window at a time', async ({ page, address, erp }
   await other.getByRole('button', { name: 'Mail', exact: true }).tap()
   await startReceiving(other)
   await expect(other.getByText('Mail is being received, please wait')).toBeVisible()
+  // Whoever has left the list meanwhile finds them there, too.
+  await tap(page, 'Back')
+  await page.getByRole('button', { name: 'Mail', exact: true }).tap()
+  await expect(top(page).locator('.mail-row').first()).toBeVisible()
   goOn()
   await expect(page.locator('.receive-status')).toContainText('Done', { timeout: 60_000 })
+  await expect(mails(page, 'Blue mugs')).toBeVisible()
   await expect(other.locator('.receive-status')).toBeHidden()
 })

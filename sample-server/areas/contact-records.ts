@@ -1,4 +1,5 @@
 // What else is done with the records of contacts: the rest every module has.
+import { modes } from '../bills/edit-fields.ts'
 import { mayEdit, refuse, requireRight } from '../bills/rights.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
 import { call, malformedField, type Area } from '../calls.ts'
@@ -7,8 +8,6 @@ import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
-
-const modes = { add: 1, remove: 3 }
 
 /** A new record has the fields that a company has added among the others, and a number for what is kept as a text. */
 function setApart({ reminded = null, ...sent }: Row) {

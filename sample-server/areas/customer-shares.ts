@@ -1,5 +1,6 @@
 // With whom a customer is shared. One request brings all changes: it is carried out as a whole, or not at all.
 import type { ShareMember } from '../bills/customer-shares.ts'
+import { modes } from '../bills/edit-fields.ts'
 import { findUser, hasRight, refuse, seenOwners } from '../bills/rights.ts'
 import { call, existing, malformedField, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
@@ -7,7 +8,6 @@ import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 
 const shareRight = 10006
-const modes = { add: 1, change: 2, remove: 3 }
 
 const whose = {
   edit_mode: 'integer',

@@ -18,14 +18,12 @@ import type { User } from '../data/users.ts'
 import { pageFields, pageRows, queryRows, quickSearch, quickSearchFields } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
-import { checkKeys, readPairs } from '../bills/edit-fields.ts'
+import { checkKeys, modes, readPairs } from '../bills/edit-fields.ts'
 import { followUpQuickFields } from '../data/area-search.ts'
 
 const recordFields = { track_id: 'integer', bill_id: 'integer' } as const
 const rights = ['new', 'edit', 'delete', 'finish', 'audit_edit', 'audit_no_pass', 'return_back']
 const otherRights = ['browser', 'copy', 'table', 'print', 'set', 'un_audit_edit']
-
-const modes = { add: 1, change: 2, remove: 3 }
 
 const savedKeys = 'edit_mode id fields log_Info sub_data customize_table customize_form'.split(' ')
 

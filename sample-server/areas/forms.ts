@@ -96,9 +96,6 @@ export default (store: Store): Area => {
         return definitionsOf(form, account.user)
       },
     )
-    area[pathOf(module, 'form-set')] = call({ form_id: 'integer' }, ({ body }) =>
-      own.filter(({ id }) => id === body.form_id).flatMap(onAllDevices),
-    )
   }
   return area
 }

@@ -12,6 +12,7 @@ import {
 } from '../data/imports.ts'
 import { toPacking } from '../data/modules/goods.ts'
 import type { Row } from '../data/modules/module.ts'
+import { sale } from '../data/modules/sale.ts'
 import { supplierContactRows, supplierRows } from '../data/partners.ts'
 import type { User } from '../data/users.ts'
 import { pageFields, queryRows } from '../lists.ts'
@@ -77,7 +78,7 @@ export default (store: Store): Area => {
           .filter(({ kind, detail }) =>
             body.import_kind ? kind === body.import_kind : detail.target === body.catalog_id,
           )
-          .filter(({ detail }) => mayTake(user, detail))
+          .filter(({ detail }) => !detail.isFeeding && mayTake(user, detail))
           .map(toWireScheme),
     ),
 
@@ -87,6 +88,17 @@ export default (store: Store): Area => {
         ? toWireDetail(scheme.detail, scheme.kind)
         : null
     }),
+
+    // The accessories of a contract for which there is no task yet.
+    'common/contract-parts-plan': call(
+      { contract_id: 'integer' },
+      ({ body, account: { user } }) => {
+        const goods = rowsBelow(store.recordsOf(sale), user, 'product', body.contract_id)
+        return store
+          .leftBy([1801])(goods.map(toPacking))
+          .map(({ id }) => ({ id }))
+      },
+    ),
 
     'import/select-data': call({ select_kind: 'integer' }, ({ body }) => {
       const { detail, selection, kind } = findSelection(body.select_kind)
@@ -250,7 +262,7 @@ function toWireDetail(detail: ImportDetail, kind: number, parentId = 0): object 
     property_table_name: '',
     dest_table_catalog_id: target,
     sort_id: id,
-    table_uses: 0,
+    table_uses: detail.isFed ? 1 : 0,
     source_view_name: '',
     assign_import_detail_id: 0,
     disable: '0',

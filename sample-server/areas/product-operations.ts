@@ -1,4 +1,5 @@
 // What is done with products in their lists: used or not, moved, brought back, put into a box.
+import { modes } from '../bills/edit-fields.ts'
 import { call, Refusal, type Area, type Body } from '../calls.ts'
 import { product } from '../data/modules/product.ts'
 import type { Row } from '../data/modules/module.ts'
@@ -22,10 +23,10 @@ export default (store: Store): Area => {
     return true
   }
 
-  /** Mode 1 puts products into a box, 3 takes them out. */
+  /** Puts products into a box, or takes them out. */
   function changeBox(name: string, { edit_mode, product_id }: Body<typeof boxFields>) {
     const box = new Set(store.productBoxes.get(name))
-    for (const id of product_id) box[edit_mode === 3 ? 'delete' : 'add'](id)
+    for (const id of product_id) box[edit_mode === modes.remove ? 'delete' : 'add'](id)
     store.productBoxes.set(name, box)
     return true
   }

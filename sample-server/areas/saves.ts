@@ -1,4 +1,5 @@
 import type { Account } from '../account.ts'
+import { modes } from '../bills/edit-fields.ts'
 import { logTypes } from '../bills/operation-log.ts'
 import { mayEdit, refuse, requireRight, seenOwners } from '../bills/rights.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
@@ -12,7 +13,6 @@ import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findRecord, requireModule } from './bills.ts'
 
-const removal = 3
 const removalOfPicture = 5
 
 /** Answers to a record are saved where it is itself: they say whose they are, or what was offered. */
@@ -39,7 +39,7 @@ class ModuleSaves {
   readonly save = call(
     { bill_id: 'integer', data: 'map' },
     ({ body: { bill_id, data }, account: { user } }) => {
-      const isRemoval = data.edit_mode === removal
+      const isRemoval = data.edit_mode === modes.remove
       if (isRemoval) this.requireRemover(user)
       else this.requireEditor(user)
       const known = bill_id > 0 ? findRecord(this.records, user, bill_id) : undefined

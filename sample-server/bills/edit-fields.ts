@@ -7,6 +7,9 @@ import { mayUseField } from './rights.ts'
 
 export type EditRecord = Record<string, unknown>
 
+/** What the edit records ask for. */
+export const modes = { unchanged: -1, add: 1, change: 2, remove: 3 }
+
 /** The values by their columns; refuses a field that the form lacks or that holds something else. */
 export function readFields(record: EditRecord, fields: Field[], user: User): Row {
   const { fields: ordinary, custom_fields = [] } = record

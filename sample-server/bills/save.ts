@@ -7,12 +7,16 @@ import { pictureOf, picturesOf } from '../data/modules/goods.ts'
 import { customTable, directoryTable, fileTable, type Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
-import { checkKeys, checkRequired, readFields, readPairs, type EditRecord } from './edit-fields.ts'
+import {
+  checkKeys,
+  checkRequired,
+  modes,
+  readFields,
+  readPairs,
+  type EditRecord,
+} from './edit-fields.ts'
 import { issueNumber } from './numbers.ts'
 import type { ModuleRecords } from './records.ts'
-
-/** What the edit records ask for. */
-const modes = { unchanged: -1, add: 1, change: 2, remove: 3 }
 
 const recordKeys = ['edit_mode', 'id', 'row_id', 'fields', 'custom_fields', 'log_info']
 

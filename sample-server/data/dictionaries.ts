@@ -69,6 +69,10 @@ const withCode = (code: string, name: Text) => `${code}|${name.zh}`
 
 const records = { keyField: 'ID', valueField: 'Name', savesKeys: false }
 
+const coloursOfGoods = [
+  ...new Set(products.flatMap(({ specs }) => specs.map(({ colour }) => colour.zh))),
+]
+
 const termsOfPayment = paymentTerms.map(({ name }) => name.zh)
 
 const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
@@ -125,6 +129,7 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
   ),
   list('DictPaymentType', '付款类型', { 101: '预付款', 201: '货款', 301: '运费', 302: '佣金' }),
   list('DictColor', '颜色', { 1: '红色', 2: '蓝色', 3: '绿色', 4: '银色', 5: '黑色' }),
+  texts('DictGoodsColor', '颜色', coloursOfGoods),
   dictionary(
     'DictCompanyEx',
     '开票公司',

@@ -29,6 +29,8 @@ export interface ImportDetail {
   event?: number
   leftBy?: ModuleId[]
   ofPacking?: true
+  isFed?: true
+  isFeeding?: true
   below?: ImportDetail[]
 }
 
@@ -160,7 +162,7 @@ function fromStock(
 
 /** From bills come the head with all that stands below it, or rows of goods alone. */
 function fromBills(module: BillModule, source: BillModule, given: Import): ImportDetail {
-  const { kind, table, fields, goods, unique, leftBy, ofPacking } = given
+  const { kind, table, fields, goods, unique, leftBy, ofPacking, isFeeding } = given
   const { zh, en } = source.main.caption
   const article = /^[aeiou]/i.test(en) ? 'an' : 'a'
   const caption = given.caption ?? {
@@ -184,7 +186,10 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
     leftBy,
     ofPacking,
   }
-  if (table) return { id: kind * 100 + 1, caption, idField: from?.master ?? 'ID', ...rows }
+  if (table) {
+    const idField = (isFeeding ? from?.idField : from?.master) ?? 'ID'
+    return { id: kind * 100 + 1, caption, idField, isFeeding, ...rows }
+  }
 
   const parts: Record<string, () => ImportDetail> = {
     fee: () => ({
@@ -230,6 +235,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
         caption: { zh: '产品明细', en: 'Goods' },
         idField: from?.idField ?? 'ID',
         masterField: from?.master,
+        isFed: given.isFed,
         ...rows,
       },
       ...(given.with ?? []).flatMap((name) => parts[name]?.() ?? []),

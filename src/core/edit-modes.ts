@@ -10,4 +10,7 @@ export const editModes = {
   /** By hand, whatever is left. */
   completed: 4,
   reopened: 5,
+  /** Of a picture that belongs to a product: bills only ask for that. */
+  pictureRemoved: 5,
+  pictureChanged: 6,
 } as const

@@ -2,11 +2,13 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { computed } from 'vue'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { panels } from '@/ui/dialogs/panels'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { backgroundWrites } from '@/core/database/background-writes'
 import { DictionaryDefinition, withoutCodes, type DictionaryItem } from './dictionary'
 import { dictionaryCache } from './dictionary-cache'
 import { DictionaryStore } from './dictionary-store'
+import { pickDictionaryItems } from './picker'
 import { DictionaryPicker } from './picker/dictionary-picker'
 import { readModuleParameter, readSystemOption } from './system-options'
 import { MemberPicker, type MemberPickerOptions } from './users/member-picker'
@@ -259,6 +261,13 @@ describe('the picker of a dictionary', () => {
     ])
     await picker.searchDictionary('刀')
     expect(picker.items.map((item) => [item.key, picker.depthOf(item)])).toEqual([['12', 0]])
+  })
+
+  it('lets several folders of products be chosen', async () => {
+    const show = vi.spyOn(panels, 'show').mockResolvedValue(undefined)
+    await pickDictionaryItems('DictProductDir', { multiple: true })
+    expect(show.mock.lastCall?.[0].props).toMatchObject({ picker: { options: { multiple: true } } })
+    show.mockRestore()
   })
 
   it("offers a page's own entries also while the field is empty that they belong to", async () => {

@@ -11,12 +11,10 @@ import { AutoNumberField } from './auto-numbers/auto-number-field'
 import { formatFieldValueForDisplay } from './display/field-value'
 import { editorKindOf } from './fields/editor-kind'
 import { parseFieldDefinitions } from './fields/definition'
-import { fetchModuleLayout, fetchTrackingLayout, formLayoutService } from './layouts/layout-service'
+import { fetchTrackingLayout, formLayoutService } from './layouts/layout-service'
 import { LayoutStore } from './layouts/layout-store'
 import { RecordRowModel } from './record/record-row-model'
-import { installUnitConversion } from './record/unit-conversion'
 import { loadDefinitions } from './sign-in'
-import { loadStorageFilter } from './storage-filter'
 import { formDefinitions } from './structures/form-definitions'
 import { collectFormLayoutRequests, ModuleForms } from './structures/module-forms'
 
@@ -206,15 +204,11 @@ it('opens a module without the fields of what the company has added, if these ar
   server.disturb('customize/field-list')
 })
 
-it('fetches the layouts that a page has of its own', async () => {
+it('fetches the layout of a follow-up, which is kept apart', async () => {
   await signIn()
   const source = { form_id: 7, form_type_ex: 0, form_type: '04', track_id: 5, custom_id: 0 }
-  for (const layout of [
-    await fetchModuleLayout('sale', 170022),
-    await fetchTrackingLayout({ ...source, module_id: 1700 }),
-  ]) {
-    expect([layout.phone[1]?.row_id, layout.tablet[1]?.col_id]).toEqual([1, 1])
-  }
+  const layout = await fetchTrackingLayout({ ...source, module_id: 1700 })
+  expect([layout.phone[1]?.row_id, layout.tablet[1]?.col_id]).toEqual([1, 1])
 })
 
 it('asks for the layouts of everything that belongs to a module', () => {
@@ -444,66 +438,6 @@ describe('a form', () => {
     expect([field(row, 'isactive').value, field(row, 'credit').value]).toEqual(['1', 500])
     expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
   })
-})
-
-it('keeps the standard unit of goods in step with what the user enters', async () => {
-  await signIn()
-  const row = await openForm(1700, 'sale', { detail: true })
-  installUnitConversion(row, { unit: 'GoodsUnit', quantity: 'GoodsNum' })
-  await row.applyDefaultValues()
-  await row.runBeforeSaveHooks()
-  expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
-  const unit = field(row, 'goodsunit')
-  unit.redefine({ dict_name: '' })
-  for (const typed of ['P', 'PC', 'PCS']) unit.enterText(typed)
-  field(row, 'goodsnum').enterText('1,200')
-  await row.runBeforeSaveHooks()
-  const values = ['stdunit', 'stdnum', 'unitrate'].map((name) => field(row, name).value)
-  expect(values).toEqual(['PCS', 1200, 1])
-})
-
-it('offers the warehouses that the user may use', async () => {
-  await signIn()
-  await dictionaryCache().loadDictionary('DictStorage')
-  const row = new RecordRowModel(-1, 1)
-  const definition = { field_name: 'storageid', sys_type: 'int', dict_name: 'DictStorage' }
-  row.rebuildFormFields({ definitions: parseFieldDefinitions([definition]) })
-  const storage = field(row, 'storageid')
-  await loadStorageFilter(storage)
-  const offered = storage.dictionary?.items.filter((item) => storage.itemFilter?.(item))
-  expect(offered?.map(({ key }) => key)).toEqual(['1', '2'])
-
-  // He may use them all.
-  const result = { data: null }
-  server.disturb('dictionary/storage', { body: JSON.stringify({ err_code: 0, result }) })
-  await signIn()
-  storage.itemFilter = undefined
-  await loadStorageFilter(storage)
-  server.disturb('dictionary/storage')
-  expect(storage.itemFilter).toBeUndefined()
-})
-
-it('converts by the rate of the record, and only when quantity or unit change', async () => {
-  await signIn()
-  const stored = { goodsunit: 'CTN', goodsnum: 252, stdunit: 'PCS', stdnum: 3024, unitrate: 12 }
-  const row = await openForm(1700, 'sale', { id: 7, detail: true, data: stored })
-  installUnitConversion(row, { unit: 'goodsunit', quantity: 'goodsnum' })
-  const values = () => ['stdunit', 'stdnum', 'unitrate'].map((name) => field(row, name).value)
-  field(row, 'remark').enterText('fragile')
-  await row.runBeforeSaveHooks()
-  expect(values()).toEqual(['PCS', 3024, 12])
-  field(row, 'goodsnum').enterText('100')
-  expect(values()).toEqual(['PCS', 1200, 12])
-  field(row, 'goodsunit').setFormFieldValue('PCS')
-  expect(values()).toEqual(['PCS', 100, 1])
-
-  // A save that changes an old record completes it; the others leave it as it is.
-  row.applyFormData({ goodsunit: 'PCS', goodsnum: 12, stdunit: '', stdnum: 0, unitrate: 0 })
-  await row.runBeforeSaveHooks()
-  expect(values()).toEqual([undefined, 0, 0])
-  field(row, 'remark').enterText('fragile')
-  await row.runBeforeSaveHooks()
-  expect(values()).toEqual(['PCS', 12, 1])
 })
 
 describe('automatic numbers', () => {

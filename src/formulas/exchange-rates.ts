@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { once } from '@/core/once'
 import { perSession, type UserSession } from '@/core/session'
 import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
@@ -25,7 +26,6 @@ const FRESH = 60_000
 class CurrencyRateStore {
   private rates: readonly CurrencyRate[] = []
   private loadedAt = -Infinity
-  private loading: Promise<void> | undefined
   /** Why there are none. */
   private failure: unknown
 
@@ -33,8 +33,7 @@ class CurrencyRateStore {
 
   async loadCurrencyRates() {
     if (Date.now() - this.loadedAt < FRESH) return
-    this.loading ??= this.fetchRates().finally(() => (this.loading = undefined))
-    await this.loading
+    await this.fetchRates()
   }
 
   lookupExchangeRate(currencyId: string, targetCurrencyId: string): number {
@@ -51,7 +50,7 @@ class CurrencyRateStore {
     throw new ExchangeRateError(translateKey('public.exchange_rate_missing', ...names))
   }
 
-  private async fetchRates() {
+  private readonly fetchRates = once(async () => {
     try {
       const list = await this.session.loadDataList('common/change-rate')
       this.rates = list.map(parseCurrencyRate)
@@ -63,7 +62,7 @@ class CurrencyRateStore {
       this.failure = error
       throw error
     }
-  }
+  })
 }
 
 const currencyRateStore = perSession((session) => new CurrencyRateStore(session))

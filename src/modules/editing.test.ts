@@ -163,6 +163,8 @@ test('one specification of a product stays its default', async () => {
     await page.edited.prepareRow(spec, row)
     return row
   }
+  // The user thinks better of the very first.
+  spec.removeRecords((await addSpecification()).recordId)
   const [first, second] = [await addSpecification(), await addSpecification()]
   expect([first.data.isdefault, second.data.isdefault]).toEqual(['1', '0'])
 
@@ -280,8 +282,10 @@ test('goods of a task tell what is to be done with them now, and what was', asyn
   if (!goods) throw new Error('no goods')
   const told = () => ['oldtasktype', 'tasktype'].map((name) => textOf(goods.data[name]))
   expect([told(), page.isModified]).toEqual([[stored, stored], false])
-  fieldOf(page.head, 'tasktype').setFormFieldValue(2)
-  expect([told(), page.isModified]).toEqual([[stored, '2'], true])
+  for (const type of ['1', '2']) {
+    fieldOf(page.head, 'tasktype').setFormFieldValue(type)
+    expect([told(), page.isModified]).toEqual([[stored, type], true])
+  }
 })
 
 test('a contact who has left is taken out of use, and back', async () => {

@@ -12,6 +12,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { product as sampleProduct } from '../../sample-server/data/modules/product.ts'
 import { sale } from '../../sample-server/data/modules/sale.ts'
+import { shipment as sampleShipment } from '../../sample-server/data/modules/shipment.ts'
 import { partOf } from '../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import declaration from './declaration'
@@ -106,12 +107,34 @@ test('a shipment sums up its goods, also where the company hides them', async ()
   const { edit_visible } = goods
   goods.edit_visible = '0'
   server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
+  const stored = server.store.recordsOf(sampleShipment).all.find(({ id }) => id === 3) ?? {}
+  const { salecontractno } = stored
+  stored.salecontractno = 'by phone'
   const { page } = await open(shipment, 3)
+  stored.salecontractno = salecontractno
   server.disturb('formula/get')
   goods.edit_visible = edit_visible
   const sums = await openCard(page, partOf(page.bill, 'bill_sum'))
   expect(Number(sums.data.tqty)).toBeGreaterThan(0)
-  expect(page.isModified).toBe(false)
+  expect([page.head.data.salecontractno, page.isModified]).toEqual(['by phone', false])
+})
+
+test('what goods add up to and whom documents name follows where the company hides it', async () => {
+  const { structure } = await getOrCreateModuleModel(shipment)
+  const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+  const hidden = forms.filter(({ name }) => ['bill_sum', 'head_info'].includes(textOf(name)))
+  for (const form of hidden) form.edit_visible = '0'
+  const { page } = await open(shipment, 3)
+  for (const form of hidden) form.edit_visible = '1'
+  const [goods, sums, documents] = ['product', 'bill_sum', 'head_info'].map(
+    (name) => [...partOf(page.bill, name).table.rows.values()][0],
+  )
+  const before = Number(sums?.data.tqty)
+  const quantity = fieldOf(goods, 'goodsnum')
+  quantity.enterText(`${Number(quantity.value) + 5}`)
+  await vi.waitFor(() => expect(sums?.data.tqty).toBe(before + 5))
+  fieldOf(page.head, 'custid').setFormFieldValue(12)
+  expect(documents?.data.custid).toBe(12)
 })
 
 test('what a copied shipment costs and weighs follows its goods', async () => {

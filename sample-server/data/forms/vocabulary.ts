@@ -129,7 +129,7 @@ const vocabulary: Record<string, Word> = {
   goodscname: ['中文品名', 'Chinese name', 'text', { length: 200 }],
   goodsename: ['英文品名', 'English name', 'text', { length: 200 }],
   goodsspec: ['规格', 'Specification', 'text', { length: 100 }],
-  color: ['颜色', 'Colour', 'DictColor', { length: 50 }],
+  color: ['颜色', 'Colour', 'DictGoodsColor', { length: 50 }],
   goodsunit: ['单位', 'Unit', 'DictNumUnt'],
   goodsnum: ['数量', 'Quantity', 'decimal'],
   num: ['数量', 'Quantity', 'decimal'],

@@ -112,6 +112,7 @@ export function toPacking(row: Row): Row {
     goodscname: `${row.goodscname}彩盒`,
     goodsename: `${row.goodsename} Gift Box`,
     goodsunit: 'PC',
+    stdunit: 'PC',
     price: 0.9,
     costprice: 0.9,
     packagenum: 500,

@@ -30,6 +30,10 @@ export interface Import {
   leftBy?: ModuleId[]
   /** In place of the goods what they are packed in. */
   ofPacking?: true
+  /** The app says which other import brings the goods: it depends on the bill. */
+  isFed?: true
+  /** Such another one. It takes single goods, and nobody is offered it. */
+  isFeeding?: true
   /** Filled fields that no two rows may have in common. */
   unique?: string[]
   caption?: Text

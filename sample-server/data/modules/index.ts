@@ -1,36 +1,9 @@
+import { readdir } from 'node:fs/promises'
 import { allModules, type BillModule } from './module.ts'
-// One line for each module.
-import './customer.ts'
-import './contact-info.ts'
-import './express.ts'
-import './inbound-notice.ts'
-import './inbound.ts'
-import './product.ts'
-import './purchase.ts'
-import './quotation.ts'
-import './sale.ts'
-import './inquiry-task.ts'
-import './inquiry.ts'
-import './generated-inquiry.ts'
-import './sample-notice.ts'
-import './sample.ts'
-import './outbound.ts'
-import './movement.ts'
-import './examine.ts'
-import './counting.ts'
-import './storage.ts'
-import './task.ts'
-import './production.ts'
-import './inspection.ts'
-import './shipment-plan.ts'
-import './shipment.ts'
-import './declaration.ts'
-import './settlement.ts'
-import './invoice.ts'
-import './pay-in.ts'
-import './payment.ts'
-import './fee.ts'
-import './other-money.ts'
-import './pay-cent.ts'
+
+// Each file of the folder that defines a module brings it in.
+for (const file of await readdir(new URL('.', import.meta.url))) {
+  if (file !== 'index.ts') await import(new URL(file, import.meta.url).href)
+}
 
 export const billModules: BillModule[] = allModules()

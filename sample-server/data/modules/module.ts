@@ -1,4 +1,4 @@
-// How a module gets its sample data: one file in this folder, and its line in `index.ts`.
+// How a module gets its sample data: one file in this folder.
 //
 //   export const purchase = billModule(2101, {
 //     caption: { zh: '采购合同', en: 'Purchase order' },
@@ -129,7 +129,8 @@ const modules = new Map<number, BillModule>()
 /** The module of this number, when its file has been loaded. */
 export const moduleOf = (id: number) => modules.get(id)
 
-export const allModules = () => [...modules.values()]
+export const allModules = () =>
+  [...modules.values()].toSorted((one, other) => one.moduleId - other.moduleId)
 
 type Described = Omit<BillModule, 'moduleId' | 'tables' | keyof ModuleIdentity> &
   Partial<ModuleIdentity>

@@ -1,4 +1,5 @@
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
+import { supplierPartner } from '../partners.ts'
 import { productTypes } from '../product-types.ts'
 import { carton, products } from '../products.ts'
 import { suppliers } from '../suppliers.ts'
@@ -17,7 +18,7 @@ const specification = [
   field('text', 'specNo', '规格编号', 'Spec no.', { length: 50 }),
   field('text', 'barCode', '条形码', 'Bar code', { length: 20, control_type: 51 }),
   field('text', 'goodsspec', '规格', 'Specification', { length: 100 }),
-  field('text', 'color', '颜色', 'Colour', { dict_name: 'DictColor', control_string: '1' }),
+  field('text', 'color', '颜色', 'Colour', { dict_name: 'DictGoodsColor', control_string: '1' }),
   choice('goodsUnit', '单位', 'Unit', 'DictNumUnt'),
   field('decimal', 'costprice', '成本价', 'Cost', { precision: 4, group: '价格' }),
   field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4, group: '价格' }),
@@ -99,7 +100,7 @@ const supplyOf = (row: Row): Row[] => {
     .map((supplier, index) => ({
       productsupplyid: Number(row.productid) * 100 + index,
       productid: row.productid,
-      supplyerid: supplier.id,
+      supplyerid: supplierPartner(supplier.id)?.id,
       supplyguid: `supply-${row.productid}-${supplier.id}`,
       recguid: `spec-${row.productspecid}`,
       supplyername: supplier.name.zh,
@@ -258,7 +259,10 @@ export const product = defineModule(501, {
         field('text', 'goodscode', '产品编号', 'Product no.'),
         field('text', 'specno', '规格编号', 'Spec no.'),
         field('text', 'goodsspec', '规格', 'Specification'),
-        field('text', 'color', '颜色', 'Colour', { dict_name: 'DictColor', control_string: '1' }),
+        field('text', 'color', '颜色', 'Colour', {
+          dict_name: 'DictGoodsColor',
+          control_string: '1',
+        }),
         field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4 }),
       ],
       {

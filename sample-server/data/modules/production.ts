@@ -26,7 +26,7 @@ export const production = billModule(2000, {
     master: 'produceid',
     fields: 'goodscolor contractno contractproductid',
     words: {
-      goodscolor: ['颜色', 'Colour', 'DictColor', { length: 50 }],
+      goodscolor: ['颜色', 'Colour', 'DictGoodsColor', { length: 50 }],
       contractproductid: ['合同产品', 'Goods of the contract', 'int', { is_visible: false }],
     },
     values: (row, { contractno }, source) => ({

@@ -1,6 +1,15 @@
 import { billModule } from './bill.ts'
+import type { Import } from './imports.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
+
+/** What a contract still needs a task for. */
+const plannedGoods = {
+  from: 1700,
+  table: 'product',
+  leftBy: [1801],
+  isFeeding: true,
+} satisfies Partial<Import>
 
 export const task = billModule(1801, {
   caption: { zh: '任务单', en: 'Task order' },
@@ -43,7 +52,9 @@ export const task = billModule(1801, {
     ],
     imports: [
       { kind: 180102, from: 501, goods: { price: 'fobprice' } },
-      { kind: 180104, from: 1700, leftBy: [1801], menu: '成品任务单' },
+      { kind: 180104, from: 1700, leftBy: [1801], isFed: true, menu: '成品任务单' },
+      { ...plannedGoods, kind: 180101 },
+      { ...plannedGoods, kind: 180103, ofPacking: true },
       { kind: 180110, from: 100 },
     ],
   },

@@ -373,6 +373,16 @@ test('an accepted change shows as soon as the server can be asked for the contra
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledOnce(), 5000)
 })
 
+test('whoever has somebody else carry out a contract sees what has become of it', async () => {
+  await signIn('demo')
+  const record = makeContract(running)
+  const { choose, listener } = await open(record)
+  answers.push(() => [{ key: 'jiangnan', text: '' }])
+  await choose('sale.change_executor')
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([record.id], {}))
+  expect(contracts().find(record.id)).toMatchObject({ opcode: 'jiangnan' })
+})
+
 test('the files of a contract under way can be changed, and nothing else', async () => {
   await signIn('demo')
   const record = makeContract({ ...running, opcode: 'demo' })

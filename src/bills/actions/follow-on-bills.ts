@@ -49,7 +49,7 @@ async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
       Number(sourcemoduleid) === module_id &&
       equalsIgnoringCase(textOf(modulefunc), caption),
   )
-  return Number(event?.importkind ?? importKind)
+  return Number(event?.importkind) || importKind
 }
 
 function titleOf([key, addition]: FollowOnBill['title']) {

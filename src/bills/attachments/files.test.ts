@@ -97,10 +97,10 @@ describe('files in directories', () => {
   })
 
   test.each([
-    ['deleted', 'deleteDir', ['yes', 'yes']],
-    ['renamed', 'modifyDir', ['已签', 'yes']],
-  ])('find one that takes the name of one that was %s', async (_, title, said) => {
-    const { bill, part, run } = await openFiles(2974 + said[0].length)
+    ['deleted', 'deleteDir', ['yes', 'yes'], 2977],
+    ['renamed', 'modifyDir', ['已签', 'yes'], 2976],
+  ])('find one that takes the name of one that was %s', async (_, title, said, billId) => {
+    const { bill, part, run } = await openFiles(billId)
     part.tab = 1
     await run(title, ...said)
     await run('addDir', '合同')
@@ -234,7 +234,8 @@ describe('pictures', () => {
     await part.start()
     expect(part.slots.map(({ picture }) => picture?.isdefault)).toEqual(['1', '0', undefined])
     part.pictures[0]?.markAttachmentRemoved()
-    await part.addInOrder([pictureFile(), pictureFile(), pictureFile()])
+    const added = await part.addInOrder([pictureFile(), pictureFile(), pictureFile()])
+    expect(added).toHaveLength(2)
     expect(part.slots.map(({ picture }) => picture?.isdefault)).toEqual(['1', '0', '0'])
     expect(bill.head?.data.__product_image_url).toBe(part.pictures.at(-2)?.url)
     const { image_info } = buildSaveBody(bill).data as { image_info: { edit_mode: number }[] }

@@ -81,6 +81,20 @@ test('specifications are numbered anew, also those that nobody opens', async () 
   expect(spec.data.barcode).toBeUndefined()
 })
 
+test('a product lies in the folder of the original, with the fields and the default specification', async () => {
+  const path = 'product/get-product-type'
+  const result = { producttypeid: 1, schemeid: 2 }
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  const args = new BillEditRouteArgs(1, undefined, { copy: true })
+  const page = new BillEditPage(product, args, vi.fn())
+  opened.push(page)
+  await page.start()
+  server.disturb(path)
+  expect(page.head.findFormField('fabric')?.is_visible).toBe(true)
+  const specifications = partOf(page.bill, 'spec').recordsOf()
+  expect(specifications.map(({ isdefault }) => isdefault)).toEqual(['1', '0', '0'])
+})
+
 test('what is bought is numbered by its kind', async () => {
   const { head } = await copy(purchase, '', {}, { stocktype: 1 })
   expect(await head.runBeforeSaveHooks()).toBe(true)

@@ -22,6 +22,7 @@ export async function copyBill(from: Bill, to: Bill) {
   const { id, bill_no, op_code, op_name } = fields
   const { approve_status, approve_flow, exec_status, change_count } = fields
   const { userName, personal_name } = to.session
+  to.copiedFrom = from.id
   if (from.head && to.head) {
     const stages = [approve_status, approve_flow, exec_status, change_count ?? '']
     const own = [id, bill_no, op_code, op_name, ...stages, ...keyOfBill(from)]

@@ -73,7 +73,9 @@ export class ImportWriter {
   /** `owners`: what has come into the table above. */
   write(node: ImportNode, owners?: ImportedGuids) {
     const { table, below, detail } = node
-    if (node.isApart && !node.rows.length) {
+    // Perhaps other bills have all of them already.
+    const isAboutGoods = owners && table instanceof BillBlock && table.kind.goods && !table.above
+    if (!node.rows.length && (node.isApart || isAboutGoods)) {
       this.refusals.push(translateKey('common.import_nothing', detail.import_desc))
     }
     const guids = new ImportedGuids()

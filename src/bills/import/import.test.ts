@@ -6,6 +6,7 @@ import { showLayoutField } from '@/forms/display/shown-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import { ProductSelectPage } from '@/modules/product/product-select-page'
+import production from '@/modules/production'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import task from '@/modules/task'
@@ -14,6 +15,7 @@ import { showBottomSheetPanel } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
+import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { QueryScheme } from '../conditions/query-scheme'
 import { BillEditPage } from '../edit/bill-edit-page'
@@ -326,6 +328,18 @@ describe('goods that another import brings', () => {
     server.disturb('import/interface')
   }
 
+  test('are those that a task is for', async () => {
+    const contract = server.store.recordsOf(contractsOfServer).all.at(-1)
+    const source = { importKind: 180104, ids: [Number(contract?.id)] }
+    const codesFor = async (kind: string) => {
+      const page = await open({ kind, source }, 'ready', { module: task })
+      return goodsOf(page).map(({ goodscode }) => textOf(goodscode))
+    }
+    const products = await codesFor('product')
+    expect(products).not.toEqual([])
+    expect(await codesFor('accessory')).toEqual(products.map((code) => `${code}-BOX`))
+  })
+
   test('follow from what the bill is made from', async () => {
     await feedGoods(210106, 210101)
     const source = { importKind: 210106, ids: [1] }
@@ -354,6 +368,17 @@ describe('goods that another import brings', () => {
     expect(goodsOf(page)).toEqual([])
     expect(overlay.snackBar).toContain('common.import_nothing')
   })
+})
+
+test('a bill tells why it has no goods if other ones have them all', async () => {
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const leftOf = server.store.leftBy([1801, 2000])
+  const planned = contracts.all.find((one) => !leftOf(contracts.rowsOf('product', one)).length)
+  const source = { importKind: 200005, ids: [Number(planned?.id)] }
+  const page = await open({ kind: 'self', source }, 'ready', { module: production })
+  expect(page.head.data.contractno).toBe(planned?.contractno)
+  expect(goodsOf(page)).toEqual([])
+  expect(overlay.snackBar).toContain('common.import_nothing')
 })
 
 test('goods of several quotations are added, and none of them twice', async () => {

@@ -20,6 +20,8 @@ export class Bill extends Model implements FormulaHead {
   /** The server no longer has it. */
   isGone = false
   isEdited = false
+  /** The id of the record that it was copied from. */
+  copiedFrom: number | undefined
 
   constructor(
     readonly model: ModuleModel,
@@ -114,8 +116,8 @@ export class Bill extends Model implements FormulaHead {
   /** Gets the record with the rows of all the parts that can be edited, or of some; a new one begins without any. */
   async loadForEditing(names?: readonly string[]) {
     this.isEdited = true
-    const parts = this.blocks.filter(({ name, isShownInEdit }) =>
-      names ? names.includes(name) : isShownInEdit,
+    const parts = this.blocks.filter((block) =>
+      names ? names.includes(block.name) : block.isShownInEdit || followsBill(block),
     )
     const record =
       this.id > 0 ? (this.head ?? this.load()) : this.table.getOrCreateRowModel(this.id)
@@ -123,3 +125,7 @@ export class Bill extends Model implements FormulaHead {
     await Promise.all(parts.map((block) => block.kind.takeFromRecord?.(block)))
   }
 }
+
+/** The sums of goods for example: they change with the bill also where the company hides them. */
+const followsBill = ({ isCard, kind }: BillBlock) =>
+  isCard && !kind.isOnlyToView && !!kind.rows?.follow

@@ -67,8 +67,9 @@ export class TableForms {
     const definitions = formDefinitions(this.session)
     const layouts = formLayoutService(this.session)
     const formTypeEx = typeByOrigin[this.origin]
-    // The fields of what a company has added are kept once for all of its forms.
-    const fields = [...ids, this.ids.list, Number(this.entry.id ?? 0)]
+    // Those of a form that a company has added are kept once, under its own number. Its tables are counted apart.
+    const added = this.origin === 'customForm' ? Number(this.entry.id) : 0
+    const fields = [...ids, this.ids.list, added]
       .map((id) => definitions.getCachedTableFields(id))
       .find((found) => found?.length)
     const layout = uses

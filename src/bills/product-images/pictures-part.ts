@@ -87,10 +87,13 @@ export class PicturesPart extends Page {
     return this.block.kind.isOfGoods ? [replacement] : [replacement, choice]
   }
 
-  /** Puts in one picture of each type, in their order. */
-  async addInOrder(files: readonly File[]) {
+  /** Puts in one picture of each type, in their order. Answers those that have found a place. */
+  async addInOrder(files: readonly File[]): Promise<readonly File[]> {
     await this.start()
-    if (this.loadState === 'failed') return showErrorToast(this.loadError)
+    if (this.loadState === 'failed') {
+      showErrorToast(this.loadError)
+      return []
+    }
     const free = this.slots.filter(({ picture }) => !picture).flatMap(({ place }) => place ?? [])
     if (files.length > free.length) {
       showWarningToast(translateKey('common.too_many_pictures', free.length))
@@ -100,6 +103,10 @@ export class PicturesPart extends Page {
       return file ? [{ file, create: () => this.createPicture(place) }] : []
     })
     await this.keepDefault(() => uploadFiles(this.block, uploads))
+    return files.filter((_file, index) => {
+      const place = free[index]
+      return place && this.picturesOf(place.imagetype, place.recguid).length > 0
+    })
   }
 
   protected override async load() {

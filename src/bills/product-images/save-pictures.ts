@@ -1,3 +1,4 @@
+import { editModes } from '@/core/edit-modes'
 import type { JsonMap } from '@/core/json'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../model/bill-block'
@@ -12,7 +13,10 @@ export function buildPicturesPayload(block: BillBlock, row?: RecordRowModel): Js
   const put = pictures.filter(({ editState }) => editState === 'added' || editState === 'changed')
   const entries = block.kind.isOfGoods
     ? [...removed.map(toGoodsRemoval), ...put.map(toGoodsEntry)]
-    : [...put.map((picture) => toEntry(picture, 1)), ...removed.map((one) => toEntry(one, 3))]
+    : [
+        ...put.map((picture) => toEntry(picture, editModes.added)),
+        ...removed.map((one) => toEntry(one, editModes.removed)),
+      ]
   return entries.length || !row ? { [block.name]: entries } : {}
 }
 
@@ -21,10 +25,10 @@ const toEntry = (picture: ProductPicture, edit_mode: number) => ({
   fields: picture.productImageToMap(),
 })
 
-/** A bill only asks for changes of what belongs to its goods. */
-const toGoodsEntry = (picture: ProductPicture) => toEntry(picture, picture.productid > 0 ? 6 : 1)
+const toGoodsEntry = (picture: ProductPicture) =>
+  toEntry(picture, picture.productid > 0 ? editModes.pictureChanged : editModes.added)
 
 function toGoodsRemoval(picture: ProductPicture) {
-  const { edit_mode, fields } = toEntry(picture, 5)
+  const { edit_mode, fields } = toEntry(picture, editModes.pictureRemoved)
   return { edit_mode, fields: { ...fields, productimageid: 0, productid: 0 } }
 }

@@ -1,6 +1,9 @@
 import { moduleIds } from '@/core/module-ids'
 import type { ModuleRoutes, RecordKind } from '../model/module'
 
+/** Tiles of the home page that are no modules of the server. */
+export const tileIds = { businessCard: -1, chat: -2, approval: -3, agenda: -4 } as const
+
 /** A module as it is listed, searched and opened from elsewhere. */
 export interface ModuleMenuEntry {
   readonly module_id: number
@@ -131,13 +134,13 @@ const inboundKinds = (moduleId: number): RecordKind[] => {
 
 /**
  * All modules of the system, in the groups in which the home page shows them at first; the title of a group is a
- * translation key behind "t.". Those with an id below 0 are no modules of the server.
+ * translation key behind "t.".
  */
 export const moduleGroups: readonly ModuleGroup[] = [
   {
     title: 'CRM',
     modules: [
-      { module_id: -1, title: 'module.card', icon: 'business-card', route: '' },
+      { module_id: tileIds.businessCard, title: 'module.card', icon: 'business-card', route: '' },
       bill(moduleIds.customer, 'module.customer', plainRoutes('/customer'), { hasWarnings: true }),
       { module_id: moduleIds.mail, title: 'module.mail', icon: 'mail', route: '/mail' },
       bill(moduleIds.product, 'module.product', plainRoutes('/product'), { add_right: undefined }),
@@ -146,9 +149,14 @@ export const moduleGroups: readonly ModuleGroup[] = [
         add_right: 0,
         kinds: [{ name: 'parcel', right: 0, changeRights: [40009], values: {} }],
       }),
-      { module_id: -3, title: 'module.approval', icon: 'approval', route: '/approval' },
-      { module_id: -4, title: 'module.agenda', icon: 'agenda', route: '/agenda' },
-      { module_id: -2, title: 'module.chat', icon: 'message', route: '/chat' },
+      {
+        module_id: tileIds.approval,
+        title: 'module.approval',
+        icon: 'approval',
+        route: '/approval',
+      },
+      { module_id: tileIds.agenda, title: 'module.agenda', icon: 'agenda', route: '/agenda' },
+      { module_id: tileIds.chat, title: 'module.chat', icon: 'message', route: '/chat' },
       bill(
         moduleIds.contactRecord,
         'module.customer_contact',
@@ -314,7 +322,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         {
           icon: 'purchase-inbound',
           quick_search_kind: 631204,
-          kinds: inboundKinds(6312),
+          kinds: inboundKinds(moduleIds.purchaseInbound),
           approvals: '待批采购入库',
         },
       ),
@@ -325,7 +333,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         {
           icon: 'produce-inbound',
           quick_search_kind: 631104,
-          kinds: inboundKinds(6311),
+          kinds: inboundKinds(moduleIds.producedInbound),
           approvals: '待批生产入库',
         },
       ),
@@ -336,7 +344,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         {
           icon: 'inspection-inbound',
           quick_search_kind: 631504,
-          kinds: inboundKinds(6315),
+          kinds: inboundKinds(moduleIds.inspectedInbound),
           approvals: '待批验货入库',
         },
       ),
@@ -351,7 +359,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         {
           icon: 'inbound',
           quick_search_kind: 631604,
-          kinds: inboundKinds(6316),
+          kinds: inboundKinds(moduleIds.otherInbound),
           approvals: '待批其他入库',
         },
       ),

@@ -204,6 +204,9 @@ it('an entry fills the fields that take its columns, and clearing it empties the
   const extra = { hsno: '9405', hsname: '灯具', backrate: 13 }
   field?.applyDictionarySelection([{ key: '5', value: '9405', filter: '', extra }])
   expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['9405', '灯具', 13])
+  // He may have typed what the dictionary lacks.
+  field?.applyDictionarySelection([{ key: '', value: '9406', filter: '' }])
+  expect(valuesOf(line, 'cdhsno', 'cdhsname')).toEqual(['9406', undefined])
   field?.enterText('94')
   expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['94', undefined, undefined])
 })

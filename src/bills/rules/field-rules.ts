@@ -191,12 +191,12 @@ export class FieldRuleRunner {
     return this.rules[definition.dataKey]
   }
 
-  /** A field that takes a column of its own entry keeps what is typed into it. */
+  /** A field that takes a column of its own entry keeps what is typed into it, or into the sheet of its dictionary. */
   private fillFields(sources: FieldSources, changed: FormField, item?: DictionaryItem) {
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
       if (!field || this.imported.fields?.has(field)) continue
-      if (item || field !== changed) field.setFormFieldValue(item?.extra?.[column])
+      if (item?.extra || field !== changed) field.setFormFieldValue(item?.extra?.[column])
     }
   }
 

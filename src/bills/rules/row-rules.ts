@@ -2,12 +2,12 @@ import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { installUnitConversion } from '@/forms/record/unit-conversion'
 import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice, type FieldSetups } from '../model/field-setups'
+import { installUnitConversion } from './unit-conversion'
 
 /** How rows of goods follow a product; undefined where they don't. */
 export function choiceOf({ choice, pictures }: Goods = {}) {

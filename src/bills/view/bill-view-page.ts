@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { textOf, type JsonMap } from '@/core/json'
@@ -27,6 +28,8 @@ export class BillViewPage extends Page implements RecordListener {
   protected readonly session = currentSession()
   private shown: { bill: Bill; rows: BillRows; turn: number } | undefined
   private turns = 0
+  /** Something was done with the record, and the page is to show what has become of it. */
+  private isChanged = false
 
   constructor(
     readonly module: ListedModule,
@@ -109,7 +112,7 @@ export class BillViewPage extends Page implements RecordListener {
     const { id } = this.module.fields
     const row = change.rows?.find((other) => Number(other[id]) === this.args.billId)
     if (row) this.showChange(row)
-    void this.refresh()
+    void this.showOutcome()
   }
 
   async onRecordSaved(id: number, values: JsonMap) {
@@ -118,9 +121,15 @@ export class BillViewPage extends Page implements RecordListener {
     if (id !== billId) return
     this.showChange(values)
     const before = this.generation
-    await this.refresh()
+    await this.showOutcome()
     // The server has worked out sums and numbers.
     if (this.generation > before) opener?.onRecordSaved(id, this.record)
+  }
+
+  private async showOutcome() {
+    this.isChanged = true
+    await this.refresh()
+    this.isChanged = false
   }
 
   /** What has been done shows also when the record can't be got anew. */
@@ -150,12 +159,19 @@ export class BillViewPage extends Page implements RecordListener {
   /** Somebody else may have deleted it, or moved it on: the list follows. */
   private async loadRecord(bill: Bill) {
     if (this.args.record) return bill.table.loadRows([this.args.record])
+    const { opener } = this.args
     try {
       await bill.load()
-    } finally {
-      if (bill.isGone) this.args.opener?.onRowsChanged([bill.id], { removed: true })
+    } catch (error) {
+      // Whoever has given it away may not see it any more: that is no failure.
+      const isRefused = error instanceof RequestError && !error.mayHaveArrived
+      const isGivenAway = this.isChanged && (bill.isGone || isRefused)
+      if (bill.isGone) opener?.onRowsChanged([bill.id], { removed: true })
+      else if (isGivenAway) opener?.onRowsChanged([bill.id], {})
+      if (isGivenAway && this.leave()) this.close()
+      throw error
     }
-    if (bill.head) this.args.opener?.onRecordLoaded?.(bill.head.data)
+    if (bill.head) opener?.onRecordLoaded?.(bill.head.data)
   }
 
   private get loaded() {

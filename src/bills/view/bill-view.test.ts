@@ -13,6 +13,8 @@ import settlement from '@/modules/settlement'
 import shipmentPlan from '@/modules/shipment-plan'
 import task from '@/modules/task'
 import { inboundBills } from '@/modules/warehouse/inbound'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
 import { placesBelow } from '@/warehouse/places'
 import {
   longContractId,
@@ -207,6 +209,21 @@ describe('changes', () => {
     expect(page.record.remark).toBe('new')
   })
 
+  test.each([
+    ['refused', { err_code: 1, err_msg: 'not yours' }, {}],
+    ['not there', { err_code: 0, result: [] }, { removed: true }],
+  ])('whoever gives a record away leaves it without an error where it is %s', async (...given) => {
+    const [, answer, change] = given
+    const id = findContract({ approvestatus: '0' })
+    const { page, leave } = await open(sale, id, opener)
+    server.disturb('sale/get', { body: JSON.stringify(answer) })
+    overlay.dismiss()
+    await page.onRecordSaved(id, { opcode: 'jiangnan' })
+    server.disturb('sale/get')
+    expect([leave.mock.calls.length, overlay.content]).toEqual([1, undefined])
+    expect(opener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([id], change)
+  })
+
   test('a deleted record leaves the screen and tells its list', async () => {
     const id = findContract({ approvestatus: '0' })
     const { page, leave } = await open(sale, id, opener)
@@ -255,6 +272,22 @@ test('what can be done with a product depends on where it lies', async () => {
   const isDeletable = (flags: JsonMap) =>
     single.rowActions({ productid: 1, status: '0', ...flags }).some(({ dangerous }) => dangerous)
   expect([{ ____can_delete: true }, {}].map(isDeletable)).toEqual([true, false])
+})
+
+test('a product is sent by mail as the list shows it', async () => {
+  await signIn('boss')
+  const model = await getOrCreateModuleModel(product)
+  const row = { productid: 1, status: '0', productspecid: 7 }
+  const opener = new ProductRows(model, { query: async () => [row] })
+  await opener.list.loadMore()
+  const listener = { onRowsChanged() {}, onRecordSaved() {} }
+  const single = new ProductRows(model, { query: async () => [], listener, opener })
+  const entries = await single.buildRowMoreActions({ productid: 1, status: '0' })
+  pages.routes['/mail/compose'] = { page: () => Promise.reject(new Error('not needed')) }
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  entries.find(({ title }) => title === 'customer.send_email')?.action?.()
+  await vi.waitFor(() => expect(push).toHaveBeenCalledWith('/mail/compose', { spec_id: 7 }))
+  push.mockRestore()
 })
 
 test('some parts have a place of their own', async () => {

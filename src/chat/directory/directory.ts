@@ -2,6 +2,7 @@ import { markRaw } from 'vue'
 import { onAppEvent } from '@/core/events'
 import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
+import { once } from '@/core/once'
 import { perSession, type UserSession } from '@/core/session'
 import type { OrganizationUnit } from '@/dict/users/organization'
 import { MissedMessagesEvent } from '../socket/message-socket'
@@ -26,7 +27,6 @@ export class ChatDirectory extends Model {
   groups: readonly ChatGroup[] = []
   /** The codes of those who are online, in lower case. */
   private online = new Set<string>()
-  private loading: Promise<void> | undefined
   private loaded = false
   /** Whom it doesn't know though it was loaded for them: they have left. */
   private readonly strangers = new Set<string>()
@@ -49,8 +49,7 @@ export class ChatDirectory extends Model {
   /** Whoever asks while it is being loaded waits for the same answer. */
   async loadChatDirectory({ force = false } = {}) {
     if (this.loaded && !force) return
-    this.loading ??= this.load().finally(() => (this.loading = undefined))
-    await this.loading
+    await this.load()
   }
 
   async loadGroupProfile({ id }: ChatGroup) {
@@ -109,7 +108,7 @@ export class ChatDirectory extends Model {
     return path.join('\\')
   }
 
-  private async load() {
+  private readonly load = once(async () => {
     const ask = (contact_type: number) =>
       this.session.loadData('chat/contacts', { data: { contact_type } })
     const [people, talks] = await Promise.all([ask(0), ask(1)])
@@ -123,7 +122,7 @@ export class ChatDirectory extends Model {
     this.online.clear()
     for (const contact of contacts) this.notePresence(contact)
     this.loaded = true
-  }
+  })
 
   private notePresence({ code, online_status }: JsonMap) {
     if (typeof online_status === 'boolean') this.setOnline(textOf(code), online_status)

@@ -40,7 +40,10 @@ const treePicks: Record<DictionaryTree, Pick> = {
     return chosen?.map(({ key, text }) => ({ key, value: text, filter: '' }))
   },
 
-  async productTypes({ dictionary, moduleId }) {
+  async productTypes(options) {
+    // In the tree one takes a single folder.
+    if (options.multiple) return openDictionaryPicker(options)
+    const { dictionary, moduleId } = options
     const type = await pickProductType({ moduleId, atOnce: true })
     if (!type) return undefined
     const item = { key: `${type.productTypeId}`, value: type.typeName, filter: `${type.parentId}` }

@@ -78,14 +78,6 @@ export async function fetchTrackingLayout({ form_id, form_type, ...source }: Own
   return readLayout(form_id, source.form_type_ex, items)
 }
 
-/** The layout of a form that a module itself describes, below its own server path. */
-export async function fetchModuleLayout(modulePath: string, form_id: number) {
-  const items = await currentSession().loadDataList(`${modulePath}/form-set`, {
-    data: { form_id },
-  })
-  return readLayout(form_id, 0, items)
-}
-
 /** The number of a form that belongs to another: both written one behind the other. */
 export function composeFormId(formId: number | undefined, suffix: number | undefined) {
   return Number.parseInt(`${formId ?? 0}${suffix ?? 0}`, 10) || 0

@@ -199,7 +199,7 @@ describe('typing', () => {
 
   it('counts as no change where a value is confirmed as it is', () => {
     const { row, field } = makeRecord('date')
-    field.setFieldValue('2024-03-05')
+    field.setFieldValue('2024-03-05 00:00:00')
     field.enterValue('2024-03-05')
     expect(row.isModified).toBe(false)
     const { field: number } = makeRecord('money')

@@ -313,9 +313,11 @@ export class FormField {
 
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */
   enterValue(value: FieldValue) {
-    const entered = convertFieldValue(this.definition, value)
+    const [before, entered] = [this.value, value].map((one) =>
+      convertFieldValue(this.definition, one),
+    )
     // Who only looks at a long text or a date and confirms it has changed nothing.
-    if (entered !== this.value || this.isBeingTyped) this.take(entered)
+    if (entered !== before || this.isBeingTyped) this.take(entered)
   }
 
   /** Which of the fixed few the field holds. */

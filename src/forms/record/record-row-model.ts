@@ -45,7 +45,6 @@ export class RecordRowModel extends Model {
   /** What was there before, for each field that got a value since the record was loaded. */
   readonly loadedValues: Map<string, FieldValue> = shallowReactive(new Map())
   owner: RecordRowModel | undefined
-  childRows: RecordRowModel[] = shallowReactive([])
   /** Whether the server does not have the record as it was put in, even if nobody touches its fields. */
   isUnsaved = false
   /** Whether it holds what another record does, and lacks only the numbers that each has of its own. */
@@ -132,9 +131,7 @@ export class RecordRowModel extends Model {
   }
 
   attachRowToOwner(owner: RecordRowModel) {
-    if (this.owner === owner) return
     this.owner = owner
-    owner.childRows.push(this)
   }
 
   /** Answers a function that removes the hook. */

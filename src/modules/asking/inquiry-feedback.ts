@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { defineModule } from '@/bills/definition'
@@ -9,8 +10,6 @@ import { ModuleForms } from '@/forms/structures/module-forms'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showSuccessToast } from '@/ui/overlay'
 import { goodsPart } from '../common/parts'
-
-const INQUIRY = 4100
 
 export const feedbackRoute = '/inquire/feedback/edit'
 
@@ -73,7 +72,7 @@ class FeedbackEditPage extends BillEditPage {
 
   /** What the user has changed in the answer before him is saved first, unless he gives it up. */
   async showFeedbackRecord(id: number) {
-    if (id === this.bill.id) return
+    if (id === this.bill.id || this.saving) return
     this.wanted = id
     if (await this.confirmLeaveEditPage()) await this.refresh()
     this.wanted = undefined
@@ -89,11 +88,11 @@ class FeedbackEditPage extends BillEditPage {
 
 /** Several records belong to one inquiry: they have forms of their own, and nobody approves them. */
 export default defineModule({
-  ...billModuleEntry(INQUIRY),
+  ...billModuleEntry(moduleIds.inquiry),
   title: 'inquire.inquiry_feedback',
   module_name: 'inquire',
   kinds: undefined,
-  createForms: () => new FeedbackForms(INQUIRY, 'inquire'),
+  createForms: () => new FeedbackForms(moduleIds.inquiry, 'inquire'),
   loadBoxes: async () => [],
   fields: {
     bill_no: '',

@@ -1,12 +1,13 @@
 import { watch } from 'vue'
 import { addDecimals } from '@/core/decimals'
 import { isTrue, textOf } from '@/core/json'
+import { parseNumberText } from '@/forms/fields/numbers'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { findGoods } from './goods'
-import { hasCarriedChanges, setWorkedOutValue } from './worked-out'
+import { hasChangesIn, setWorkedOutValue } from './worked-out'
 
 const hidden = { hidden: true, readOnly: true }
 
@@ -22,7 +23,7 @@ export const packingTotalRules: EditRules = {
     watch(
       () => totalsFor(row, bill),
       (totals) => fillPackingTotals(row, totals),
-      { immediate: hasCarriedChanges(findGoods(bill)) },
+      { immediate: hasChangesIn(findGoods(bill)) },
     )
   },
 }
@@ -60,6 +61,15 @@ function fillPackingTotals(row: RecordRowModel, totals?: Record<string, string |
     const field = row.findFormField(name)
     if (!field) continue
     field.is_readonly = !!totals
-    if (totals) setWorkedOutValue(field, totals[name])
+    const isThere = totals && linesOf(field.value) === linesOf(totals[name])
+    if (totals && !isThere) setWorkedOutValue(field, totals[name])
   }
 }
+
+/** Other programs write the same lists with other line ends and decimals. */
+const linesOf = (list: unknown) =>
+  textOf(list)
+    .trimEnd()
+    .split('\n')
+    .map((line) => parseNumberText(line) ?? line.trim())
+    .join('\n')

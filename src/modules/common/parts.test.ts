@@ -73,6 +73,14 @@ test('an import leaves the commission and the discount that it brings', async ()
   expect(row.data).toMatchObject(brought)
 })
 
+test('sums that another program has written are no change for who only looks at them', async () => {
+  const [sums] = partOf(page.bill, 'bill_sum').table.rows.values()
+  const memo = textOf(sums?.data.tqtymemo)
+  expect(memo).toMatch(/\d\n\d/)
+  sums?.applyFormData({ tqtymemo: memo.trim().replaceAll('\n', '.00\r\n') })
+  expect((await openCard('bill_sum')).isModified).toBe(false)
+})
+
 test('the sums of a bill follow its goods until somebody writes them himself', async () => {
   const row = await openCard('bill_sum')
   expect(row.isModified).toBe(false)

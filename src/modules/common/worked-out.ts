@@ -18,10 +18,11 @@ export function setWorkedOutValue(field: FormField, value: unknown) {
 }
 
 /**
- * Whether a stored bill has come with changes in a part, made in an older version of it: what follows does so anew.
+ * Whether something has changed in a part of a stored bill. It can come with changes from an older version of it: what
+ * follows from them does so anew.
  * `names`: the fields that it follows from, where somebody could have written it by hand.
  */
-export function hasCarriedChanges(part: BillBlock | undefined, ...names: readonly string[]) {
+export function hasChangesIn(part: BillBlock | undefined, ...names: readonly string[]) {
   if (!part || part.bill.id < 1) return false
   const { rows, removedRows } = part.table
   if (!names.length || removedRows.size) return part.isModified

@@ -94,6 +94,13 @@ test('a contact with a customer reminds who wrote it down, once and until it is 
     expect(rows.list.findRow(Number(record.id))).toMatchObject({ isfinished: 1, reminded: '0' }),
   )
   expect(await remindersOf('xuhan')).toEqual([])
+
+  const correction = await open(contactInfo, Number(record.id))
+  correction.enter('occasion', 'Canton Fair, spring')
+  await correction.page.save()
+  const data = { bill_id: Number(record.id) }
+  const stored = await currentSession().loadData('contact_info/get', { data })
+  expect(stored).toMatchObject({ occasion: 'Canton Fair, spring', isfinished: 1, reminded: '0' })
   vi.useRealTimers()
 })
 

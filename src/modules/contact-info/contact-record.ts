@@ -1,3 +1,4 @@
+import { isTrue } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { EditRules } from '@/bills/model/edit-rules'
@@ -75,9 +76,11 @@ function customerIdOf(customer: RecordRowModel | undefined) {
   return customer && customer.recordId > 0 ? customer.recordId : undefined
 }
 
+/** Who corrects what is done already doesn't want to hear of it again. */
 function markReminder(row: RecordRowModel) {
   const time = row.findFormField('remindtime')?.value
-  if (time && time !== NO_TIME) row.findFormField('reminded')?.setFieldValue(true)
+  const isOpen = time && time !== NO_TIME && !isTrue(row.data.isfinished)
+  if (isOpen) row.findFormField('reminded')?.setFieldValue(true)
 }
 
 async function chooseFirstContact(row: RecordRowModel, customerId: number) {

@@ -15,7 +15,6 @@ import { ContactRecordRows } from './contact-rows'
 import { ContactRecordViewPage } from './contact-view-page'
 import { finishedMarks } from './finished-mark'
 
-const MODULE = 900
 const EDIT_RIGHT = 90011
 const LEAST_NOTICE = 60_000
 
@@ -39,8 +38,8 @@ function checkReminder({ head }: Bill) {
 
 export default defineModule({
   ...billModuleEntry(moduleIds.contactRecord),
-  module_id: MODULE,
-  list_id: 300,
+  module_id: moduleIds.message,
+  list_id: moduleIds.contactRecord,
   module_name: 'contact_info',
   audit_type: 0,
   log_catalog_id: 90001,
@@ -51,7 +50,7 @@ export default defineModule({
     'quick-query': 'message/quick-query-contact',
     save: 'message/save-contact-info',
   },
-  createForms: () => new ContactRecordForms(MODULE, 'contact_info'),
+  createForms: () => new ContactRecordForms(moduleIds.message, 'contact_info'),
   loadBoxes: async () => [],
   fields: {
     bill_no: '',

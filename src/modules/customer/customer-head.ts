@@ -24,10 +24,10 @@ export const customerHead: EditRules = {
   presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
   rules: {
     country: {
-      run({ row, field: { dict_name } }) {
+      run({ row, field: { dict_name } }, { fill }) {
         if (!equalsIgnoringCase(dict_name, 'DictCountry')) return
         offerProvinces(row)
-        row.findFormField('province')?.setFormFieldValue('')
+        fill({ province: '' })
       },
     },
   },

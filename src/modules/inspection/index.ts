@@ -73,12 +73,15 @@ const inspectAgain: ModuleAction = {
   title: 'inspection.apply_for_re_inspection',
   icon: 'forward',
   run: ({ id, listener }) =>
-    openNewBill(2400, { source: { importKind: 240017, ids: [id] }, opener: listener }),
+    openNewBill(moduleIds.inspection, {
+      source: { importKind: 240017, ids: [id] },
+      opener: listener,
+    }),
 }
 
 class InspectionForms extends ModuleForms {
   constructor() {
-    super(2400, 'inspect')
+    super(moduleIds.inspection, 'inspect')
   }
 
   override getStructurePath() {

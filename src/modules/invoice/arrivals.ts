@@ -5,7 +5,7 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
 import { currentDay, unitOfDictionary } from '../common/trade-rules'
-import { hasCarriedChanges, setWorkedOutValue } from '../common/worked-out'
+import { hasChangesIn, setWorkedOutValue } from '../common/worked-out'
 
 /** The invoices that have come in for a notice. */
 export const arrivalPart: BlockKind = {
@@ -31,6 +31,9 @@ const valuesOf = (bill: Bill, name: string) =>
     ?.recordsOf()
     .map((arrival) => textOf(arrival[name])) ?? []
 
+/** The company can hide that card: a new one would stand beside what the server has. */
+export const loadSummary: EditRules['prepare'] = (_head, { bill }) => partOf(bill, 'ticket')?.load()
+
 /** One card tells of all that has come in. */
 export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
   watch(
@@ -51,7 +54,7 @@ export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
       }
     },
     {
-      immediate: hasCarriedChanges(partOf(bill, 'detail'), 'vatinvno', 'vatmoney', 'receivedate'),
+      immediate: hasChangesIn(partOf(bill, 'detail'), 'vatinvno', 'vatmoney', 'receivedate'),
     },
   )
 }

@@ -8,7 +8,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { costPart, costParts, goodsPart, withoutZeros } from '../common/parts'
 import { declaredCodeRules, feeOfContract, shippingHead } from '../common/shipping'
 import { unitOfDictionary } from '../common/trade-rules'
-import { arrivalPart, sumUpArrivals } from './arrivals'
+import { arrivalPart, loadSummary, sumUpArrivals } from './arrivals'
 import { issuerRules } from './issuer'
 
 const head = shippingHead({
@@ -67,6 +67,7 @@ export default defineModule({
       rmbrate: { valueIfEmpty: 1 },
     },
     startsWithoutRates: true,
+    prepare: loadSummary,
     follow: sumUpArrivals,
   },
   blocks: {

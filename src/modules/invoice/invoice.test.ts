@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest'
+import { isJsonMap, listMaps } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { overlay } from '@/ui/overlay'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import invoice from './index'
 
@@ -19,5 +22,19 @@ test("a new invoice in the company's own currency needs no rate to another one",
 
   page.head.findFormField('moneykind')?.enterValue('3')
   await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
+  page.close()
+})
+
+test('the card that sums up the invoices received stays the only one where the company hides it', async () => {
+  const { structure } = await getOrCreateModuleModel(invoice)
+  const parts = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+  Object.assign(parts.find(({ name }) => name === 'ticket') ?? {}, { edit_visible: '0' })
+  const page = new BillEditPage(invoice, new BillEditRouteArgs(4), vi.fn())
+  await page.start()
+  const [arrival] = partOf(page.bill, 'detail').table.rows.values()
+  arrival?.findFormField('vatinvno')?.enterText('X9')
+  const cards = partOf(page.bill, 'ticket').table.rows
+  await vi.waitFor(() => expect([...cards.values()][0]?.data.vatinvno).toContain('X9'))
+  expect([...cards.values()].map(({ isNew }) => isNew)).toEqual([false])
   page.close()
 })

@@ -3,6 +3,7 @@ import { isTrue } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
@@ -30,8 +31,8 @@ const customsCode = customsCodeChoice({
 /** Where products are filed, by their records. */
 const folders = new WeakMap<RecordRowModel, Promise<ProductType | undefined>>()
 
-function folderOf(product: RecordRowModel) {
-  const folder = folders.get(product) ?? getProductTypeOfProduct(product.recordId)
+function folderOf(product: RecordRowModel, storedId = product.recordId) {
+  const folder = folders.get(product) ?? getProductTypeOfProduct(storedId)
   folders.set(product, folder)
   return folder
 }
@@ -46,8 +47,9 @@ export const productHead: EditRules = {
   presets: { status: { valueIfEmpty: '0' } },
   rules: customsCode,
   follow: (_row, { bill }) => keepDefaultSpecification(bill),
-  async prepare(row) {
-    const folder = await folderOf(row)
+  async prepare(row, { bill }) {
+    // A copy lies beside the original.
+    const folder = await folderOf(row, bill.copiedFrom)
     const isNumberedByType = (await readSystemOption(NUMBERS_BY_TYPE_OPTION)) === 1
     if (folder?.autoNumPowerId && isNumberedByType) {
       numberField(row, 'goodscode', { module_id: TYPE_NUMBERS, rule: folder.autoNumPowerId })
@@ -67,19 +69,19 @@ export const specificationRows: EditRules = {
   },
   rules: {
     ...customsCode,
-    isdefault: { run: ({ row }) => keepOneDefault(row) },
+    isdefault: { run: ({ row }, { block }) => keepOneDefault(row, block) },
   },
   numbers: {
     specno: { module_id: moduleIds.product, rule: 2 },
     barcode: { module_id: moduleIds.product, rule: 1 },
   },
-  async prepare(row) {
+  async prepare(row, { block }) {
     await offerUnits(row)
-    const isFirst = row.isNew && otherSpecifications(row).length === 0
+    const isFirst = row.isNew && otherSpecifications(row, block).length === 0
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
     const folder = row.owner && (await folderOf(row.owner))
     const schemeId = folder?.schemeId || Number(row.owner?.data.schemeid)
-    await showFieldsOfScheme(row, schemeId || undefined)
+    await showFieldsOfScheme(row, schemeId)
   },
 }
 
@@ -128,14 +130,14 @@ async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {
   }
 }
 
-const otherSpecifications = (row: RecordRowModel) =>
-  (row.owner?.childRows ?? []).filter((other) => other !== row && other.formId === row.formId)
+const otherSpecifications = (row: RecordRowModel, block: BillBlock | undefined) =>
+  [...(block?.table.rows.values() ?? [])].filter((other) => other !== row)
 
 const isDefault = ({ data }: RecordRowModel) => isTrue(data.isdefault)
 
 /** One specification is the default: it stops being that when another one takes its place, and not before. */
-function keepOneDefault(row: RecordRowModel) {
-  const others = otherSpecifications(row)
+function keepOneDefault(row: RecordRowModel, block: BillBlock | undefined) {
+  const others = otherSpecifications(row, block)
   if (isDefault(row)) {
     // Those that nobody has opened hold it as a text.
     for (const other of others.filter(isDefault)) {

@@ -69,8 +69,13 @@ export class ProductRows extends BillRows {
   }
 
   private actionsOf(row: JsonMap) {
-    const list = this.isSingle ? this.options.opener : this
-    return new ProductActions(row, this.folder(), this, this.isFound, list)
+    const { opener } = this.options
+    const list = this.isSingle ? opener : this
+    const listed = opener instanceof ProductRows ? opener.list.findRow(this.idOf(row)) : undefined
+    // Lists tell which specification stands for a product; the product itself need not.
+    const productspecid = row.productspecid ?? listed?.productspecid
+    const product = { ...row, productspecid }
+    return new ProductActions(product, this.folder(), this, this.isFound, list)
   }
 
   override async removeRow(row: JsonMap) {

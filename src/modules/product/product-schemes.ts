@@ -9,11 +9,11 @@ const NO_SCHEME = -1
  * Of the fields that a company has added, each kind of product has its own, besides those of all products. Answers how to
  * tell which of them belong to a scheme; undefined where the company has none.
  */
-export async function loadSchemeFilter(schemeId = NO_SCHEME) {
+export async function loadSchemeFilter(schemeId = 0) {
   const schemes = await dictionaryCache().loadDictionary('ProductScheme')
   if (!schemes) return undefined
   await dictionaryCache().loadFullDictionary(schemes)
   const shared = schemes.items.filter(({ extra }) => textOf(extra?.ispublic) === '1')
-  const shown = [schemeId, ...shared.map(({ key }) => Number(key))]
+  const shown = [schemeId || NO_SCHEME, ...shared.map(({ key }) => Number(key))]
   return ({ scheme_id }: FieldDefinition) => shown.includes(scheme_id)
 }

@@ -24,7 +24,7 @@ export class ProductViewPage extends BillViewPage {
 
   /** Fields of other kinds of products. */
   private async hideFieldsOfOthers() {
-    const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid) || undefined)
+    const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid))
     const isOther = (field: FieldDefinition) => field.is_custom && isOfScheme?.(field) === false
     const namesOf = (fields: readonly FieldDefinition[]) =>
       fields.filter(isOther).map(({ field_name }) => field_name.toLowerCase())

@@ -75,7 +75,7 @@ export default defineModule({
   report: { right: 200006 },
   tasks: {
     route: '/Production/my_task',
-    actionsFor: offersOfTasks(2000, { billtype: 1 }, [
+    actionsFor: offersOfTasks(moduleIds.production, { billtype: 1 }, [
       { title: 'task.create_new_order', kind: 'self', right: 200001, importFor: () => 200001 },
       {
         title: 'task.qutsourcing_new_orders',

@@ -65,7 +65,7 @@ export default defineModule({
   report: { right: 210106 },
   tasks: {
     route: '/purchase/my_task',
-    actionsFor: offersOfTasks(2101, { billtype: 1 }, [
+    actionsFor: offersOfTasks(moduleIds.purchase, { billtype: 1 }, [
       {
         title: 'task.new_finished_products',
         kind: 'product',

@@ -1,5 +1,7 @@
 import { textOf } from '@/core/json'
+import type { RuleContext } from '@/bills/model/field-rule'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
+import { findGoods } from '../common/goods'
 
 /** The customer's number of each contract, as its goods last heard of it. */
 const formerNumbers = new WeakMap<RecordRowModel, string>()
@@ -7,10 +9,10 @@ const formerNumbers = new WeakMap<RecordRowModel, string>()
 const followers = new WeakMap<RecordRowModel, boolean>()
 
 /** The customer's number of a contract goes to all goods that show it as it was, and to those without one. */
-export function passContractNoOn({ row, field }: FieldChange) {
+export function passContractNoOn({ row, field }: FieldChange, { bill }: RuleContext) {
   const former = formerNumbers.get(row) ?? textOf(field.loadedValue)
   formerNumbers.set(row, textOf(field.value))
-  for (const goods of row.childRows) {
+  for (const goods of findGoods(bill)?.table.rows.values() ?? []) {
     const number = goods.findFormField('procustcontractno')
     const own = textOf(number?.value)
     const known = followers.get(goods)

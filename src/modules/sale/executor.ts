@@ -8,14 +8,16 @@ export const changeExecutor: ModuleAction = {
   title: 'sale.change_executor',
   icon: 'person_add',
   right: 170017,
-  async run({ id, session }) {
+  async run({ id, session, listener }) {
     const [user] = (await openUserPicker()) ?? []
     if (!user) return
     const data = { idlist: `${id}`, opcode: user.key, assigntype: '0' }
-    await runOperation(() => session.postForResult('sale/executor', data), {
+    const isDone = await runOperation(() => session.postForResult('sale/executor', data), {
       waiting: translateKey('sale.changing_please_wait'),
       done: translateKey('public.operation_success'),
       unanswered: translateKey('common.may_be_done'),
     })
+    // He may look after it from now on.
+    if (isDone) listener.onRowsChanged([id], {})
   },
 }

@@ -2,24 +2,23 @@ import { watch } from 'vue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { findGoods } from '../common/goods'
 import { contractsOfGoods } from '../common/shipping'
-import { hasCarriedChanges, setWorkedOutValue } from '../common/worked-out'
+import { hasChangesIn, setWorkedOutValue } from '../common/worked-out'
 
 /** A shipment says which contracts its goods come from, and what the customers call these. */
 export const gatherContracts: EditRules['follow'] = (head, { bill }) => {
   const contracts = () => contractsOfGoods(bill, 'contractno', 'custcontractno')
   const join = (numbers: Iterable<string>) => [...numbers].filter(Boolean).join(',')
+  // What a new one is made from has brought its goods by now. Those that only come late have changed nothing.
+  const hasNews = () => head.isNew || hasChangesIn(findGoods(bill), 'contractno', 'custcontractno')
   watch(
     [() => join(contracts().keys()), () => join(contracts().values())],
     ([own, ofCustomers]) => {
       const values = { salecontractno: own, custcontractno: ofCustomers }
       for (const [name, value] of Object.entries(values)) {
         const field = head.findFormField(name)
-        if (field) setWorkedOutValue(field, value)
+        if (field && (hasNews() || field.isWorkedOut)) setWorkedOutValue(field, value)
       }
     },
-    // What a new one is made from has brought its goods by now.
-    {
-      immediate: head.isNew || hasCarriedChanges(findGoods(bill), 'contractno', 'custcontractno'),
-    },
+    { immediate: true },
   )
 }

@@ -18,13 +18,13 @@ import {
 } from '../common/trade-rules'
 import { followOns } from './follow-ons'
 
-/** What is to be done with the goods: all of them take it over, and keep what it was before. */
+/** What is to be done with the goods: all of them take it over, and keep what the server has known of them. */
 const passTaskTypeOn: FieldRule = {
   run({ field }, { bill }) {
     const type = Number(textOf(field.value)) || 0
     for (const row of findGoods(bill)?.table.rows.values() ?? []) {
       const own = row.findFormField('tasktype')
-      row.findFormField('oldtasktype')?.setFormFieldValue(own?.value)
+      row.findFormField('oldtasktype')?.setFormFieldValue(own?.loadedValue)
       own?.setFormFieldValue(type)
     }
   },
@@ -85,7 +85,7 @@ export default defineModule({
   report: { right: 180105 },
   tasks: {
     route: '/task/my_task',
-    actionsFor: offersOfTasks(1801, {}, [
+    actionsFor: offersOfTasks(moduleIds.task, {}, [
       {
         title: 'sale.finished_task',
         kind: 'product',

@@ -1,12 +1,12 @@
 // What comes into the warehouse: bills that differ in values, and in where their goods come from.
+import { moduleIds } from '@/core/module-ids'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind, Goods } from '@/bills/model/block-kind'
 import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, FieldLock } from '@/bills/model/edit-rules'
-import { installUnitConversion } from '@/forms/record/unit-conversion'
-import { loadStorageFilter } from '@/forms/storage-filter'
+import { installUnitConversion } from '@/bills/rules/unit-conversion'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import {
   checkLocationQuantities,
@@ -17,6 +17,7 @@ import {
 } from '@/warehouse/places'
 import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
 import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
+import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
 import { currentTime, draftFields, giftOrNot, operatorFields } from '../common/trade-rules'
 import { changeWarehouse } from './place-rules'
@@ -76,7 +77,7 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
     { when: (_row, { bill }) => isAudited(bill), fields: ['instoretype', 'linkno'] },
   ]
   // Other ways in have kinds of their own, among which one chooses.
-  const isChosen = moduleId === 6316
+  const isChosen = moduleId === moduleIds.otherInbound
   return {
     fields: {
       ...operatorFields,
@@ -174,7 +175,7 @@ const contractIsFixed = { contracttype: { readOnly: true }, contractno: { readOn
 
 /** By their modules. */
 export const inboundBills = {
-  produce: inbound(6311, {
+  produce: inbound(moduleIds.producedInbound, {
     module_name: 'produceInstore',
     formula: ['frmProduceInstoreEdit', 631121],
     storeType: 0,
@@ -190,7 +191,7 @@ export const inboundBills = {
       rules: { instorageid: changeWarehouse({ fillsOnlyPlace: true }) },
     },
   }),
-  purchase: inbound(6312, {
+  purchase: inbound(moduleIds.purchaseInbound, {
     module_name: 'purchaseInstore',
     formula: ['frmPurchaseInstoreEdit', 631221],
     storeType: 1,
@@ -202,7 +203,7 @@ export const inboundBills = {
     goods: { scans: startScanImport({ side: goingIn, exactParameter: 631202 }) },
     goodsRules: { fields: contractIsFixed },
   }),
-  materialBack: inbound(6313, {
+  materialBack: inbound(moduleIds.materialReturn, {
     module_name: 'productionBack',
     formula: ['frmProduceMatBackEdit', 0],
     isReturn: true,
@@ -213,7 +214,7 @@ export const inboundBills = {
     placesKey: 'instoreno',
     goodsRules: { fields: contractIsFixed },
   }),
-  saleBack: inbound(6314, {
+  saleBack: inbound(moduleIds.saleReturn, {
     module_name: 'saleBack',
     formula: ['frmSaleBackEdit', 0],
     isReturn: true,
@@ -224,7 +225,7 @@ export const inboundBills = {
     placesKey: 'instoreno',
     goodsRules: { fields: contractIsFixed },
   }),
-  inspected: inbound(6315, {
+  inspected: inbound(moduleIds.inspectedInbound, {
     module_name: 'inspectInstore',
     formula: ['frmInspectInstoreEdit', 631521],
     storeType: 8,
@@ -234,7 +235,7 @@ export const inboundBills = {
     imports: importsOf(631523),
     goods: { filledBy: 'bill', keepsRows: (bill) => isAudited(bill) || isBooked(bill) },
   }),
-  other: inbound(6316, {
+  other: inbound(moduleIds.otherInbound, {
     module_name: 'otherInstore',
     formula: ['frmOtherInstoreEdit', 631621],
     storeType: 6,
@@ -252,7 +253,7 @@ export const inboundBills = {
       fields: { contractno: { readOnly: true }, contracttype: { valueIfEmpty: '2' } },
     },
   }),
-  initial: inbound(6341, {
+  initial: inbound(moduleIds.initialStock, {
     module_name: 'init',
     formula: ['frmProStoreInitEdit'],
     storeType: 1,

@@ -1,12 +1,12 @@
 // What leaves the warehouse: bills that differ in values, and in whether their places come from the stock.
 import { watch } from 'vue'
+import { moduleIds } from '@/core/module-ids'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ApprovalRow, BillModule } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSetups } from '@/bills/model/field-setups'
-import { loadStorageFilter } from '@/forms/storage-filter'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import { goingOut, passWarehouseOn, placesPart, warehouseOfBill } from '@/warehouse/places'
 import {
@@ -17,6 +17,7 @@ import {
 } from '@/warehouse/scanning/scans'
 import { checkTaken, takeFromStock } from '@/warehouse/stock-places'
 import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
+import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
 import {
   currentDay,
@@ -166,7 +167,7 @@ const withoutContract: FieldSetups = { contracttype: { valueIfEmpty: '2' } }
 
 /** By their modules. */
 export const outboundBills = {
-  sale: outbound(6331, {
+  sale: outbound(moduleIds.saleOutbound, {
     module_name: 'saleOutstore',
     form: 'frmSaleOutStoreEdit',
     outType: 0,
@@ -183,7 +184,7 @@ export const outboundBills = {
     },
     goods: { scans: startScanImport({ side: goingOut, exactParameter: 633103 }) },
   }),
-  produce: outbound(6332, {
+  produce: outbound(moduleIds.materialOutbound, {
     module_name: 'produceOutstore',
     form: 'frmProduceOutStoreEdit',
     outType: 1,
@@ -197,7 +198,7 @@ export const outboundBills = {
     // Production orders say what is needed.
     goods: { filledBy: 'bill' },
   }),
-  purchaseBack: outbound(6333, {
+  purchaseBack: outbound(moduleIds.purchaseReturn, {
     module_name: 'purchaseBack',
     form: 'frmPurchaseBackEdit',
     formulaKind: 0,
@@ -210,7 +211,7 @@ export const outboundBills = {
     goodsPresets: withoutContract,
     mayReview: keepsRedBills,
   }),
-  other: outbound(6334, {
+  other: outbound(moduleIds.otherOutbound, {
     module_name: 'otherOutstore',
     form: 'frmOtherOutStoreEdit',
     outType: 2,

@@ -1,5 +1,6 @@
 // How codes are scanned into the goods of the warehouse's bills.
 import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import { showPickRowSheet, toGuidSource } from '@/bills/import/choose-source'
@@ -41,7 +42,7 @@ export const startScanImport =
 export const scanProducts = (side: StockSide) =>
   startScanImport({
     side,
-    products: { module_id: 6316, importKind: 631601 },
+    products: { module_id: moduleIds.otherInbound, importKind: 631601 },
     values: { contracttype: '2' },
   })
 

@@ -1,4 +1,5 @@
 import { formatDateTimeText } from '@/core/dates'
+import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
@@ -32,7 +33,7 @@ export class ChangeRequest {
   ) {
     this.path = `${module_name}/apply-change`
     this.data = {
-      editmode: 2,
+      editmode: editModes.changed,
       moduleid: module_id,
       billid: Number(record[fields.id]),
       billno: textOf(record[fields.bill_no]),

@@ -1,6 +1,7 @@
 // Copies of the stock. A stocktake is made of each.
 import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import { BillListPage } from '@/bills/list/bill-list-page'
@@ -78,7 +79,8 @@ export default defineModule({
       title: 'warehouse.generate_inventory',
       icon: 'edit',
       inAnyState: true,
-      run: ({ id }) => openNewBill(6361, { source: { importKind: 636106, ids: [id] } }),
+      run: ({ id }) =>
+        openNewBill(moduleIds.counting, { source: { importKind: 636106, ids: [id] } }),
     },
   ],
   blocks: {

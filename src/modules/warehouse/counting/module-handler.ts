@@ -9,4 +9,7 @@ class CountingModuleHandler extends BillModuleHandler {
   }
 }
 
-registerModuleHandler(6361, new CountingModuleHandler(billModuleEntry(moduleIds.counting)))
+registerModuleHandler(
+  moduleIds.counting,
+  new CountingModuleHandler(billModuleEntry(moduleIds.counting)),
+)

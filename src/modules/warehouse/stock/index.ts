@@ -1,4 +1,5 @@
 import { isJsonMap, listMaps, type JsonMap } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
 import { BillRows } from '@/bills/list/bill-rows'
@@ -8,7 +9,6 @@ import { ModuleForms } from '@/forms/structures/module-forms'
 import { showWarningToast } from '@/ui/overlay'
 import { StockListPage } from './stock-list-page'
 
-const STOCK = 6371
 /** The form of the movements, where the server names none. */
 const MOVEMENTS = 637161
 
@@ -44,7 +44,7 @@ async function openRowSourceBill({ moduleid, billid }: JsonMap) {
 
 /** What lies in the warehouses. It is only looked at. */
 export default defineModule({
-  module_id: STOCK,
+  module_id: moduleIds.stock,
   module_name: 'storage',
   title: 'warehouse.in_stock',
   fields: { bill_no: '', auto_no: '' },
@@ -60,7 +60,7 @@ export default defineModule({
   audit_type: 0,
   log_catalog_id: 0,
   loadBoxes: async () => [],
-  createForms: () => new StockForms(STOCK, 'storage'),
+  createForms: () => new StockForms(moduleIds.stock, 'storage'),
   isWholeInLists: true,
   listPage: StockListPage,
   rows: StockRows,

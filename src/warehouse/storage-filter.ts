@@ -1,7 +1,7 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { loadCached } from '@/core/session/load-cached'
-import type { FormField } from './record/form-field'
+import type { FormField } from '@/forms/record/form-field'
 
 /** Lets a field offer only those warehouses that the user may put goods into or take them from. */
 export async function loadStorageFilter(field: FormField | undefined) {

@@ -1,5 +1,5 @@
-import type { FormField } from './form-field'
-import type { RecordRowModel } from './record-row-model'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 
 /**
  * Keeps the quantity in the standard unit in step with the one that the user enters. The rate between them is the

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest'
+import { parseFieldDefinitions } from '@/forms/fields/definition'
+import { RecordRowModel } from '@/forms/record/record-row-model'
+import { installUnitConversion } from './unit-conversion'
+
+const sysTypes = {
+  goodsunit: 'nvarchar',
+  goodsnum: 'decimal',
+  stdunit: 'nvarchar',
+  stdnum: 'decimal',
+  unitrate: 'decimal',
+  remark: 'nvarchar',
+}
+
+function openRow(id: number, data = {}) {
+  const definitions = parseFieldDefinitions(
+    Object.entries(sysTypes).map(([field_name, sys_type]) => ({ field_name, sys_type })),
+  )
+  const row = new RecordRowModel(id, 1)
+  row.rebuildFormFields({ definitions, data })
+  installUnitConversion(row, { unit: 'GoodsUnit', quantity: 'GoodsNum' })
+  const field = (name: keyof typeof sysTypes) => {
+    const found = row.findFormField(name)
+    if (!found) throw new Error(name)
+    return found
+  }
+  const values = () => (['stdunit', 'stdnum', 'unitrate'] as const).map((name) => field(name).value)
+  return { row, field, values }
+}
+
+it('keeps the standard unit of goods in step with what the user enters', async () => {
+  const { row, field, values } = openRow(-1)
+  await row.applyDefaultValues()
+  await row.runBeforeSaveHooks()
+  expect(row.fields.some(({ assigned }) => assigned)).toBe(false)
+  for (const typed of ['P', 'PC', 'PCS']) field('goodsunit').enterText(typed)
+  field('goodsnum').enterText('1,200')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 1200, 1])
+})
+
+it('converts by the rate of the record, and only when quantity or unit change', async () => {
+  const stored = { goodsunit: 'CTN', goodsnum: 252, stdunit: 'PCS', stdnum: 3024, unitrate: 12 }
+  const { row, field, values } = openRow(7, stored)
+  field('remark').enterText('fragile')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 3024, 12])
+  field('goodsnum').enterText('100')
+  expect(values()).toEqual(['PCS', 1200, 12])
+  field('goodsunit').setFormFieldValue('PCS')
+  expect(values()).toEqual(['PCS', 100, 1])
+
+  // A save that changes an old record completes it; the others leave it as it is.
+  row.applyFormData({ goodsunit: 'PCS', goodsnum: 12, stdunit: '', stdnum: 0, unitrate: 0 })
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual([undefined, 0, 0])
+  field('remark').enterText('fragile')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 12, 1])
+})

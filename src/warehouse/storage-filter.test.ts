@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+import { parseFieldDefinitions } from '@/forms/fields/definition'
+import { RecordRowModel } from '@/forms/record/record-row-model'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import { loadStorageFilter } from './storage-filter'
+
+const server = await connectSampleServer()
+const signIn = async () => startSignedInSession(await login('demo123', 'demo'))
+
+it('offers the warehouses that the user may use', async () => {
+  await signIn()
+  await dictionaryCache().loadDictionary('DictStorage')
+  const row = new RecordRowModel(-1, 1)
+  const definition = { field_name: 'storageid', sys_type: 'int', dict_name: 'DictStorage' }
+  row.rebuildFormFields({ definitions: parseFieldDefinitions([definition]) })
+  const storage = row.findFormField('storageid')
+  await loadStorageFilter(storage)
+  const offered = storage?.dictionary?.items.filter((item) => storage.itemFilter?.(item))
+  expect(offered?.map(({ key }) => key)).toEqual(['1', '2'])
+
+  // He may use them all.
+  server.disturb('dictionary/storage', {
+    body: JSON.stringify({ err_code: 0, result: { data: null } }),
+  })
+  await signIn()
+  if (storage) storage.itemFilter = undefined
+  await loadStorageFilter(storage)
+  expect(storage?.itemFilter).toBeUndefined()
+})
