@@ -129,6 +129,23 @@ describe('the dictionaries on the device', () => {
     expect([!!chinese, captionOf()]).toEqual([true, 'Red'])
   })
 
+  it('that were on their way when the language changed are read anew, too', async () => {
+    const named = (caption: string) => ({
+      body: JSON.stringify({
+        err_code: 0,
+        result: { DictColor: [{ key_field: '1', value_field: caption }] },
+      }),
+    })
+    server.disturb('dictionary/get', { ...named('红色'), delay: 100 })
+    const loading = dictionaryCache().loadDictionary('DictColor')
+    await vi.waitFor(() => expect(requestsTo('dictionary/get')).toHaveLength(1))
+    server.disturb('dictionary/get', named('Red'))
+    await Promise.all([loading, dictionaryCache().readAnew()])
+    server.disturb('dictionary/get')
+    const colours = dictionaryCache().getCachedDictionary('DictColor')
+    expect(colours?.getDictionaryValueByKey('1')).toBe('Red')
+  })
+
   it('are fetched again after a sign-in in another language', async () => {
     await backgroundWrites()
     await new DictionaryStore(currentSession().databaseName).followLanguage('another')
@@ -194,7 +211,7 @@ describe('the picker of a dictionary', () => {
     expect(picker.items).toHaveLength(200)
     expect(new Set(picker.items.map(({ key }) => key)).size).toBe(200)
     expect(picker.items.every(({ value }) => value.includes('Garden'))).toBe(true)
-    await picker.searchDictionary('C00042')
+    await picker.searchDictionary('C00042 ')
     await picker.loadMore()
     expect(picker.items).toMatchObject([{ key: '42', extra: { code: 'C00042' } }])
   })
@@ -328,6 +345,8 @@ describe('what a record keeps of a choice', () => {
       ['1 Kim; Sons', '3 Ada, Ltd', '2 Kim'],
     ],
     ['a caption that is gone', byCaption, 'Lee, Ltd', '', [' Lee, Ltd']],
+    ['an entry that has another name now', byCaption, 'Lee; Sons', '2', ['2 Lee; Sons']],
+    ['two of one name', byCaption, 'Kim,Lee', '4,5', ['4 Kim', '5 Lee']],
     ['a separator in a record', searched, 'Kim; Sons', '7', ['7 Kim; Sons']],
     ['several records', searched, 'Kim;Ada', '7;8', ['7 Kim', '8 Ada']],
     ['records without keys', searched, 'Kim;Ada', '', [' Kim', ' Ada']],

@@ -81,6 +81,8 @@ class DictionaryCache {
 
   /** After a change of the language. */
   async readAnew() {
+    // What is on its way comes in the language before.
+    await Promise.allSettled(this.loads.values())
     if (!this.definitions.size) return
     await backgroundWrites()
     await this.store.followLanguage(locale.languageCode).catch(debugLog)

@@ -62,13 +62,16 @@ export class DictionaryDefinition {
   }
 
   /**
-   * The entries that a record's text stands for. What the dictionary lacks stays as the record has it. Those of a
-   * dictionary that is not held here are made up of their captions, and of their keys if the record has them.
+   * The entries that a record's text stands for. What the dictionary lacks stays as the record has it. A record can keep
+   * the keys beside the captions: only they tell who is meant where two are called the same, or one has another name now.
    */
   findSelectedItems(text: string, keys = ''): DictionaryItem[] {
     if (!text) return []
-    if (this.usesSystemNumbers) return pairCaptionsWithKeys(text.split(';'), keys.split(';'))
-    return this.splitEntries(text).map(
+    const parts = this.splitEntries(text)
+    if (this.usesSystemNumbers || (keys && !this.savesKeys)) {
+      return pairCaptionsWithKeys(parts, splitMultiValue(keys))
+    }
+    return parts.map(
       (part) =>
         this.findEntry(part) ?? { key: this.savesKeys ? part : '', value: part, filter: '' },
     )

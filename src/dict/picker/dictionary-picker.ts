@@ -131,7 +131,7 @@ export class DictionaryPicker extends Model {
       const pageCounts = this.pageCounts[index]
       if (pageIndex > 1 && pageCounts && pageIndex > pageCounts.page_count) return []
       return dictionaryCache().fetchDictionaryPage(dictionary, {
-        search: this.searchText,
+        search: this.searchText.trim(),
         filterValue: parent,
         extra,
         importDetailId,

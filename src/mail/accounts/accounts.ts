@@ -51,6 +51,14 @@ export function defaultSmtpAccount(accounts: readonly SmtpAccount[]) {
   return accounts.findLast(({ is_default }) => is_default) ?? accounts[0]
 }
 
+/** An account as the company has it now: a password that was wrong may have been corrected since it was loaded. */
+export function readAnew<Account extends { id: number | null }>(
+  account: Account,
+  current: readonly Account[] | undefined | void,
+): Account {
+  return current?.find(({ id }) => id === account.id) ?? account
+}
+
 export function receiveAccountDisplayName(account: MailReceiveAccount | undefined) {
   return account?.display_name || account?.email_addr || ''
 }

@@ -6,7 +6,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
 import { mailService } from '../mail-service'
-import { approval, boxIds, hasCustomer, type MailRecord } from '../record/mail-record'
+import { approval, boxIds, hasCustomer, isPinned, type MailRecord } from '../record/mail-record'
 import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
 import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
 import {
@@ -51,7 +51,6 @@ const MERGE = 20011
 
 const isReceived = ({ in_out }: MailRecord) => in_out === '0'
 const isAnswerable = (mail: MailRecord) => isReceived(mail) && (mail.group_id ?? 0) >= 0
-const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
 const mayDistribute = () => hasUserRight(DISTRIBUTE)
 const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
   in_out === '1' &&

@@ -1,5 +1,6 @@
 import { fewAtATime } from '@/core/few-at-a-time'
 import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { findDownloadedFile } from '@/core/transfers/downloads'
 import { getFileExtension } from '@/core/transfers/file-names'
 import {
@@ -17,12 +18,14 @@ export async function loadMailAttachments(mail: MailRecord): Promise<MailAttachm
   return mail.attachments
 }
 
-/** The files that are attached to a mail, to be sent once more, and the names of those that don't come. */
-export async function loadSourceAttachments(mailId: number) {
+/** The files that are attached to a mail, to be sent once more, and the names of those that the server has lost. */
+export async function loadSourceAttachments(mailId: number, signal: AbortSignal) {
   const attached = (await listAttachments(mailId)).filter((file) => file.is_atta === '1')
   const missing: string[] = []
   const found = await fewAtATime(attached, (file) =>
-    fetchAttachedFile(file).catch((error: unknown) => {
+    fetchAttachedFile(file, signal).catch((error: unknown) => {
+      // The next try may bring it. Without it the mail would lose it for good when it is saved.
+      if (error instanceof RequestError) throw error
       debugLog(error)
       missing.push(file.name ?? '')
       return undefined

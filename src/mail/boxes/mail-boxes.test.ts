@@ -52,6 +52,16 @@ it('shows the boxes as a tree, with how much is unread in each', async () => {
   server.disturb('mail/get-box', { status: 500 })
   await expect(boxes.loadMailBoxTree()).rejects.toThrow()
   expect(boxes.roots).not.toEqual([])
+
+  // A box without an id is no parent of those on the first level.
+  const result = [
+    { box_type: 10, parent_id: 0 },
+    { box_id: 1, box_type: 11, parent_id: 0 },
+  ]
+  server.disturb('mail/get-box', { body: JSON.stringify({ err_code: 0, result }) })
+  await boxes.loadMailBoxTree()
+  expect(boxes.mainRootBox?.parent).toBeUndefined()
+  expect(boxes.customerBox?.childrenLoaded).toBe(false)
 })
 
 it('counts mails by their boxes, whatever lies between', () => {

@@ -123,14 +123,16 @@ export class MailBoxes extends Model {
 function buildMailBoxTree(boxes: readonly MailBoxNode[]): MailBoxNode[] {
   const byId = new Map(boxes.map((box) => [box.box_id, box]))
   for (const box of boxes) {
-    const parent = byId.get(box.parent_id)
+    const parent = isRoot(box) ? undefined : byId.get(box.parent_id)
     if (!parent || parent.path.includes(box)) continue
     box.parent = parent
     parent.children.push(box)
     parent.isExpandable = parent.childrenLoaded = true
   }
-  return boxes.filter(({ parent_id }) => parent_id < 1)
+  return boxes.filter(isRoot)
 }
+
+const isRoot = ({ parent_id }: MailBoxNode) => parent_id < 1
 
 const counted = (groupCode: number | null) =>
   groupCode !== null && ((groupCode >= -5 && groupCode <= 0) || groupCode === -999)

@@ -23,7 +23,7 @@ import { loadMailAttachments, loadSourceAttachments } from '../attachments/mail-
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
-import { findMailById, isSameText, refreshMail } from '../record/fetch-mail'
+import { findMailById, isDeleted, isSameText, refreshMail } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { attachmentSourceOf } from '../record/server-files'
 import { checkRecipientsFiled } from '../send/filing-check'
@@ -216,7 +216,7 @@ export class MailComposePage extends Page {
       ? existing.attached === '1' && attachmentSourceOf(existing)
       : args.attachments_of
     const [attached, colleagues, body] = await Promise.all([
-      source ? loadSourceAttachments(source) : undefined,
+      source ? loadSourceAttachments(source, this.signal) : undefined,
       existing ? this.loadTransits(existing) : [],
       existing ? loadMailBodyText(existing, this.signal) : args.body,
     ])
@@ -339,6 +339,7 @@ export class MailComposePage extends Page {
 
   async sendByServer() {
     if (!(await this.mayLeave())) return
+    if (this.stored && !(await mailSending().isWanted(this.stored))) return
     const saved = await this.saveMailFromPage({ skipApproval: false, handleAtServer: true })
     if (!saved) return
     if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
@@ -457,15 +458,16 @@ export class MailComposePage extends Page {
     if (!now) return stored?.id ? 'lost' : undefined
     const isOwn = now.file_guid === handedOver || (stored && isSameText(now, stored))
     const hasLeft = now.sent === '1' && stored?.sent !== '1'
-    return isOwn && !hasLeft ? now : 'lost'
+    return isOwn && !hasLeft && !isDeleted(now) ? now : 'lost'
   }
 
   /** From now on this mail is changed, and who shows it sees that. */
   private keepStored(mail: MailRecord) {
     const { customer, contact } = this.editor
     const stored = Object.assign(this.stored ?? mail, mail)
-    stored.cust_id ??= Number(customer.id) || null
-    stored.contact_id ??= Number(contact.id) || null
+    // Servers may say 0 for none.
+    stored.cust_id ||= Number(customer.id) || null
+    stored.contact_id ||= Number(contact.id) || null
     this.stored = stored
     if (!stored.attachments) return
     delete stored.attachments

@@ -1,4 +1,5 @@
 import { Model } from '@/core/model'
+import { compressImageForUpload } from '@/core/transfers/pictures'
 import { isComposingKey } from '@/ui/form-items/composing-key'
 import { showFailure } from '@/ui/overlay'
 import { theme } from '@/ui/theme'
@@ -52,6 +53,8 @@ export class HtmlEditor extends Model {
   private readonly future: string[] = []
   /** What stood there before the browser began to undo it. */
   private latest: string | undefined
+  /** What the places of each name hold, and held before: undoing must not bring that back. */
+  private readonly places = new Map<string, { value: string; before: Set<string> }>()
 
   constructor(html = '') {
     super()
@@ -127,15 +130,23 @@ export class HtmlEditor extends Model {
 
   /** Writes a value into the places that wait for it or hold an earlier one; what the user wrote there stays. */
   fillPlaces(name: string, value: string, earlier: string) {
-    for (const place of this.root?.querySelectorAll(`.${name}`) ?? []) {
-      if ([earlier, ''].includes(place.textContent)) place.textContent = value
+    const before = this.places.get(name)?.before ?? new Set([''])
+    this.places.set(name, { value, before: before.add(earlier) })
+    this.showPlaces()
+  }
+
+  private showPlaces() {
+    for (const [name, { value, before }] of this.places) {
+      for (const place of this.root?.querySelectorAll(`.${name}`) ?? []) {
+        if (before.has(place.textContent)) place.textContent = value
+      }
     }
   }
 
   async insertPictures(files: Iterable<File>) {
     for (const file of files) {
-      if (file.type.startsWith('image/'))
-        this.runEditorCommand('insertImage', await dataUrlOf(file))
+      if (!file.type.startsWith('image/')) continue
+      this.runEditorCommand('insertImage', await dataUrlOf(await compressImageForUpload(file)))
     }
   }
 
@@ -144,6 +155,7 @@ export class HtmlEditor extends Model {
     this.root = root
     root.contentEditable = 'true'
     root.role = 'textbox'
+    this.showPlaces()
     page.execCommand('styleWithCSS', false, 'true')
     page.addEventListener('selectionchange', () => this.followSelection())
     page.addEventListener('click', (event) => event.preventDefault())

@@ -13,7 +13,7 @@ import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
 import { prepareOperation, tryOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
-import type { MailReceiveAccount } from '../accounts/accounts'
+import { readAnew, type MailReceiveAccount } from '../accounts/accounts'
 import { MailBoxes } from '../boxes/mail-boxes'
 import type { MailBoxNode } from '../boxes/mail-box-node'
 import { composeDrafts } from '../compose/drafts'
@@ -226,16 +226,12 @@ export class MailListPage extends Page {
   async receive(accounts: readonly MailReceiveAccount[]) {
     // Two windows at once would bring mails twice.
     const place = `mail.receiving|${this.session.databaseName}`
-    const isDone = await navigator.locks.request(place, { ifAvailable: true }, async (lock) =>
-      lock ? mailReceiving().startMailReceiving(await this.readAnew(accounts)) : undefined,
-    )
+    const isDone = await navigator.locks.request(place, { ifAvailable: true }, async (lock) => {
+      if (!lock) return undefined
+      const current = await this.service.fetchReceiveAccounts(this.operator).catch(debugLog)
+      return mailReceiving().startMailReceiving(accounts.map((one) => readAnew(one, current)))
+    })
     if (isDone === undefined) showWarningToast(translateKey('mail.receiving_check'))
-  }
-
-  /** A password that was wrong the last time may have been corrected since. */
-  private async readAnew(accounts: readonly MailReceiveAccount[]) {
-    const current = await this.service.fetchReceiveAccounts(this.operator).catch(debugLog)
-    return accounts.map((account) => current?.find(({ id }) => id === account.id) ?? account)
   }
 
   /** Shows what has been received, whichever page has asked for it. */

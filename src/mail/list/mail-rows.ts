@@ -19,13 +19,15 @@ import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
 import { omitDeleted } from '../record/fetch-mail'
-import { approval, parseMailRecord, type MailRecord } from '../record/mail-record'
+import { approval, isPinned, parseMailRecord, type MailRecord } from '../record/mail-record'
 
 /** The mails of a list, and what one can do with them there. */
 export class MailRows extends Model {
   readonly list: PagedRows<MailRecord>
   rules: MailControlSet | undefined
   private readonly session = currentSession()
+  /** Those that were pinned when they came. */
+  private readonly cameOnTop = new WeakSet<MailRecord>()
 
   /** `query` answers nothing as long as nothing is asked. */
   constructor(private readonly query: () => ListQuery | undefined) {
@@ -34,6 +36,7 @@ export class MailRows extends Model {
       // It never changes, so nobody need watch thousands of mails for it.
       rowKey: (mail) => toRaw(mail).id ?? 0,
       query: (request) => this.loadMailPage(request),
+      findLeft: (mails) => this.findLeft(mails),
       open: (mail) => this.openMailFromList(mail),
       rowActions: (mail) => this.rowActions(mail),
       batchActions: () => [
@@ -50,10 +53,27 @@ export class MailRows extends Model {
   private async loadMailPage(page: PageRequest<MailRecord>) {
     const query = this.query()
     if (!query) return []
-    const answer = await queryPage(this.session, query, page, ({ id }) => id)
+    // Pinned ones lie on top, however old they are, and don't tell how far down the list has got.
+    const others = page.rows.filter((mail) => !this.cameOnTop.has(mail))
+    const place = others.length ? { ...page, rows: others } : page
+    const answer = await queryPage(this.session, query, place, ({ id }) => id)
     // Pages above change their mail in place, and its row shows it.
-    return answer.map((row) =>
+    const mails = answer.map((row) =>
       shallowReactive(parseMailRecord(isJsonMap(row.mail) ? row.mail : {})),
+    )
+    for (const mail of mails.filter(isPinned)) this.cameOnTop.add(mail)
+    return mails
+  }
+
+  private findLeft(mails: readonly MailRecord[]) {
+    const { un_read, un_reply } = this.query()?.data ?? {}
+    return mails.filter(
+      (mail) =>
+        (un_read && mail.read) ||
+        // Of one that nobody has answered servers may say nothing.
+        (un_reply && Number(mail.replied)) ||
+        // It has gone back among those of its day.
+        (this.cameOnTop.has(mail) && !isPinned(mail)),
     )
   }
 

@@ -21,6 +21,9 @@ export async function findMailById(session: UserSession, id: number, signal?: Ab
   }
 }
 
+export const isDeleted = ({ group_id }: MailRecord) =>
+  group_id === boxIds.deleted || group_id === boxIds.destroyed
+
 /**
  * Those of the mails that can still be deleted. One that has gone to the deleted ones meanwhile would be destroyed for good by
  * a second time.
@@ -28,9 +31,9 @@ export async function findMailById(session: UserSession, id: number, signal?: Ab
 export async function omitDeleted(mails: readonly MailRecord[]) {
   const session = currentSession()
   const current = await fewAtATime(mails, ({ id }) => findMailById(session, id ?? 0))
-  return mails.filter(({ group_id }, index) => {
+  return mails.filter((mail, index) => {
     const now = current[index]
-    return now && (now.group_id ?? 0) > boxIds.deleted === (group_id ?? 0) > boxIds.deleted
+    return now && isDeleted(now) === isDeleted(mail)
   })
 }
 
@@ -42,12 +45,12 @@ export const isSameText = (one: MailRecord, other: MailRecord) =>
 
 /**
  * Brings a mail up to date before something final is done with it: others, or another device, may have changed or sent it.
- * Answers whether it says what it said.
+ * Answers whether it still says what it said, and nobody has thrown it away.
  */
 export async function refreshMail(mail: MailRecord) {
   const now = await findMailById(currentSession(), mail.id ?? 0)
   if (!now) throw new Error(translateKey('mail.mail_gone'))
-  const isSame = isSameText(mail, now)
+  const isSame = isSameText(mail, now) && isDeleted(mail) === isDeleted(now)
   if (!isSame) delete mail.attachments
   Object.assign(mail, now)
   return isSame

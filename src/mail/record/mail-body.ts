@@ -1,8 +1,7 @@
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { sanitizeMailHtml } from '../html/safe-html'
-import { fetchServerFile } from './server-files'
-import { decodeMailText } from './charsets'
+import { fetchMailText } from './server-files'
 import { findMailById } from './fetch-mail'
 import type { MailRecord } from './mail-record'
 
@@ -13,12 +12,12 @@ export async function loadMailBodyText(
   { id, charset }: Pick<MailRecord, 'id' | 'charset'>,
   signal?: AbortSignal,
 ): Promise<string> {
-  const page = await fetchServerFile(`email/view/${id}`, signal)
-  if (!page) {
+  const page = await fetchMailText(`email/view/${id}`, charset, signal)
+  if (page === undefined) {
     const mail = await findMailById(currentSession(), id ?? 0)
     throw new Error(translateKey(mail ? 'mail.content_acquisition_failed' : 'mail.mail_gone'))
   }
-  const html = sanitizeMailHtml(decodeMailText(await page.arrayBuffer(), charset ?? 'utf-8'))
+  const html = sanitizeMailHtml(page)
   const server = currentSession().resolveServerUrl('/')
   return alignColumns(html.replace(/ src="\/(?!\/)/g, ` src="${server}`))
 }

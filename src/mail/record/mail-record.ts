@@ -4,7 +4,15 @@ import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import type { MailAttachment } from './mail-attachment'
 
 /** The boxes that every user has, as `group_id` names them; a positive one is that of a customer. */
-export const boxIds = { inbox: 0, toBeSent: -1, sent: -2, drafts: -3, deleted: -4 } as const
+export const boxIds = {
+  inbox: 0,
+  toBeSent: -1,
+  sent: -2,
+  drafts: -3,
+  deleted: -4,
+  /** Deleted from there, too. */
+  destroyed: -5,
+} as const
 
 /** Where a written mail stands, as `approve_status` names it. */
 export const approval = { none: '0', waiting: '1', passed: '2', returned: '3' } as const
@@ -99,12 +107,16 @@ export interface MailRecord extends FieldValues<typeof fields> {
 }
 
 export const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
+export const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
+
+/** What is written comes back as it was written. */
+const isTrue = (value: unknown) => value === true || String(value) === '1'
 
 export function parseMailRecord(map: JsonMap): MailRecord {
   // The three truth values are sent in more than one form.
   const read = map.read === '1'
-  const has_content = String(map.has_content) === '1'
-  const track_read = String(map.track_read) === '1'
+  const has_content = isTrue(map.has_content)
+  const track_read = isTrue(map.track_read)
   return readFields({ ...map, read, has_content, track_read }, fields)
 }
 

@@ -1,6 +1,8 @@
+import { toRequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { sendHttp } from '@/platform/http'
+import { decodeMailText } from './charsets'
 import { parseMailAttachment, type MailAttachment } from './mail-attachment'
 import type { MailRecord } from './mail-record'
 
@@ -16,13 +18,24 @@ export function isOnServer(address: string) {
 
 /** A file of the server; undefined when it hasn't got it. The address alone opens it, the token stays here. */
 export async function fetchServerFile(address: string, signal?: AbortSignal) {
-  const { status, headers, body } = await sendHttp({
-    method: 'GET',
-    url: currentSession().resolveServerUrl(address),
-    signal,
+  const url = currentSession().resolveServerUrl(address)
+  const request = sendHttp({ method: 'GET', url, signal })
+  const { status, headers, body } = await request.catch((error: unknown) => {
+    throw toRequestError(error)
   })
   const type = headers.get('content-type') ?? ''
   return status === 200 ? new Blob([body], { type }) : undefined
+}
+
+/** A text of a mail; undefined when the server hasn't got it, or refuses it in an answer like any other. */
+export async function fetchMailText(
+  address: string,
+  charset: string | null,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const content = await fetchServerFile(address, signal)
+  if (!content || content.type.includes('json')) return undefined
+  return decodeMailText(await content.arrayBuffer(), charset)
 }
 
 /** An answer keeps its attachments where they came from. */

@@ -2,14 +2,13 @@ import { translateKey } from '@/core/translations'
 import type { SmtpAccount } from '../accounts/accounts'
 import { bareAddresses } from '../mime/addresses'
 import type { OutgoingMailMessage } from '../mime/write-mail'
-import { decodeMailText } from '../record/charsets'
 import type { MailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
 import {
   attachmentSourceOf,
   BODY_KIND,
   fetchAttachedFile,
-  fetchServerFile,
+  fetchMailText,
   listAttachments,
 } from '../record/server-files'
 import type { MailContent } from './approval-rules'
@@ -63,14 +62,9 @@ const pictureOf = ({ is_image, content_id }: MailAttachment) =>
 /** One that doesn't come would leave as an empty mail. */
 async function fetchBody(mail: MailRecord, signal?: AbortSignal) {
   const address = `/file/download/${BODY_KIND}/${mail.file_guid}`
-  const html = mail.content_type === '0' && (await fetchText(address, mail, signal))
+  const html = mail.content_type === '0' && (await fetchMailText(address, mail.charset, signal))
   if (html) return { html }
-  const text = await fetchText(`${address}?subId=1`, mail, signal)
+  const text = await fetchMailText(`${address}?subId=1`, mail.charset, signal)
   if (text === undefined) throw new Error(translateKey('common.file_download_error'))
   return { text }
-}
-
-async function fetchText(address: string, { charset }: MailRecord, signal?: AbortSignal) {
-  const content = await fetchServerFile(address, signal)
-  return content && decodeMailText(await content.arrayBuffer(), charset)
 }

@@ -4,7 +4,7 @@ import { inTurn } from '@/core/in-turn'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile, type ShowProgress } from '@/ui/overlay/run-operation'
-import { loginOf } from '../accounts/accounts'
+import { loginOf, readAnew } from '../accounts/accounts'
 import { isForcedCopyAddress } from '../accounts/control-set'
 import { findMergeRule } from '../filing/rules'
 import { mailService } from '../mail-service'
@@ -30,6 +30,12 @@ interface SendOptions {
   onProgress?: ShowProgress
   /** It has left, though the server hasn't heard of it yet. */
   onSent?: () => Promise<void>
+}
+
+interface Attempt {
+  /** What is known of the last one. */
+  earlier: SentMail | undefined
+  onProgress: ShowProgress | undefined
 }
 
 /** Saves what the user has written, and sends it. Whatever fails is an error with a message for the user. */
@@ -77,14 +83,11 @@ class MailSending {
   ): Promise<boolean> {
     const report = this.reportOf(mail, transitCodes)
     const earlier = await this.sentMails.find(report.mail_id)
-    if (earlier && !(await wantsToSendAgain())) {
-      if (earlier.isSent) await this.report(earlier, mail)
-      return false
-    }
+    if (earlier && !(await this.mayLeaveAgain(earlier, mail))) return false
     const recipients = [...message.to, ...message.cc].join(',')
     const sent = { report, recipients, isSent: true }
     if (await this.leavesCompany(message)) {
-      await this.sendMailBySmtp({ mail, message, account }, sent, onProgress)
+      await this.sendMailBySmtp({ mail, message, account }, sent, { earlier, onProgress })
     }
     await this.sentMails.put(sent)
     // From here on nothing may look as if the mail had stayed.
@@ -94,8 +97,21 @@ class MailSending {
   }
 
   /** Lets the server send a stored mail. */
-  sendByServer({ id }: MailRecord): Promise<boolean> {
-    return this.session.postForResult('mail/send-by-server', { mail_id: id })
+  async sendByServer(mail: MailRecord): Promise<boolean> {
+    if (!(await this.isWanted(mail))) return false
+    return this.session.postForResult('mail/send-by-server', { mail_id: mail.id })
+  }
+
+  /** Asks the user about a mail that has left before, or may have, without the server's knowing it. */
+  async isWanted(mail: MailRecord) {
+    const earlier = await this.sentMails.find(mail.id ?? 0)
+    return !earlier || this.mayLeaveAgain(earlier, mail)
+  }
+
+  private async mayLeaveAgain(earlier: SentMail, mail: MailRecord) {
+    if (await wantsToSendAgain()) return true
+    if (earlier.isSent) await this.report(earlier, mail)
+    return false
   }
 
   /** The copies that the company gets of every mail are no reason to send one that only colleagues get. */
@@ -108,18 +124,23 @@ class MailSending {
   private async sendMailBySmtp(
     { mail, message, account }: ReadyMail,
     sent: SentMail,
-    onProgress?: ShowProgress,
+    { earlier, onProgress }: Attempt,
   ) {
     const { from, to, cc, bcc } = message
-    const inReplyTo = await this.findAnsweredMessage(mail).catch(debugLog)
+    const writer = mail.op_code || this.session.userName
+    const [inReplyTo, accounts] = await Promise.all([
+      this.findAnsweredMessage(mail).catch(debugLog),
+      mailService(this.session).fetchSmtpAccounts(writer).catch(debugLog),
+    ])
     const content = await writeMail({ ...message, ...(inReplyTo && { inReplyTo }) })
-    await this.sentMails.put({ ...sent, isSent: false })
+    // What has left before stays so, whatever becomes of this try.
+    await this.sentMails.put({ ...sent, isSent: earlier?.isSent ?? false })
     try {
       const envelope = { from: from.address, to: [...new Set([...to, ...cc, ...bcc])] }
-      await sendOverSmtp(loginOf(account), envelope, content, { onProgress })
+      await sendOverSmtp(loginOf(readAnew(account, accounts)), envelope, content, { onProgress })
     } catch (error) {
       const isOpen = error instanceof MailServerError && error.kind === 'unconfirmed'
-      if (!isOpen) await this.sentMails.remove(sent.report.mail_id)
+      if (!isOpen && !earlier) await this.sentMails.remove(sent.report.mail_id)
       throw error
     }
   }

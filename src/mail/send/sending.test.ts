@@ -131,11 +131,26 @@ it('a mail that was sent stays sent, though the server could not be told', async
   const count = (await mailServer.boxes.open('buyer@example.com', 'demo123'))?.length
   const question = answer('no')
   expect(await mailSending().sendMail(saved)).toBe(false)
-  expect(question).toHaveBeenCalledOnce()
+  expect(await mailSending().sendByServer(saved.mail)).toBe(false)
+  expect(question).toHaveBeenCalledTimes(2)
   expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
 
   server.disturb('mail/send-result')
   await signIn()
+  await mailSending().reportAll()
+  expect(storedOf(saved.mail)).toMatchObject({ group_id: -2 })
+})
+
+it('a mail that has left stays sent when sending it again fails', async () => {
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose(account))
+  server.disturb('mail/send-result', { status: 500 })
+  await mailSending().sendMail(saved)
+  answer('yes')
+  server.store.mail.server = { ...mailServer, ports: { ...mailServer.ports, smtp: 1 } }
+  await expect(mailSending().sendMail(saved)).rejects.toMatchObject({ kind: 'unreachable' })
+  server.store.mail.server = mailServer
+  server.disturb('mail/send-result')
   await mailSending().reportAll()
   expect(storedOf(saved.mail)).toMatchObject({ group_id: -2 })
 })
@@ -180,6 +195,14 @@ it('asks before it sends what another device has sent', async () => {
   expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
 })
 
+it('does not send what was thrown away on another device', async () => {
+  const { account } = await signIn()
+  const { mail } = await mailSending().saveComposedMail(compose(account))
+  Object.assign(storedOf(mail) ?? {}, { group_id: -4 })
+  sendAnyway()
+  expect(await sendStoredMail({ ...mail, op_code: 'demo' })).toBe(false)
+})
+
 it('a mail that must be approved waits, and a draft does not ask', async () => {
   const { account } = await signIn()
   const composed = compose(account, { subject: '独家代理协议' })
@@ -207,6 +230,11 @@ it('who has approved a mail sends it for its writer, however the server marks it
   const approved = { ...mail, op_code: 'demo', approve_status: '2', approve_op_code: 'boss' }
   expect(await sendStoredMail(approved, { isApproved: true })).toBe(true)
   expect((await lastMailOf('buyer@example.com')).from?.address).toBe('demo@example.com')
+
+  // On another device it still waited for him.
+  const question = answer('no')
+  expect(await sendStoredMail(approved, { isApproved: true })).toBe(false)
+  expect(question).toHaveBeenCalledOnce()
 })
 
 it('what was approved is approved no more when it says something else', async () => {
@@ -303,17 +331,20 @@ it('tells which addresses the mail server refuses, and sends to nobody', async (
 
 it('says that it does not know when the mail server falls silent at the end', async () => {
   const silent = new SMTPServer({
-    authOptional: true,
-    disabledCommands: ['STARTTLS', 'AUTH'],
+    disabledCommands: ['STARTTLS'],
+    allowInsecureAuth: true,
+    onAuth: ({ username }, _, callback) => callback(null, { user: username }),
     onData(stream) {
       stream
         .resume()
         .on('end', () => silent.connections.forEach(({ _socket }) => _socket.destroy()))
     },
   })
-  const port = await listenForTest(silent.server)
   const { account } = await signIn()
-  const saved = await mailSending().saveComposedMail(compose({ ...account, port, user_id: '' }))
+  const saved = await mailSending().saveComposedMail(compose(account))
+  // The company has changed the account since the user signed in.
+  const ports = { ...mailServer.ports, smtp: await listenForTest(silent.server) }
+  server.store.mail.server = { ...mailServer, ports }
   vi.spyOn(preferences, 'set').mockRejectedValue(new Error('disk full'))
   await expect(mailSending().sendMail(saved)).rejects.toMatchObject({ kind: 'unconfirmed' })
   const isBlocked: boolean[] = []

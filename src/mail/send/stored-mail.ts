@@ -27,7 +27,9 @@ const preparingTexts = () => ({
  * now, however the server marks such a mail.
  */
 export async function sendStoredMail(mail: MailRecord, { isApproved = false } = {}) {
-  if (!isApproved && !(await mayLeave(mail))) return false
+  // Somebody else may have approved it before him, and sent it.
+  const isFree = isApproved ? mail.sent !== '1' || (await wantsToSendAgain()) : await mayLeave(mail)
+  if (!isFree) return false
   const ready = await prepareOperation(({ signal }) => prepareMail(mail, signal), preparingTexts())
   if (!ready) return false
   return runOperation((onProgress) => mailSending().sendMail(ready, { onProgress }), sendingTexts())

@@ -22,6 +22,8 @@ export interface PagedRowsOptions<Row> {
   rowKey: (row: Row) => RowKey
   /** Gets one page. A page that isn't full is the last one, and so is none. */
   query: (page: PageRequest<Row>) => Promise<readonly Row[] | undefined>
+  /** Those of the rows that still show, though the server's list has lost them, such as read ones among the unread. */
+  findLeft?: (rows: readonly Row[]) => readonly Row[]
   pageSize?: number
   /** What the server calls the first page. */
   firstPage?: 0 | 1
@@ -57,6 +59,8 @@ export class PagedRows<Row> extends Model {
   pageCounts: PageCounts = noCounts
   /** How many rows of the server's list need not be asked for again. */
   private covered = 0
+  /** The rows that have left the server's list, as far as that has been taken into account. */
+  private readonly left = new Set<RowKey>()
   private life = new AbortController()
 
   constructor(readonly options: PagedRowsOptions<Row>) {
@@ -94,6 +98,7 @@ export class PagedRows<Row> extends Model {
     this.openedKey = undefined
     this.pageCounts = noCounts
     this.covered = 0
+    this.left.clear()
     this.allLoaded = false
     await this.load('more')
   }
@@ -175,6 +180,7 @@ export class PagedRows<Row> extends Model {
     this.loading = kind
     this.error = ''
     this.failed = undefined
+    this.covered = Math.max(this.covered - this.countLeft(this.rows), 0)
     const startsOver = kind === 'refresh' || !this.covered
     const pageNumber = startsOver ? 0 : Math.floor(this.covered / this.pageSize)
     const pageCounts = { ...(startsOver ? noCounts : this.pageCounts) }
@@ -201,9 +207,11 @@ export class PagedRows<Row> extends Model {
       }
       if (kind === 'refresh') {
         this.rows.splice(0)
+        this.left.clear()
         this.openedKey = undefined
       }
       this.putPage(page ?? [])
+      this.countLeft(page ?? [])
       // Some servers know no pages and answer the same rows each time.
       const isRepeated =
         !startsOver && this.rows.length === before && before >= pageCounts.row_count
@@ -218,6 +226,14 @@ export class PagedRows<Row> extends Model {
       this.failed = kind
     }
     this.loading = undefined
+  }
+
+  /** How many rows have left the server's list since the last time. */
+  private countLeft(rows: readonly Row[]) {
+    const keys = this.options.findLeft?.(rows).map(this.rowKey) ?? []
+    const fresh = keys.filter((key) => !this.left.has(key))
+    for (const key of fresh) this.left.add(key)
+    return fresh.length
   }
 
   /** A row that comes again takes the place of its earlier self: on the server rows may have moved to the next page. */

@@ -12,6 +12,11 @@ interface OperationTexts {
   unanswered?: string
 }
 
+interface Operation extends OperationTexts {
+  /** Shows what has become of it if no answer came. */
+  recheck?: (() => unknown) | undefined
+}
+
 interface Waiting {
   /** What the user waits for. */
   waiting?: string | undefined
@@ -26,7 +31,7 @@ export type ShowProgress = (fraction: number) => void
  */
 export async function tryOperation(
   work: () => Promise<unknown>,
-  { done, failed, unanswered }: OperationTexts = {},
+  { done, failed, unanswered, recheck }: Operation = {},
 ) {
   try {
     const isDone = Boolean(await work())
@@ -36,6 +41,7 @@ export async function tryOperation(
     const mayBeDone = error instanceof RequestError && error.mayHaveArrived && !error.cancelled
     const isUnsure = unanswered && mayBeDone
     showFailure(isUnsure ? new Error(`${error.message}\n${unanswered}`) : error, failed)
+    if (mayBeDone) void recheck?.()
     return false
   }
 }
@@ -46,14 +52,14 @@ export const processingText = () => translateKey('mail.processing')
 /** The same while the user waits. */
 export async function runOperation(
   work: (showProgress: ShowProgress) => Promise<unknown>,
-  { waiting = processingText(), ...texts }: OperationTexts & Waiting = {},
+  { waiting = processingText(), ...operation }: Operation & Waiting = {},
 ) {
   const text = `${waiting}...`
   const showProgress = (fraction: number) =>
     overlay.show('custom', { look: 'progress', text, fraction })
   showLoading({ text, kind: 'custom', closeOnTap: false })
   try {
-    return await tryOperation(() => work(showProgress), texts)
+    return await tryOperation(() => work(showProgress), operation)
   } finally {
     dismissLoading({ kind: 'custom' })
   }

@@ -18,7 +18,7 @@ function type(box: FieldSearch, text: string) {
 test('conditions with a field add up until a text is searched in all fields', () => {
   const box = new FieldSearch({ search })
   type(box, '138').chooseField(phone)
-  type(box, '139').chooseField(phone)
+  type(box, '139 ').chooseField(phone)
   expect(box.text).toBe('')
   type(box, 'Lee').submit()
   expect(box.text).toBe('Lee')

@@ -47,16 +47,16 @@ export class FieldSearch extends Model {
     this.search()
   }
 
-  /** Makes the typed text a condition. */
+  /** Makes the typed text a condition. Keyboards that complete words put a blank behind them. */
   chooseField(field?: QuickSearchField) {
     const kept = field && !this.options.single ? this.chips.filter((chip) => chip.field) : []
-    this.chips = [...kept, { field, text: this.text }]
+    this.chips = [...kept, { field, text: this.text.trim() }]
     if (field) this.text = ''
     this.search()
   }
 
   submit() {
-    if (this.text) return this.chooseField()
+    if (this.text.trim()) return this.chooseField()
     // Whoever has emptied the text no longer searches for it.
     this.chips = this.chips.filter((chip) => chip.field)
     if (this.chips.length || this.searched) this.search()

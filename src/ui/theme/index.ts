@@ -33,7 +33,10 @@ export function startTheme() {
   const readSystem = () => {
     theme.systemBrightness = darkSystem.matches ? 'dark' : 'light'
   }
-  darkSystem.addEventListener('change', readSystem)
+  // For its list of open apps an iPhone turns each dark and light when one leaves it; whoever comes back finds it as it was.
+  const followSystem = () => document.hidden || readSystem()
+  darkSystem.addEventListener('change', followSystem)
+  document.addEventListener('visibilitychange', followSystem)
   readSystem()
   watchEffect(() => {
     const page = document.documentElement

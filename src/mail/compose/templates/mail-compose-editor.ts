@@ -1,8 +1,9 @@
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { once } from '@/core/once'
 import { readFields } from '@/core/record-fields'
+import { refusal } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { asQuestion, translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
@@ -266,10 +267,13 @@ export class MailComposeEditor extends Model {
     return html === undefined || path === 'mail/get-signature' ? html : bodyOf(html)
   }
 
-  /** These answers are the text itself, without an envelope. */
+  /** These answers are the text itself, without an envelope; only a refusal may come in one. */
   private async postForText(path: string, data: JsonMap) {
     const response = await this.session.postRequest(path, { data })
-    return response.status === 200 && response.body.length ? response.text() : undefined
+    const text = response.text()
+    const { err_code, err_msg } = parseJsonMap(text) ?? {}
+    if (err_code) throw refusal(textOf(err_msg))
+    return response.status === 200 && text ? text : undefined
   }
 
   /** While it comes nobody writes, for it may replace what he has written. */

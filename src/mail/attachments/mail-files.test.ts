@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { login, setCurrentSession } from '@/core/session'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { loadSourceAttachments } from './mail-files'
+
+it('names an attachment that the server has lost, and fails where only the way to it breaks', async () => {
+  const server = await connectSampleServer()
+  setCurrentSession(await login('demo123', 'demo'))
+  const result = ['a.csv', 'b.csv'].map((name) => ({ name, url: `/files/${name}`, is_atta: '1' }))
+  server.disturb('mail/get-attachments', { body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb('/files/a.csv', { body: '1,2' })
+  const { signal } = new AbortController()
+  const { files, missing } = await loadSourceAttachments(1, signal)
+  expect([files.map(({ name }) => name), missing]).toEqual([['a.csv'], ['b.csv']])
+
+  server.disturb('/files/b.csv', { loseAnswer: true })
+  await expect(loadSourceAttachments(1, signal)).rejects.toThrow('common.request_error')
+})

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { login, setCurrentSession } from '@/core/session'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { users, type User } from '../../../sample-server/data/users.ts'
+import { MailRows } from './mail-rows'
+
+const server = await connectSampleServer()
+setCurrentSession(await login('demo123', 'demo'))
+const mails = await server.store.mail.mailsOf(users.find(({ code }) => code === 'demo') as User)
+for (const mail of mails) Object.assign(mail, { group_id: 0, read: '0', sort_id: 0 })
+
+const data = { group_id: 0, un_read: true, un_reply: false, attached: false }
+const newList = () => new MailRows(() => ({ path: 'mail/batch-get', data })).list
+
+it('no unread mail is missing below those that have been read meanwhile', async () => {
+  const list = newList()
+  await list.loadMore()
+  for (const row of list.rows.slice(0, 5)) {
+    row.read = true
+    Object.assign(server.store.mail.findAny(row.id ?? 0) ?? {}, { read: '1' })
+  }
+  while (!list.allLoaded) await list.loadMore()
+  expect(list.rows).toHaveLength(mails.length)
+})
+
+it('an old mail that is pinned does not tell how far down the list has got', async () => {
+  const oldest = mails.toSorted((one, other) => one.id - other.id)[0]
+  Object.assign(oldest ?? {}, { sort_id: -1, read: '0' })
+  const list = newList()
+  await list.loadMore()
+  const [pinned, ...others] = list.rows.map(({ id }) => id ?? 0)
+  expect(pinned).toBe(oldest?.id)
+  // Here it keeps its place when it is pinned no more, but not on the server.
+  for (const mail of [oldest, list.rows[0]]) Object.assign(mail ?? {}, { sort_id: 0 })
+  await list.loadMore()
+  expect(server.requests.at(-1)?.body).toMatchObject({ last_id: Math.min(...others) })
+  while (!list.allLoaded) await list.loadMore()
+  expect(list.rows).toHaveLength(mails.filter(({ read }) => read === '0').length)
+})
