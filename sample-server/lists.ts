@@ -59,7 +59,7 @@ export function searchRows<Found extends Row>(
   text: string,
   columns: string[],
 ): readonly Found[] {
-  const wanted = text.trim().toLowerCase()
+  const wanted = text.toLowerCase()
   if (!wanted) return rows
   return rows.filter((row) =>
     columns.some((column) => `${row[column] ?? ''}`.toLowerCase().includes(wanted)),

@@ -239,6 +239,16 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await tap(page, 'Clear')
   await choose(page, 'Yes')
   await expect(text).not.toContainText('Dear')
+  // What comes back greets whoever gets the mail now.
+  await top(page).getByRole('button', { name: 'Ann', exact: true }).tap()
+  await page.getByLabel('To', { exact: true }).press('Backspace')
+  await page.getByLabel('To', { exact: true }).fill('Bob <buyer@example.com>')
+  await page.getByLabel('Subject').fill('Price list')
+  await tap(page, 'Undo')
+  await expect(text).toContainText('Dear Bob,')
+  await tap(page, 'Clear')
+  await choose(page, 'Yes')
+  await expect(text).not.toContainText('Dear')
   await tap(page, 'Clear')
   await text.tap({ position: { x: 20, y: 12 } })
   await page.keyboard.type('price 10')
@@ -302,6 +312,15 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await expect
     .poll(async () => (await stored()).map(({ sent }) => sent).toSorted())
     .toEqual(['0', '1'])
+
+  // The new one is thrown away there.
+  await openBox(page, /^Drafts/)
+  await mails(page, 'Price list').tap()
+  await tap(page, 'Edit')
+  await page.getByLabel('Subject').fill('Price list')
+  for (const { id, sent } of await stored()) if (sent === '0') erp.store.mail.remove(id)
+  await tap(page, 'Save')
+  await expect(dialogs(page)).toContainText('Save yours as a new email?')
 })
 
 test('a mail is read and answered in the dark, and the answer leaves in its own colours', async ({
@@ -350,6 +369,8 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
 })
 
 test('a mail that is being written outlives the app', async ({ page, address, erp }) => {
+  const refusal = { err_code: 404, err_msg: 'No such signature', result: null }
+  erp.disturb('mail/get-signature', { body: JSON.stringify(refusal) })
   await openMail(page, address, 'linyue')
   await tap(page, 'New email')
   await page.getByLabel('Subject').fill('Half a thought')
@@ -386,6 +407,7 @@ test('a mail that is being written outlives the app', async ({ page, address, er
   await choose(page, 'Continue')
   await expect(page.getByLabel('Subject')).toHaveValue('Half a thought')
   await expect(text).toContainText('It was going to be')
+  await expect(text).not.toContainText('No such signature')
   await top(page).getByRole('button', { name: 'Back' }).tap()
   await choose(page, "Don't save")
   await expect(top(page).locator('.mail-row').first()).toBeVisible()
@@ -398,13 +420,18 @@ test('a mail that is being written outlives the app', async ({ page, address, er
 
 test('mails are received in one window at a time', async ({ page, address, erp }) => {
   const server = await startMailServer()
-  erp.store.mail.server = server
   await server.boxes.open('linyue@example.com', 'demo123')
   await server.boxes.deliver('linyue@example.com', await inquiry('linyue@example.com'))
+  // The account is mended after the first try.
+  erp.store.mail.server = { ...server, ports: { ...server.ports, pop3: 1 } }
   await openMail(page, address, 'linyue')
+  await startReceiving(page)
+  await expect(page.locator('.receive-status')).toContainText("Can't reach the server")
+  erp.store.mail.server = server
+
   const goOn = erp.hold('mail/check-uid')
   await startReceiving(page)
-  await expect(page.locator('.receive-status')).toBeVisible()
+  await expect(page.locator('.receive-status')).toContainText('Receiving')
   const other = await page.context().newPage()
   await other.goto(address)
   await other.getByRole('tab', { name: 'Modules' }).tap()

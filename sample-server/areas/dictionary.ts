@@ -1,5 +1,6 @@
 import { call, existing, type Area } from '../calls.ts'
 import type { Dictionary } from '../data/dictionaries.ts'
+import { SUPPLIERS } from '../data/forms/vocabulary.ts'
 import { importDetails } from '../data/imports.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
@@ -51,7 +52,7 @@ export default (store: Store): Area => {
       ({ body }) => {
         const { rows, searched, filterField } = require(body.dict_name)
         const parent = filterField.toLowerCase()
-        const isOffered = partnersFor(body.dict_name, body.import_detail_id)
+        const isOffered = partnersFor(body.dict_name, body)
         const below = rows().filter(
           (row) => (!body.parent_id || row[parent] === body.parent_id) && isOffered(row),
         )
@@ -61,11 +62,16 @@ export default (store: Store): Area => {
   }
 }
 
-/** Whom the company sells to and whom it buys from stand in one dictionary: the import of a bill tells who is meant. */
-function partnersFor(dictionary: string, importDetail: unknown): (row: Row) => boolean {
-  const detail = importDetails.find(({ id }) => id === importDetail)
-  if (detail?.module !== customer || dictionary.toLowerCase() !== 'dictcustfast') return () => true
-  return ({ id }) => isSupplier(Number(id)) === !!detail.ofSuppliers
+/**
+ * Whom the company sells to and whom it buys from stand in one dictionary: the field, or the import of a bill, tells who is
+ * meant.
+ */
+function partnersFor(dictionary: string, { import_detail_id, extra }: Row): (row: Row) => boolean {
+  const detail = importDetails.find(({ id }) => id === import_detail_id)
+  const isOfSuppliers = extra === SUPPLIERS || !!detail?.ofSuppliers
+  const isAsked = isOfSuppliers || detail?.module === customer
+  if (!isAsked || dictionary.toLowerCase() !== 'dictcustfast') return () => true
+  return ({ id }) => isSupplier(Number(id)) === isOfSuppliers
 }
 
 /** As the app keeps it of each dictionary. */

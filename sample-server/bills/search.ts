@@ -186,5 +186,5 @@ function holds({ field, comparison }: Condition, value: unknown, wanted: string)
   if (data_type === 12 || (dict_name && !dict_name.endsWith('Fast'))) {
     return wanted.split(';').some((key) => key === text)
   }
-  return text.toLowerCase().includes(wanted.trim().toLowerCase())
+  return text.toLowerCase().includes(wanted.toLowerCase())
 }

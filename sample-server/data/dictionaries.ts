@@ -75,6 +75,8 @@ const coloursOfGoods = [
 
 const termsOfPayment = paymentTerms.map(({ name }) => name.zh)
 
+const contractTypes = { 0: '销售合同', 1: '采购合同', 2: '其他' }
+
 const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
 
 const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name, unit }]))
@@ -244,10 +246,11 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     6: '其他入库',
     8: '质检入库',
   }),
-  list('DictGoodType', '货物类型', { 0: '产品', 1: '配件', 2: '原料' }),
   list('Dict_TaskType', '任务类型', { 1: '生产', 2: '库存调用', 3: '采购' }),
   list('Dict_InspectType', '验货类型', { 1: '采购验货', 2: '生产验货', 3: '外销验货' }),
-  list('Dict_ContractType', '合同类型', { 0: '销售合同', 1: '采购合同', 2: '其他' }),
+  // Forms know it by one name, stock by the other.
+  list('Dict_ContractType', '合同类型', contractTypes),
+  list('DictGoodType', '合同类型', contractTypes),
   list('DictTransferType', '调拨类型', { 0: '合同调拨', 1: '库存调拨' }),
   dictionary(
     'DictBankAcco',

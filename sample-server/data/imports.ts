@@ -3,7 +3,7 @@ import type { Text } from '../texts.ts'
 import { columnsOf, type FormGroup } from './forms/form.ts'
 import { names } from './forms/vocabulary.ts'
 import type { ModuleId } from './modules/catalogue.ts'
-import type { Import } from './modules/imports.ts'
+import { same, type Import } from './modules/imports.ts'
 import { billModules } from './modules/index.ts'
 import { moduleOf, type BillModule } from './modules/module.ts'
 import { sameColumn } from './modules/same-fields.ts'
@@ -174,6 +174,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
   // What is bought costs what it costs: its amount follows from another price.
   const own = [from?.master, to?.master, goods?.price && 'amount'].flatMap((name) => name || [])
   const rows = {
+    event: given.event,
     module: source,
     table: 'product',
     target: module.moduleId * 100 + 2,
@@ -192,6 +193,20 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
   }
 
   const parts: Record<string, () => ImportDetail> = {
+    // Discount and commission as they were agreed.
+    cost: () => ({
+      id: kind * 100 + 5,
+      caption: { zh: '成本收益', en: 'Costs' },
+      module: source,
+      table: 'cost',
+      idField: 'ID',
+      masterField: 'ContractID',
+      target: module.moduleId * 100 + 31,
+      fields: same(
+        ...names('caldiscounttype discountrate discountamt calcommtype commrate commamt'),
+        ...names('commmoneyone commmoneytwo claimfeetype'),
+      ),
+    }),
     fee: () => ({
       id: kind * 100 + 3,
       caption: { zh: '费用', en: 'Fees' },

@@ -107,7 +107,7 @@ const roles = {
   warehouse: { full: [...everybody, ...storing], view: ['product', 'purchase', 'shipment'] },
   accountant: {
     full: [...everybody, ...money, 'settlement', 'invoice'],
-    view: ['customer', 'sale', 'purchase', 'shipment'],
+    view: ['customer', 'product', 'sale', 'purchase', 'shipment'],
     has: [costs, salesPrices],
   },
   quality: {

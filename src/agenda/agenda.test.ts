@@ -102,8 +102,9 @@ describe('the form', () => {
     await page.saveAgendaRecord()
     expect(page.row.findInvalidField()?.field_name).toBe('end_time')
 
-    page.row.findFormField('reminder_unit')?.clearInput()
-    expect(data.reminder_unit).toBe(0)
+    const unit = page.row.findFormField('reminder_unit')
+    unit?.clearInput()
+    expect([unit?.value, unit?.assigned]).toEqual([0, true])
     enter({ all_day: true, reminder_unit: 2, is_assign: true })
     await page.saveAgendaRecord()
     expect(overlay.content?.text).toBe('agenda.delegator_cannot_be_empty')

@@ -88,11 +88,13 @@ export class ApprovalList extends Model {
   }
 
   /** Carries out what the user says to a bill, unless he would pass what he hasn't read. */
-  async decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
-    const changed = decision.operation === 'aotPass' && (await this.findChanged(entry))
-    if (!changed) return this.sender.decide(entry.flag_id, decision)
-    this.entries.putRow({ ...entry, ...changed })
-    return { end: 'failed', reason: translateKey('common.changed_meanwhile') }
+  decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
+    return this.sender.decide(entry.flag_id, decision, async () => {
+      const changed = decision.operation === 'aotPass' && (await this.findChanged(entry))
+      if (!changed) return undefined
+      this.entries.putRow({ ...entry, ...changed })
+      return { end: 'failed', reason: translateKey('common.changed_meanwhile') }
+    })
   }
 
   /** Takes out those that no longer wait for the user. */

@@ -73,7 +73,7 @@ test('each of many bills has an end of its own, whatever others have done meanwh
   const [, takenBack, decided, deleted, ownElsewhere] = ids
   change(takenBack, { approvestatus: '0' })
   log(takenBack, ['xuhan', 'Hannah'], 6)
-  change(decided, { approvestatus: '2', execstatus: '1' })
+  change(decided, { approvestatus: '2', execstatus: '1', contractmoney: 1 })
   log(decided, ['boss', 'Lan'], 4)
   log(decided, ['boss', 'Lan'], 3)
   change(deleted, { status: '1' })
@@ -112,6 +112,8 @@ test('a lost answer is looked up, and never sent again before', async () => {
 
   server.disturb('approval/get-data')
   server.disturb('review/exec')
+  // An approval leaves its traces in the bill.
+  change(ids[1], { contractmoney: 1 })
   sent = countSent()
   await page.approve('aotPass', page.chosen)
   expect(ends()).toEqual([

@@ -37,10 +37,20 @@ export class ReviewSender {
     this.review = new ReviewModel(approval_type)
   }
 
-  /** Fails when the server can't be reached, so that nobody knows what has become of the bill. */
-  async decide(id: number, decision: Decision): Promise<Ending> {
+  /**
+   * Fails when the server can't be reached, so that nobody knows what has become of the bill. `findObstacle`: asked before
+   * it is sent.
+   */
+  async decide(
+    id: number,
+    decision: Decision,
+    findObstacle: () => Promise<Ending | undefined>,
+  ): Promise<Ending> {
     const earlier = this.unanswered.has(id) && (await this.findEnding(id, decision))
     if (earlier) return earlier
+    const obstacle = await findObstacle()
+    // A bill that was changed may also have been decided.
+    if (obstacle) return (await this.findEnding(id, decision)) ?? obstacle
 
     this.unanswered.add(id)
     const problem = await this.send(id, decision)

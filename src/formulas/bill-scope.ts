@@ -13,6 +13,7 @@ import {
 } from './language/evaluate'
 import type { Expression } from './language/parser'
 import { FormulaDesignError, type FormulaValue } from './language/values'
+import { rowVariables } from './page'
 import type { FormulaParameter, TableCursor } from './table-cursor'
 
 /** A field that a formula reads. */
@@ -148,8 +149,8 @@ const dictionaryFunctions = new Set(['GETDICTVALUE', 'GETMULTIDICTVALUE'])
 /** Names that stand for something else than a field. */
 const variables = new Map<string, (cursor: TableCursor, own: TableCursor) => number>([
   ['__billid__', ({ block }) => block.billId],
-  ['__visiblecount__', (cursor, own) => cursor.rowsSeenFrom(own).length],
-  ['__visibleindex__', ({ rows, row }) => (row ? rows.indexOf(row) : -1)],
+  [rowVariables.count, (cursor, own) => cursor.rowsSeenFrom(own).length],
+  [rowVariables.index, ({ rows, row }) => (row ? rows.indexOf(row) : -1)],
 ])
 
 export function missingField(name: string) {

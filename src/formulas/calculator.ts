@@ -27,7 +27,7 @@ import {
   type FormulaValue,
 } from './language/values'
 import { sortFormulas } from './order'
-import type { FormulaBlock, FormulaField, FormulaRow } from './page'
+import { rowVariables, type FormulaBlock, type FormulaField, type FormulaRow } from './page'
 import { TableCursor, type FormulaParameter } from './table-cursor'
 
 interface Formula extends DependentField {
@@ -35,6 +35,8 @@ interface Formula extends DependentField {
   evaluate: Evaluate
   /** Whether it asks what its own field holds. */
   readsItself: boolean
+  /** Whether it only tells the place of a row, which no copy takes along. */
+  numbersRows: boolean
   /** The formulas whose results it reads. */
   prerequisites: readonly Formula[]
 }
@@ -170,8 +172,11 @@ export class FormulaCalculator implements Calculation {
       const evaluate = compileExpression(parseFormula(text), scope)
       const { inputs } = scope
       const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
+      const index = target.cursor.findParameter(rowVariables.index)
+      const numbersRows = !!index && inputs.every(({ parameter }) => parameter === index)
       const divides = text.includes('/')
-      return { targetReference, target, inputs, divides, evaluate, readsItself, prerequisites: [] }
+      const reading = { inputs, divides, readsItself, numbersRows }
+      return { targetReference, target, evaluate, ...reading, prerequisites: [] }
     } catch (error) {
       this.logFailure(targetReference, error)
       return undefined
@@ -207,7 +212,8 @@ export class FormulaCalculator implements Calculation {
     const results = new Map<FormulaRow, FormulaValue>()
     this.sharedResults.clear()
     this.visitRows(formula, rows, (row, field) => {
-      if (entered.has(toRaw(field)) || !knowsItsRows(formula)) return
+      const isFixed = entered.has(toRaw(field)) && !formula.numbersRows
+      if (isFixed || !knowsItsRows(formula)) return
       results.set(row, this.evaluate(formula, row))
     })
     if (effort.isExhausted) {

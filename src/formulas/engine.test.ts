@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { currentSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
-import type { ImportFieldValue } from './page'
+import { valuesOfRow, type ImportFieldValue } from './page'
 import { decimals, openBill, texts } from '../../tests/unit/formula-bill.ts'
 
 let log: string
@@ -142,6 +142,24 @@ it('counts the rows of a table together', async () => {
   })
   type('h.go', '1')
   expect(names.map((name) => value(`h.${name}`) ?? '')).toEqual(Object.values(results))
+})
+
+it('counts a row that comes with its values, and numbers it anew', async () => {
+  const { engine, products, value, column } = await openBill({
+    head: decimals('lines'),
+    goods: decimals('no', 'price', 'half'),
+    rows: [{ no: 1, price: 8 }],
+    formulas: {
+      'h.lines': 'g.__VisibleCount__',
+      'g.no': 'g.__VisibleIndex__ + 1',
+      'g.half': 'g.price / 2',
+    },
+  })
+  const copy = products.addRow({ no: 1, price: 8, half: 5 })
+  await engine.calculateAfterImport(async (values) => {
+    values.push(...valuesOfRow(products, copy))
+  })
+  expect([value('h.lines'), column('g.no'), column('g.half')]).toEqual([2, [1, 2], [undefined, 5]])
 })
 
 it('gives the rows of a linked table to the rows that they belong to', async () => {

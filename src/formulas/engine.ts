@@ -157,9 +157,9 @@ export class FormulaEngine {
 
   private takeImportedValue({ block, row, fieldName, isCalculated }: ImportFieldValue) {
     const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
-    const field = parameter && row.findFormField(fieldName)
-    if (!field) return
-    if (isCalculated) this.changes.values.add(parameter, [toRaw(row)])
+    if (!parameter) return
+    const field = row.findFormField(fieldName)
+    if (!field || isCalculated) this.changes.values.add(parameter, [toRaw(row)])
     else this.changes.addEntered(parameter, toRaw(row), toRaw(field))
   }
 

@@ -73,8 +73,12 @@ export interface ImportFieldValue {
   isCalculated?: boolean
 }
 
-/** What a row holds that has come in with it. */
+/** What formulas call the number of rows in a table, and the place of a row among them. */
+export const rowVariables = { count: '__visiblecount__', index: '__visibleindex__' }
+
+/** What has come in with a row: the values that it holds, and its place among the others. */
 export function valuesOfRow(block: FormulaBlock, row: FormulaRow): ImportFieldValue[] {
   const filled = Object.entries(toRaw(row.data)).filter(([, value]) => value !== undefined)
-  return filled.map(([fieldName]) => ({ block, row, fieldName }))
+  const names = [...Object.values(rowVariables), ...filled.map(([name]) => name)]
+  return names.map((fieldName) => ({ block, row, fieldName }))
 }

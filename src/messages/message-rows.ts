@@ -18,6 +18,8 @@ export class MessageRows {
   readonly list = new PagedRows<SystemMessage>({
     rowKey: ({ id }) => id ?? 0,
     query: (request) => this.loadSystemMessages(request),
+    findLeft: (messages) =>
+      this.query()?.data.un_read ? messages.filter(({ is_read }) => is_read) : [],
     open: (message) => this.openSystemMessage(message),
     rowActions: (message) => this.actionsOf(message),
     batchActions: () => [

@@ -156,6 +156,10 @@ describe.each(builtModules)('module %i', (id) => {
     if (mayAdd) {
       const edit = await openEditPage(-1)
       expect(edit.isModified).toBe(false)
+      const { bill, imports } = edit.edited
+      if (bill.blocks.some(({ kind }) => kind.filledBy === 'bill')) {
+        await vi.waitFor(() => expect(imports.buildImportMenuItems(bill)).not.toEqual([]))
+      }
       await fillRequired(edit.head)
       edit.head.findFormField('remark')?.enterText('new')
       await addGoods(edit.edited)

@@ -21,6 +21,7 @@ import { partOf } from '../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import customer from './customer'
 import { contactTags } from './customer/contact-rows'
+import inspection from './inspection'
 import product from './product'
 import { fileNewProduct } from './product/product-head'
 import { ProductListPage } from './product/product-list-page'
@@ -286,6 +287,18 @@ test('goods of a task tell what is to be done with them now, and what was', asyn
     fieldOf(page.head, 'tasktype').setFormFieldValue(type)
     expect([told(), page.isModified]).toEqual([[stored, type], true])
   }
+})
+
+test.each([
+  ['a customer', customer, 'opcode', 'opname', '徐涵'],
+  ['an inspection', inspection, 'opcode', 'opname', '徐涵'],
+  ['a purchase', purchase, 'trackopname', 'trackopcode', 'xuhan'],
+  ['a production order', production, 'trackopname', 'trackopcode', 'xuhan'],
+])('who is chosen for %s stands there with his name and his code', async (_, ...given) => {
+  const [module, chosen, other, value] = given
+  const { page } = await open(module)
+  await choose(page.head, chosen, 'xuhan')
+  expect(page.head.data[other]).toBe(value)
 })
 
 test('a contact who has left is taken out of use, and back', async () => {

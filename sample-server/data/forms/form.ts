@@ -62,6 +62,7 @@ const kinds = {
   memo: { sys_type: 'nvarchar(max)', data_type: 2 },
   int: { sys_type: 'int', data_type: 3 },
   decimal: { sys_type: 'decimal', data_type: 4, precision: 2 },
+  weight: { sys_type: 'decimal', data_type: 4, precision: 3 },
   date: { sys_type: 'datetime', data_type: 5, control_type: 31 },
   dateTime: { sys_type: 'datetime', data_type: 5, control_type: 40 },
   flag: { sys_type: 'bit', data_type: 6 },

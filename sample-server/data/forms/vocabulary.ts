@@ -21,8 +21,12 @@ const prices = { group: '价格', precision: 4 }
 const unseen = { is_visible: false }
 const fixed = { is_readonly: true }
 const percentage = { sys_type: 'percentage', data_type: 31 }
-const weight = { precision: 3 }
 const rate = { precision: 6 }
+
+/** What a field says that takes suppliers alone: they stand in one dictionary with the customers. */
+export const SUPPLIERS = '3'
+
+export const supplier: Word = ['供应商', 'Supplier', 'DictCustFast', { control_string: SUPPLIERS }]
 
 /** What every form calls its fields, by their names in lower case. */
 const vocabulary: Record<string, Word> = {
@@ -135,9 +139,9 @@ const vocabulary: Record<string, Word> = {
   num: ['数量', 'Quantity', 'decimal'],
   packagenum: ['每箱数量', 'Pieces per carton', 'int'],
   piecenum: ['箱数', 'Cartons', 'int'],
-  netweight: ['净重', 'Net weight', 'decimal', weight],
-  grossweight: ['毛重', 'Gross weight', 'decimal', weight],
-  goodsbulk: ['体积', 'Volume', 'decimal', weight],
+  netweight: ['净重', 'Net weight', 'weight'],
+  grossweight: ['毛重', 'Gross weight', 'weight'],
+  goodsbulk: ['体积', 'Volume', 'weight'],
   stdunit: ['标准单位', 'Standard unit', 'DictNumUnt', unseen],
   stdnum: ['标准数量', 'Standard quantity', 'decimal', unseen],
   unitrate: ['换算率', 'Unit rate', 'decimal', { ...unseen, ...rate }],
@@ -182,14 +186,14 @@ const vocabulary: Record<string, Word> = {
   commmoneytwo: ['附加金额二', 'Additional amount 2', 'decimal'],
   claimfeetype: ['扣款类型', 'Deduction', 'int'],
   contractamt: ['合同净额', 'Net amount', 'decimal', fixed],
-  sumkind: ['自动合计', 'Add up by itself', 'flag'],
+  sumkind: ['自动合计', 'Add up by itself', 'flag', { default_value: '1' }],
   tnum: ['总箱数', 'Cartons', 'decimal'],
   tnummemo: ['箱数明细', 'Cartons in detail', 'memo'],
   tqty: ['总数量', 'Quantity', 'decimal'],
   tqtymemo: ['数量明细', 'Quantity in detail', 'memo'],
-  tnw: ['总净重', 'Net weight', 'decimal', weight],
-  tgw: ['总毛重', 'Gross weight', 'decimal', weight],
-  tmeas: ['总体积', 'Volume', 'decimal', weight],
+  tnw: ['总净重', 'Net weight', 'weight'],
+  tgw: ['总毛重', 'Gross weight', 'weight'],
+  tmeas: ['总体积', 'Volume', 'weight'],
   ftotalprice: ['总价', 'Total', 'decimal'],
   declareprice: ['报关单价', 'Declared price', 'decimal', { precision: 4 }],
 
@@ -199,7 +203,7 @@ const vocabulary: Record<string, Word> = {
 
   // Others
   carrier: ['快递公司', 'Carrier', 'text', { length: 50 }],
-  weight: ['重量', 'Weight', 'decimal', weight],
+  weight: ['重量', 'Weight', 'weight'],
   freight: ['运费', 'Freight', 'decimal'],
   city: ['城市', 'City', 'text', { length: 50 }],
   address: ['地址', 'Address', 'text', { length: 500 }],

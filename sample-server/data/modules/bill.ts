@@ -189,7 +189,7 @@ const fieldsOfGoods = ({
 }: Goods) => [
   ...hidden('int', key, master, 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
-  ...hidden('decimal', 'cartonweight', 'cartonnetweight', 'cartonbulk'),
+  ...hidden('weight', 'cartonweight', 'cartonnetweight', 'cartonbulk'),
   // What is bought has a cost instead.
   ...(price ? [] : hidden('decimal', 'fobprice')),
   ...fields(

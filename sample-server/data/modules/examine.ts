@@ -1,3 +1,4 @@
+import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
@@ -10,7 +11,7 @@ billModule(6321, {
   head: 'examineno examinedate! custname custid stockno opcode! opname remark',
   words: {
     examinedate: ['质检日期', 'Checked on', 'date'],
-    custname: ['供应商', 'Supplier'],
+    custname: supplier,
     opcode: ['质检员', 'Quality inspector'],
   },
   card: 'examineno, custname, stockno, opcode examinedate',

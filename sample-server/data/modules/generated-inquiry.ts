@@ -1,3 +1,4 @@
+import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
@@ -7,7 +8,7 @@ export const generatedInquiry = billModule(4101, {
   caption: { zh: '普通询价', en: 'Generated inquiry' },
   prefix: 'IG',
   head: 'inquireno custname! telno opcode! opname deliverydate remark',
-  words: { custname: ['供应商', 'Supplier'], opcode: ['采购员', 'Buyer'] },
+  words: { custname: supplier, opcode: ['采购员', 'Buyer'] },
   card: 'inquireno, custname, opcode deliverydate',
   overview: 'inquireno custname deliverydate',
   goods: { master: 'inquireid', price: 'costprice' },

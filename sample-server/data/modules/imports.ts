@@ -25,7 +25,7 @@ export interface Import {
   /** Fields of the head that stay as they are although both know them. */
   except?: string
   /** What else goes along with the head. */
-  with?: ('fee' | 'files')[]
+  with?: ('cost' | 'fee' | 'files')[]
   /** Only as many of the goods as the bills of these modules have left. */
   leftBy?: ModuleId[]
   /** In place of the goods what they are packed in. */

@@ -1,3 +1,4 @@
+import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
@@ -11,14 +12,17 @@ export const inboundNotice = billModule(6301, {
   head: 'scheduleno senddate! custname custid stockno opcode! opname leftnum remark',
   words: {
     senddate: ['通知日期', 'Notice date', 'date'],
-    custname: ['供应商', 'Supplier'],
+    custname: supplier,
     leftnum: ['未入库数量', 'Still to come', 'decimal', { is_readonly: true }],
   },
   card: 'scheduleno, custname, leftnum stockno, opcode senddate',
   goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
   parts: [attachments()],
   settings: {
-    imports: [{ kind: 630101, from: 501, goods: { price: 'costprice' } }],
+    imports: [
+      { kind: 630101, from: 501, goods: { price: 'costprice' } },
+      { kind: 630102, from: 2101, leftBy: [6301, 6312] },
+    ],
     remaining: { field: 'leftnum', later: [6312, 6321] },
     marks: { 4: { isfinish: 1 }, 5: { isfinish: 0 } },
     paths: {

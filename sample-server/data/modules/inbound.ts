@@ -1,7 +1,7 @@
 // What comes into the warehouse: one kind of bill for each way in.
 import { products } from '../products.ts'
 import type { Row } from '../forms/form.ts'
-import type { OwnWords } from '../forms/vocabulary.ts'
+import { supplier, type OwnWords } from '../forms/vocabulary.ts'
 import type { Text } from '../../texts.ts'
 import { billModule } from './bill.ts'
 import { partOf } from './goods.ts'
@@ -74,8 +74,6 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
 /** Only a part of what went out comes back. */
 const tenth = (row: Row) => partOf(row, Math.ceil(Number(row.num) / 10))
 
-const supplier = { custname: ['供应商', 'Supplier'] } as const
-
 export const productionInbound = inbound(6311, {
   caption: { zh: '生产入库', en: 'Production inbound' },
   prefix: 'SR',
@@ -92,7 +90,7 @@ export const purchaseInbound = inbound(6312, {
   caption: { zh: '采购入库', en: 'Purchase inbound' },
   prefix: 'RK',
   head: 'custname custid stockno',
-  words: supplier,
+  words: { custname: supplier },
   storeType: 1,
   placesKey: 'instoreno',
   imports: [
@@ -126,7 +124,7 @@ inbound(6315, {
   caption: { zh: '质检入库', en: 'Checked inbound' },
   prefix: 'ZR',
   head: 'custname custid stockno',
-  words: supplier,
+  words: { custname: supplier },
   storeType: 8,
   imports: [
     { kind: 631501, from: 6321, menu: '不合格品入库', goods: { num: 'uneligiblenum' } },

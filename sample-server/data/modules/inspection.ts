@@ -1,6 +1,9 @@
+import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
+
+const inspectedUnit = { igoodsunit: 'goodsunit' }
 
 export const inspection = billModule(2400, {
   caption: { zh: '验货单', en: 'Inspection' },
@@ -8,6 +11,7 @@ export const inspection = billModule(2400, {
   head: `inspectno writetime! supplyername supplyerid linker linktel opcode! opname moneykind exchangerate stockno
     inspectdate remark`,
   words: {
+    supplyername: supplier,
     supplyerid: ['供应商', 'Supplier', 'int', { is_visible: false }],
     opcode: ['验货员', 'Inspector'],
   },
@@ -48,14 +52,21 @@ export const inspection = billModule(2400, {
   ],
   settings: {
     imports: [
-      { kind: 240011, from: 2101, fields: { supplyername: 'custname', supplyerid: 'custid' } },
-      { kind: 240012, from: 2000 },
+      {
+        kind: 240011,
+        from: 2101,
+        event: 240002,
+        goods: inspectedUnit,
+        fields: { supplyername: 'custname', _supplyername: 'custid', supplyerid: 'custid' },
+      },
+      { kind: 240012, from: 2000, event: 240003, goods: inspectedUnit },
       { kind: 240017, from: 2400 },
     ],
   },
   bills: after(2101, { days: 12 }),
   values: ({ partner, source }) => ({
     supplyername: partner?.name,
+    _supplyername: partner?.id,
     supplyerid: partner?.id,
     stockno: source.stockno,
   }),

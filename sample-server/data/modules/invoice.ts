@@ -1,7 +1,7 @@
 import type { Row } from '../forms/form.ts'
 import { billModule, type Part } from './bill.ts'
 import { round, sumOf } from './goods.ts'
-import { attachments, costs, table } from './parts.ts'
+import { attachments, costs, makeCosts, table } from './parts.ts'
 import { after, dateAfter, today } from './sample-bills.ts'
 import { contractWords } from './shipping.ts'
 
@@ -96,6 +96,8 @@ const income: Part = (bill) => ({
   ...costs(bill),
   name: 'income',
   caption: { zh: '收益', en: 'Income' },
+  // No fees come with it.
+  rows: (notice) => makeCosts(notice, bill.goodsOf(notice)),
 })
 
 /** Suppliers invoice what has been declared to the customs. */

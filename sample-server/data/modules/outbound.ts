@@ -1,6 +1,6 @@
 // What leaves the warehouse: notices of it, and one kind of bill for each way out.
 import type { Row } from '../forms/form.ts'
-import type { OwnWords } from '../forms/vocabulary.ts'
+import { supplier, type OwnWords } from '../forms/vocabulary.ts'
 import type { Text } from '../../texts.ts'
 import { billModule } from './bill.ts'
 import type { ModuleId } from './catalogue.ts'
@@ -148,7 +148,7 @@ outbound(6333, {
   caption: { zh: '采购退货', en: 'Purchase return' },
   prefix: 'CR',
   head: 'custname custid stockno',
-  words: { custname: ['供应商', 'Supplier'] },
+  words: { custname: supplier },
   values: tenth,
   imports: [{ kind: 633301, from: 501, goods: { price: 'costprice' } }],
   bills: after(6312, { days: 6, when: (bill) => !isStory(bill) && Number(bill.id) % 6 === 0 }),

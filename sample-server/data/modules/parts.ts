@@ -137,7 +137,7 @@ export const sums: Part = ({ moduleId, goodsOf }) =>
     },
   )
 
-function makeCosts(head: Row, goods: Row[], feeRows: Row[]): Row[] {
+export function makeCosts(head: Row, goods: Row[], feeRows: Row[] = []): Row[] {
   const productsum = sumOf(goods, 'amount')
   const contractfeesum = sumOf(feeRows, 'amount')
   const commamt = round((productsum + contractfeesum) * 0.03, 2)

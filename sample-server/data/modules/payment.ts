@@ -1,4 +1,5 @@
 import type { Row } from '../forms/form.ts'
+import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { bankAccounts } from '../company.ts'
 import { round } from './goods.ts'
@@ -68,7 +69,7 @@ export const payment = billModule(3202, {
   head: `paymentreqno occurdate! custname! custid linker opcode! opname stockno contractno moneykind! rmbrate reqmoney
     remark`,
   words: {
-    custname: ['供应商', 'Supplier'],
+    custname: supplier,
     occurdate: ['申请日期', 'Requested on'],
     reqmoney: ['申请金额', 'Amount requested', 'decimal', { is_readonly: true }],
   },

@@ -1,3 +1,4 @@
+import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import type { Import } from './imports.ts'
 import { attachments, costs, fees } from './parts.ts'
@@ -21,7 +22,7 @@ export const purchase = billModule(2101, {
   prefix: 'PO',
   head: `stockno signdate! custname! custid! linker linkerid opcode! opname trackopcode trackopname contractno
     moneykind! usdrate rmbrate deliverydate totalprice chtimes billtype remark`,
-  words: { custname: ['供应商', 'Supplier'], opcode: ['采购员', 'Buyer'] },
+  words: { custname: supplier, opcode: ['采购员', 'Buyer'] },
   card: 'stockno, custname, totalprice, opcode deliverydate',
   overview: 'stockno custname totalprice moneykind signdate',
   goods: {

@@ -156,7 +156,7 @@ export const sale = billModule(1700, {
         fields: { ...same('moneykindid', 'pricetermid'), paymodel: 'settlemode' },
       },
       { kind: 170011, from: 100, table: 'contact', fields: same('linkemail') },
-      { kind: 170002, from: 1600, with: ['fee', 'files'], menu: '生成销售合同' },
+      { kind: 170002, from: 1600, with: ['cost', 'fee', 'files'], menu: '生成销售合同' },
       { kind: 170004, from: 1600, table: 'product', unique: ['goodscode', 'specno'] },
     ],
     listPath: 'batch-get',

@@ -14,6 +14,8 @@ const synonyms = [
   'addtaxrate addrate cdaddrate',
   'drawbackrate backrate cdbackrate',
   'paymodel paymode settlemode',
+  'pricetermid priceterm',
+  'trafficmode transmode',
   'linkemail email',
 ].map(names)
 

@@ -151,7 +151,7 @@ export class AgendaEditPage extends Page {
     if (field_name === 'all_day' && isTrue(value)) this.takeWholeDay(textOf(data.start_time))
     else if (isTime) this.row.findFormField('all_day')?.setFieldValue(isAllDayAgenda(this.times))
     // Without a unit its number says nothing.
-    else if (field_name === 'reminder_unit' && value === undefined) field.setFieldValue(0)
+    else if (field_name === 'reminder_unit' && value === undefined) field.setFormFieldValue(0)
     else this.showDependents()
   }
 

@@ -107,8 +107,14 @@ test('nobody passes his own, unless the server lets him', async () => {
   expect((await open(record)).titles).toContain(pass)
   await signIn('demo', { 407: '1', 10006: '2' })
   expect((await open(record, customer)).titles).not.toContain(pass)
-  server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result: { b: false } }) })
-  expect((await open(record)).titles).not.toContain(pass)
+  for (const answer of [
+    { err_code: 0, result: { b: false } },
+    { err_code: 500, err_msg: 'No' },
+  ]) {
+    server.disturb('review/check', { body: JSON.stringify(answer) })
+    const { titles } = await open(record)
+    expect([titles.includes(pass), titles.includes(reject)]).toEqual([false, true])
+  }
   server.disturb('review/check')
 })
 
@@ -158,6 +164,28 @@ describe('an operation of the approval', () => {
     const rows = [expect.objectContaining({ id: record.id, approvestatus: '1' })]
     expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
     expect(overlay.content?.text).toBe('common.success')
+  })
+
+  test('its outcome shows also where the server tells no more than what has changed', async () => {
+    const record = makeContract({ approvestatus: '0' })
+    const { choose, listener } = await open(record)
+    answers.push(({ flows }) => ({ opinion: '', flow: listOf(flows)[0] }))
+    const result = { data: [{ bill_id: record.id, approvestatus: '1' }] }
+    server.disturb('review/exec', { body: JSON.stringify({ err_code: 0, result }) })
+    await choose(submit)
+    server.disturb('review/exec')
+    const rows = [expect.objectContaining({ id: record.id, approvestatus: '1' })]
+    expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([record.id], { rows })
+  })
+
+  test('nobody is asked for a flow where there is none', async () => {
+    const { choose } = await open(makeContract({ approvestatus: '0' }))
+    server.disturb('review/flow', { body: JSON.stringify({ err_code: 0, result: null }) })
+    const ask = vi.fn()
+    answers.push(ask)
+    await choose(submit)
+    server.disturb('review/flow')
+    expect([overlay.content?.text, ask.mock.calls]).toEqual(['common.approval_no_flow', []])
   })
 
   test('who comes too late is told so, and sees where the contract stands', async () => {
@@ -371,6 +399,28 @@ test('an accepted change shows as soon as the server can be asked for the contra
   expect(listener.onRowsChanged).not.toHaveBeenCalled()
   server.disturb('sale/get')
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledOnce(), 5000)
+})
+
+test('whoever tries a change again learns that the first try has arrived', async () => {
+  await signIn('demo')
+  const { choose } = await open(makeContract({ ...running, chgno: 0 }))
+  const outcomes: boolean[] = []
+  answers.push(async ({ request }) => {
+    if (!(request instanceof ChangeRequest)) throw new Error('no request')
+    request.items[4]?.change('more goods')
+    const apply = async () => {
+      answers.push(() => 'yes')
+      outcomes.push(await request.applyBillChange())
+    }
+    server.disturb('sale/apply-change', { loseAnswer: true })
+    server.disturb('sale/get', { status: 503 })
+    await apply()
+    server.disturb('sale/apply-change')
+    server.disturb('sale/get')
+    await apply()
+  })
+  await choose('sale.change_contract')
+  expect(outcomes).toEqual([false, true])
 })
 
 test('whoever has somebody else carry out a contract sees what has become of it', async () => {

@@ -20,9 +20,12 @@ export async function tellCurrentState(
   listener: RecordListener,
   told?: JsonMap,
 ) {
-  const bill = new Bill(model, Number(shown[model.module.fields.id]))
+  const { id, approve_status } = model.module.fields
+  const bill = new Bill(model, Number(shown[id]))
   try {
-    const record = told ?? (await bill.fetchRecord())
+    // Some servers answer an operation with no more than what it has changed, or not even that.
+    const isTold = told?.[approve_status] !== undefined
+    const record = isTold ? { ...shown, ...told, [id]: bill.id } : await bill.fetchRecord()
     const isElsewhere = statusesOf(model).some(
       (name) => (textOf(record?.[name]) || '0') !== (textOf(shown[name]) || '0'),
     )

@@ -248,6 +248,8 @@ describe('pictures', () => {
       await pictures.start()
       return { opened, pictures }
     }
+    const others = await openPictures()
+    others.pictures.slots.forEach(({ picture }, place) => picture?.setDefault(place === 2))
     const { opened, pictures } = await openPictures()
     expect(pictures.pictures).toHaveLength(3)
     const [, second] = pictures.slots
@@ -258,6 +260,8 @@ describe('pictures', () => {
     await save(opened)
     const { opened: again, pictures: later } = await openPictures()
     expect(later.slots.map(({ picture }) => picture?.isdefault)).toEqual(['0', '1', '0'])
+    await others.pictures.refresh()
+    expect(others.pictures.slots.map(({ picture }) => picture?.isdefault)).toEqual(['0', '0', '1'])
     later.slots[1]?.picture?.markAttachmentRemoved()
     expect(again.head?.data.__product_image_url).toBe('')
   })

@@ -212,7 +212,7 @@ function toSentText(field: FormField) {
   const { value, definition } = field
   if ((value === 0 || isOff(field)) && !definition.default_value) return ''
   if (value instanceof Uint8Array || value === undefined) return ''
-  return typeof value === 'number' ? formatNumberText(value) : `${value}`
+  return typeof value === 'number' ? formatNumberText(value) : `${value}`.trim()
 }
 
 const isSwitch = ({ fieldType, isFromDictionary }: FormField) =>

@@ -496,6 +496,79 @@ describe('two who save the same contract', () => {
     expect(page.head.data.outersize).toBe(`12*${width}*3.5`)
   })
 
+  test('keep the size of a carton that one has typed and then corrected', async () => {
+    const id = 14
+    const [{ page: mine }, { page: theirs }] = [
+      await open(id, {}, product),
+      await open(id, {}, product),
+    ]
+    type(mine.head, { outersize: '10*20*30' })
+    type(mine.head, { outerheight: '45' })
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    await mine.save()
+    const { page } = await open(id, {}, product)
+    expect(page.head.data.outersize).toBe('10*20*45')
+  })
+
+  test('get the quantity in the unit that one has typed', async () => {
+    const id = await makeContract()
+    const { page: first } = await open(id)
+    type(firstOf(first), { goodsunit: 'CTN', unitrate: '12' })
+    await first.save()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    type(firstOf(mine), { goodsunit: 'PC' })
+    await mine.save()
+    const [goods] = await storedGoods(id)
+    expect(goods).toMatchObject({ goodsunit: 'PC', stdunit: 'PC', unitrate: 1, stdnum: 3 })
+  })
+
+  test('keep the sums that one records by hand from now on', async () => {
+    const id = await makeContract()
+    const openCard = async (page: BillEditPage, name: string) => {
+      const card = partOf(page.bill, name).openCard()
+      if (!card) throw new Error(`no ${name}`)
+      await page.edited.prepareRow(partOf(page.bill, name), card)
+      return card
+    }
+    const { page: first } = await open(id)
+    const agreed = await openCard(first, 'cost')
+    for (const name of ['caldiscounttype', 'calcommtype']) fieldOf(agreed, name).enterValue('0')
+    type(agreed, { commrate: '10' })
+    await first.save()
+
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    const [cost, sums] = [await openCard(mine, 'cost'), await openCard(mine, 'bill_sum')]
+    type(firstOf(mine), { goodsnum: '30' })
+    await nextTick()
+    fieldOf(cost, 'caldiscounttype').enterValue('3')
+    fieldOf(sums, 'sumkind').enterValue('0')
+    await mine.save()
+    const data = { bill_id: id, module_id: 1700 }
+    const [savedCost] = await currentSession().loadDataList('common/cost', { data })
+    const [savedSums] = await currentSession().loadDataList('common/bill-sum-data', { data })
+    // A tenth of the goods and the fee.
+    expect([savedCost?.commamt, savedSums?.tqty]).toEqual([8.4, 34])
+  })
+
+  test.each([
+    ['stdnum', 3],
+    ['amount', 7.5],
+  ])('keep the %s that one has put back by hand', async (name, value) => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    type(firstOf(mine), { goodsnum: '5' })
+    type(firstOf(mine), { [name]: `${value}` })
+    await mine.save()
+    expect((await storedGoods(id))[0]).toMatchObject({ goodsnum: 5, [name]: value })
+  })
+
   test('keep nothing of a product that gives way to another one', async () => {
     const id = await makeContract()
     const chooseProduct = async (page: BillEditPage, code: string) => {

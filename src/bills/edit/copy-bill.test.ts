@@ -72,12 +72,13 @@ const configs = numbering.map(([power_id, child_no, start], id) => ({
 }))
 server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: configs }) })
 
-test('specifications are numbered anew, also those that nobody opens', async () => {
-  const values = { specno: 'K1001-01', barcode: '6901', goodsspec: 'M' }
+test('specifications are numbered and approved anew, also those that nobody opens', async () => {
+  const values = { specno: 'K1001-01', barcode: '6901', goodsspec: 'M', specapprovestatus: '2' }
   const page = await copy(product, 'spec', values)
   const spec = rowOf(page.bill, 'spec')
   expect(await spec.runBeforeSaveHooks()).toBe(true)
-  expect(spec.data).toMatchObject({ specno: 'S-****', goodsspec: 'M' })
+  const draft = { status: '0', specapprovestatus: '0' }
+  expect(spec.data).toMatchObject({ specno: 'S-****', goodsspec: 'M', ...draft })
   expect(spec.data.barcode).toBeUndefined()
 })
 

@@ -150,7 +150,8 @@ export class EditedBill implements ImportedBill {
   private async openCards() {
     for (const block of this.bill.blocks.filter(({ isCard }) => isCard)) {
       await block.load()
-      block.openCard()
+      const card = block.openCard()
+      if (card && rulesOfRows(block.kind).follow) await this.prepareRow(block, card)
     }
   }
 

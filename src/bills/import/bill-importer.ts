@@ -9,7 +9,7 @@ import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import type { Bill } from '../model/bill'
+import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { BillRules } from '../rules/bill-rules'
 import type { ImportOffer, RecordPlace } from '../model/edit-rules'
@@ -91,6 +91,7 @@ export class BillImporter implements RuleImports {
 
   /** As far as the ways to fill a table are known by now. */
   buildImportMenuItems(table: ImportTable, parent?: RecordRowModel): ActionMenuEntry[] {
+    if (table instanceof Bill && keepsGoods(table)) return []
     const entry = (scheme: ImportScheme, choose: ChooseSource): ActionMenuEntry => ({
       title: scheme.caption,
       action: () => void this.runImportSelection({ scheme, choose }, table, parent),
@@ -245,6 +246,10 @@ function ownImportOf(table: ImportTable) {
   const isBelow = table instanceof BillBlock && table.link && table.catalog_id !== WITHOUT_PRODUCTS
   return isBelow ? choiceOf(table.kind.goods)?.importKind : undefined
 }
+
+/** Whoever can't add goods by hand doesn't get them with another bill either. */
+const keepsGoods = (bill: Bill) =>
+  bill.blocks.some(({ kind }) => kind.goods && kind.keepsRows?.(bill))
 
 const placeOf = (table: ImportTable): RecordPlace =>
   table instanceof BillBlock ? { bill: table.bill, block: table } : { bill: table }

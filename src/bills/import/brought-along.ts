@@ -5,10 +5,6 @@ import type { ImportTable } from './source-rows'
 /** Rows and files that have come in with the row that they belong to, such as the accessories of a product. */
 export const broughtAlong = new WeakSet<object>()
 
-/** By what a row names the one of the part above that has this guid; undefined where it belongs to the bill. */
-export const linkTo = (guid: string | undefined, { above, link }: BillBlock) =>
-  guid && above && link?.parentField === 'recguid' ? { [link.field]: guid } : undefined
-
 /** A row that is filled anew, from another product for example, gets others. */
 export function takeOutBroughtAlong(table: ImportTable, { data }: RecordRowModel) {
   if (!(table instanceof BillBlock) || !table.above || !data.recguid) return

@@ -7,7 +7,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
-import { broughtAlong, linkTo, takeOutBroughtAlong } from './brought-along'
+import { broughtAlong, takeOutBroughtAlong } from './brought-along'
 import { newGuid, newMasterGuid } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
 import { parseDesktopAttachmentFile } from './imported-file'
@@ -139,10 +139,10 @@ export class ImportWriter {
     guids: ImportedGuids,
     owners: ImportedGuids | undefined,
   ) {
-    const rowsAbove = [...(block.above?.table.rows.values() ?? [])]
+    const rowsAbove = rowsByGuid(block.above)
     for (const source of node.rows) {
       const guid = owners?.find(idUnder(source, node.detail.master_id_name), node.detail)
-      const owner = rowsAbove.find(({ data }) => !!guid && textOf(data.recguid) === guid)
+      const owner = guid && rowsAbove.get(guid)
       const card = owner && block.openCard(owner)
       if (card) this.fillRecord({ ...node, rows: [source] }, card, guids)
     }
@@ -158,7 +158,8 @@ export class ImportWriter {
     guids: ImportedGuids,
     owners: ImportedGuids | undefined,
   ) {
-    const { detail, mappings, rows } = node
+    const { detail, mappings } = node
+    const rows = block.isCard ? node.rows.slice(0, 1) : node.rows
     const { masterKey } = block.kind
     // Whatever a record has come from, it belongs to this bill now.
     const ofBill = masterKey && { [masterKey.toLowerCase()]: block.billId }
@@ -167,31 +168,35 @@ export class ImportWriter {
       owners && (!!block.above || mappings.some(({ source }) => source === newMasterGuid))
     // Each new row is held against them: raw ones are read fastest.
     const records = block.recordsOf(parent?.data).map((record) => toRaw(record))
+    const rowsAbove = rowsByGuid(owners && block.above)
     for (const [index, source] of rows.entries()) {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
       if (isOwned && masterId && owner === undefined) continue
-      const ofOwner = linkTo(owner, block)
+      const rowAbove = owner ? rowsAbove.get(owner) : undefined
       // Others of the part above may well have the same below them.
-      const isSibling = (record: JsonMap) => block.belongsTo(record, { recguid: owner })
-      const siblings = ofOwner ? records.filter(isSibling) : records
-      const clash = checkImportRowAgainstTable(mappings, source, siblings)
+      const findSiblings = () =>
+        rowAbove ? records.filter((record) => block.belongsTo(record, rowAbove.data)) : records
+      const clash = checkImportRowAgainstTable(mappings, source, findSiblings)
       if (clash) {
         this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue
       }
       const values = applyImportFieldMappings(node, source, owner)
       const goods = block.kind.goods && this.goods
-      const row = block.addRecord({ ...values, ...ofBill, ...ofOwner, ...goods }, parent)
+      const row = block.addRecord({ ...values, ...ofBill, ...goods }, parent ?? rowAbove)
       if (!row) continue
       guids.add(source, detail, textOf(row.data.recguid))
-      if (ofOwner) broughtAlong.add(row)
+      if (rowAbove) broughtAlong.add(row)
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
     }
   }
 }
+
+const rowsByGuid = (block: BillBlock | undefined) =>
+  new Map([...(block?.table.rows.values() ?? [])].map((row) => [textOf(row.data.recguid), row]))
 
 function applyImportFieldMappings(node: ImportNode, source: JsonMap, owner = '') {
   const values: JsonMap = {}

@@ -140,6 +140,10 @@ describe('a contract from a quotation', () => {
       exchangerate: 8.2314,
     })
     expect(page.head.data.contractmoney).toBeCloseTo(sumOf(quoted, 'amount'), 2)
+    const [costs] = await load('common/cost', { bill_id: longQuotationId, module_id: 1600 })
+    const agreed = ({ commrate, commamt, contractamt }: JsonMap = {}) =>
+      [commrate, commamt, contractamt].map(Number)
+    expect(agreed(blockOf(page, 'cost').recordsOf()[0])).toEqual(agreed(costs))
     // Beside the contact nothing else is imported: not the terms that the customer usually gets.
     const kinds = server.requests.filter(({ path }) => path === 'import/interface')
     expect(kinds.map(({ body }) => body)).toEqual([
@@ -159,6 +163,12 @@ describe('a contract from a quotation', () => {
     const saved = await load('sale/product', { bill_id: Number(contract?.id) })
     expect(saved.map(essence)).toEqual(quoted.map(essence))
     expect(new Set(saved.map(({ recguid }) => recguid)).size).toBe(40)
+    // Nobody has looked at the sums.
+    const [sums] = await load('common/bill-sum-data', {
+      bill_id: Number(contract?.id),
+      module_id: 1700,
+    })
+    expect(Number(sums?.tqty)).toBe(sumOf(quoted, 'goodsnum'))
     const place = { module_id: 1700, catalog_id: 1700, bill_id: Number(contract?.id) }
     const files = await load('customize/attachment', { ...place, file_type: 1, is_third: false })
     expect(files.map(({ url }) => url)).toContain('/file/download/1/contract-terms')
@@ -298,6 +308,27 @@ test('what belongs to goods comes below them, and what belonged to another produ
   if (second) take(new ImportWriter(second), ['4'], 'cap', 'Wuxi ')
   expect(found()[1]).toEqual([['cap'], ['cap'], ['Wuxi 4']])
   expect([files.filesOf(), parts.recordsOf()].map(({ length }) => length)).toEqual([3, 3])
+})
+
+test('a part with room for one record gets no second one', async () => {
+  const page = await open()
+  const costs = blockOf(page, 'cost')
+  costs.removeRecords(...costs.table.rows.keys())
+  const detail = await loadImportInterface(170002)
+  if (!detail) throw new Error('no such import')
+  const mappings = [
+    {
+      source: 'rate',
+      target: 'commrate',
+      fixed: undefined,
+      exists_check: false,
+      same_check: false,
+    },
+  ]
+  const rows = [{ rate: 3 }, { rate: 5 }]
+  new ImportWriter(page.head).write({ detail, table: costs, mappings, rows, below: [] })
+  expect(costs.recordsOf()).toMatchObject([{ commrate: 3 }])
+  expect(costs.isModified).toBe(true)
 })
 
 test.each([

@@ -17,13 +17,13 @@ interface Clash {
 export function checkImportRowAgainstTable(
   mappings: readonly ImportFieldMapping[],
   source: JsonMap,
-  records: readonly JsonMap[],
+  findRecords: () => readonly JsonMap[],
 ): Clash | undefined {
   const checked = mappings.filter((mapping) => mapping.source in source)
   const unique = checked.filter(({ exists_check }) => exists_check)
   const shared = checked.filter(({ same_check }) => same_check)
   if (!unique.length && !shared.length) return undefined
-  for (const [index, record] of records.entries()) {
+  for (const [index, record] of findRecords().entries()) {
     const agrees = (mapping: ImportFieldMapping) =>
       equalsIgnoringCase(textOf(source[mapping.source]), textOf(record[mapping.target]))
     const otherNumber = index + 1

@@ -1,6 +1,7 @@
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FieldValidator } from '@/forms/validators/field-validators'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 
 type Given = FieldValue | ((row: RecordRowModel) => FieldValue)
@@ -31,6 +32,10 @@ export const typedChoice: FieldSetup = { definition: { editorType: 'etDictInput'
 /** By the names of the fields. */
 export type FieldSetups = Readonly<Record<string, FieldSetup>>
 
+/** Whether a field can take a proposal. What the user has emptied stays so when his row is put into a newer version. */
+export const isOpen = (field: FormField, { isCopy }: RecordRowModel) =>
+  field.value === undefined && !(isCopy && field.assigned)
+
 /** Done once, before the user edits: it counts as no change. Fields that the form lacks are passed over. */
 export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
   for (const [name, setup] of Object.entries(setups)) {
@@ -57,7 +62,7 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
     if (validators) field.validators = validators
     if (linkedField) field.linkedField = row.findFormField(linkedField)
     if (importDetailId) field.importDetailId = importDetailId
-    const given = value ?? (field.value === undefined ? valueIfEmpty : undefined)
+    const given = value ?? (isOpen(field, row) ? valueIfEmpty : undefined)
     if (given !== undefined) field.setFieldValue(typeof given === 'function' ? given(row) : given)
   }
 }

@@ -231,4 +231,12 @@ export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   for (const picture of pictures) picture.rec_guid = guid
   // Those of goods can come without ids of their own.
   takeUp(block.files, pictures, guid, ({ id, guid }) => `${id} ${guid}`)
+  if (!kind.isOfGoods) keepOwnDefault(block, parent)
+}
+
+/** Somebody else may have chosen another default picture than the user has. */
+function keepOwnDefault(block: BillBlock, parent?: JsonMap) {
+  const pictures = block.filesOf(parent).filter((file) => file instanceof ProductPicture)
+  const chosen = pictures.find((one) => one.isdefault === '1' && one.editState !== 'unchanged')
+  if (chosen) for (const picture of pictures) picture.setDefault(picture === chosen)
 }

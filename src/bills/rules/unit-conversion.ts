@@ -1,3 +1,4 @@
+import { asConsequence } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 
@@ -34,8 +35,11 @@ export function installUnitConversion(
     complete((field, value) => field?.setFieldValue(value))
     return true
   })
+  row.addRowHook('finished', () => {
+    if (isUnitTyped) asConsequence(fieldOf(unit), takeUnit)
+    return true
+  })
   row.addRowHook('beforeSave', () => {
-    if (isUnitTyped) takeUnit()
     // Some stored records have never had them.
     if (row.isModified) complete((field, value) => field?.workOut(value))
     return true

@@ -172,6 +172,7 @@ describe('a search form', () => {
     expect(values()).toEqual(['1:1', '2:1', '4:7', '5:x'])
     conditionOf(scheme, 'f2').enterValue(false)
     conditionOf(scheme, 'f3').enterValue(false)
+    conditionOf(scheme, 'f6').enterText(' ')
     expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x'])
     // A year is typed, and no number is no condition.
     conditionOf(scheme, 'f6').enterText('2026')

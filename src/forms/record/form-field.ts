@@ -183,14 +183,20 @@ export class FormField {
 
   /** A value that follows from other fields, and does so anew when these change. */
   workOut(value: unknown) {
-    this.workedOut = { value: convertFieldValue(this.definition, value) }
-    this.setFormFieldValue(value)
+    this.assign(convertFieldValue(this.definition, value))
+    this.workedOut = { value: this.value }
+    this.row.announceChange({ field: this })
   }
 
   /** Whether its new value is nobody's own, but follows from other fields. */
   get isWorkedOut() {
-    const { assigned, workedOut, value } = this
-    return assigned && !!workedOut && workedOut.value === value
+    // What it came from may since have been worked out itself, and would no longer lead to it.
+    return this.holdsResult && !this.cause?.holdsResult
+  }
+
+  /** It follows from nothing any more: what was worked out last stays, as if the user had written it. */
+  keepResult() {
+    this.workedOut = undefined
   }
 
   /** A value as a record has it: no change, and nobody is told. */
@@ -357,6 +363,11 @@ export class FormField {
     return filled
   }
 
+  private get holdsResult() {
+    const { assigned, workedOut, value } = this
+    return assigned && !!workedOut && workedOut.value === value
+  }
+
   private take(value: FieldValue) {
     this.assign(value)
     this.row.notifyEditorChange({ field: this })
@@ -410,6 +421,7 @@ export class FormField {
     if (!this.assigned) this.row.loadedValues.set(dataKey, this.value)
     this.row.data[dataKey] = value
     this.typedText = undefined
+    this.workedOut = undefined
     const cause = currentCause()
     this.cause = cause === this ? undefined : cause
     this.autoNumber?.forgetAllocation()

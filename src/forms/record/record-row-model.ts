@@ -17,8 +17,11 @@ export interface FieldChange extends NewValue {
   row: RecordRowModel
 }
 
-/** `loaded`: the fields are new; `defaults`: a new record got its defaults; `beforeSave`: false stops the save. */
-type RowHookKind = 'loaded' | 'defaults' | 'beforeSave'
+/**
+ * `loaded`: the fields are new; `defaults`: a new record got its defaults; `finished`: nothing that was typed is half a
+ * word any more; `beforeSave`: false stops the save.
+ */
+type RowHookKind = 'loaded' | 'defaults' | 'finished' | 'beforeSave'
 type RowHook = (row: RecordRowModel) => boolean | Promise<boolean>
 
 export interface FormContent {
@@ -61,6 +64,7 @@ export class RecordRowModel extends Model {
   private readonly hooks: Record<RowHookKind, RowHook[]> = markRaw({
     loaded: [],
     defaults: [],
+    finished: [],
     beforeSave: [],
   })
   private readonly coming = markRaw(new Set<Promise<unknown>>())
@@ -156,6 +160,12 @@ export class RecordRowModel extends Model {
     while (this.coming.size) await Promise.allSettled(this.coming)
   }
 
+  /** The user is done with the record: all comes that follows from what he has written. */
+  async finish() {
+    await this.runRowHooks('finished')
+    await this.settle()
+  }
+
   /** Prepares a new record. What a copy lacks was meant to be empty. */
   async applyDefaultValues() {
     for (const { default_value, dataKey } of this.isCopy ? [] : this.definitions) {
@@ -167,7 +177,7 @@ export class RecordRowModel extends Model {
 
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
-    await this.settle()
+    await this.finish()
     for (const autoNumber of this.autoNumbers) await autoNumber.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }

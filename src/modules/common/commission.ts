@@ -26,7 +26,14 @@ export const commissionRules: EditRules = {
 }
 
 function followWith(follow: (cost: Cost) => void): FieldRule {
-  return { run: (_change, context) => follow(new Cost(context)), isCalculation: true }
+  return {
+    run(_change, context) {
+      const cost = new Cost(context)
+      follow(cost)
+      cost.leaveRestToUser()
+    },
+    isCalculation: true,
+  }
 }
 
 /** Whose rates work out the commission ("0" and "2") and the discount ("0" and "1"). */
@@ -57,7 +64,9 @@ class Cost {
   }
 
   changeCommissionRate() {
-    if (this.isCommissionWorkedOut) this.calculateCommission({ after: 'discountamt' })
+    // One that comes before the discount is the same whichever rate was typed first.
+    const after = this.commissionMode === '0' ? undefined : 'discountamt'
+    if (this.isCommissionWorkedOut) this.calculateCommission({ after })
     this.recalculate()
   }
 
@@ -70,6 +79,13 @@ class Cost {
     if (this.isCommissionWorkedOut) this.calculateCommission()
     if (this.isDiscountWorkedOut) this.calculateDiscount()
     this.recalculate()
+  }
+
+  /** What is recorded by hand stays as it is, whatever happens to the sums. */
+  leaveRestToUser() {
+    const { row } = this.context
+    if (!this.isCommissionWorkedOut) row.findFormField('commamt')?.keepResult()
+    if (!this.isDiscountWorkedOut) row.findFormField('discountamt')?.keepResult()
   }
 
   /** What one of them leaves is what the other one is worked out from. */
@@ -96,7 +112,7 @@ class Cost {
     return discountModes.includes(this.textOf('caldiscounttype'))
   }
 
-  private calculateCommission({ after }: { after?: string } = {}) {
+  private calculateCommission({ after }: { after?: string | undefined } = {}) {
     this.write('commamt', 'commrate', after)
   }
 

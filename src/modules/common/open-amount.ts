@@ -2,6 +2,7 @@ import { addDecimals } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
+import { isOpen } from '@/bills/model/field-setups'
 
 export const recordsOfPart = ({ blocks }: Bill, part: string) =>
   blocks.filter(({ name }) => name === part).flatMap((block) => block.recordsOf())
@@ -25,5 +26,5 @@ export const proposeOpenAmount =
     const expected = Number(bill.head?.data[total]) || 0
     const missing = addDecimals(expected, -(await sumOf(bill)))
     const amount = row.findFormField(field)
-    if (amount?.value === undefined && missing > 0) amount?.setFieldValue(missing)
+    if (amount && isOpen(amount, row) && missing > 0) amount.setFieldValue(missing)
   }

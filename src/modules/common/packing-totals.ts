@@ -61,8 +61,8 @@ function fillPackingTotals(row: RecordRowModel, totals?: Record<string, string |
     const field = row.findFormField(name)
     if (!field) continue
     field.is_readonly = !!totals
-    const isThere = totals && linesOf(field.value) === linesOf(totals[name])
-    if (totals && !isThere) setWorkedOutValue(field, totals[name])
+    if (!totals) field.keepResult()
+    else if (linesOf(field.value) !== linesOf(totals[name])) setWorkedOutValue(field, totals[name])
   }
 }
 

@@ -51,6 +51,7 @@ const enter = (row: RecordRowModel, values: Record<string, string>) => {
 test.each([
   // Each is worked out from what the other one leaves, or both from the whole.
   [{ calcommtype: '0', commrate: '10', discountrate: '10' }, [100, 90]],
+  [{ calcommtype: '0', discountrate: '10', commrate: '10' }, [100, 90]],
   [{ calcommtype: '1', commrate: '10', discountrate: '10' }, [90, 100]],
   [{ commrate: '10', discountrate: '10', calcommtype: '2' }, [100, 100]],
   [{ caldiscounttype: '3', commamt: '7', discountamt: '8', commrate: '10' }, [7, 8]],

@@ -18,6 +18,19 @@ export const operatorFields: FieldSetups = {
   },
 }
 
+/** Where somebody else can be chosen to look after a record, his name goes along with him. */
+export const operatorChoice: FieldRules = {
+  opcode: { run: ({ field, item }, { fill }) => fill({ opname: item?.value ?? field.text }) },
+}
+
+/** The code of whoever is chosen by name, where another field keeps it. */
+export const codeOfChosen = (name: string, code: string): FieldRules => ({
+  [name]: {
+    run: ({ field }, { fill }) =>
+      fill({ [code]: field.selectedItems.map(({ key }) => key).join(';') }),
+  },
+})
+
 export const currentTime = () => formatDateTimeText(new Date())
 export const currentDay = () => formatDateText(new Date())
 

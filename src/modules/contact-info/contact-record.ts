@@ -2,6 +2,7 @@ import { isTrue } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { EditRules } from '@/bills/model/edit-rules'
+import { isOpen } from '@/bills/model/field-setups'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { currentTime } from '../common/trade-rules'
 
@@ -85,7 +86,7 @@ function markReminder(row: RecordRowModel) {
 
 async function chooseFirstContact(row: RecordRowModel, customerId: number) {
   const linker = row.findFormField('linker')
-  if (!linker || linker.value) return
+  if (!linker || !isOpen(linker, row)) return
   const [first] = await findEntriesOf(CONTACTS, `${customerId}`)
   if (first) linker.applyDictionarySelection([first])
 }

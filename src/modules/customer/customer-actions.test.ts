@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import type { JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { openUserPicker } from '@/dict/users'
@@ -9,6 +10,8 @@ import { customer as customersOfServer } from '../../../sample-server/data/modul
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { importantFields } from './important-fields'
 import { CustomerActions, type CustomerPlace } from './customer-actions'
+import { CustomerRows } from './customer-rows'
+import customerModule from '.'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 vi.mock('@/dict/users', () => ({ openUserPicker: vi.fn() }))
@@ -113,6 +116,21 @@ it('gives a customer to a colleague only after a question that names him', async
   expect(ownerOf()).toBe(before)
   transfer?.action?.()
   await vi.waitFor(() => expect(ownerOf()).toBe('xuhan'))
+})
+
+it('shows whose a customer is when the answer to his transfer got lost', async () => {
+  vi.mocked(openUserPicker).mockResolvedValue([{ key: 'xuhan', text: '徐涵' }])
+  const model = await getOrCreateModuleModel(customerModule)
+  const saved = vi.fn()
+  const options = { query: async () => [], listener: { ...listener, onRecordSaved: saved } }
+  const row = server.store.recordsOf(customersOfServer).find(7) ?? {}
+  const entries = await new CustomerRows(model, options).buildRowMoreActions({ ...row })
+  server.disturb('customer/transfer', { loseAnswer: true })
+  entries.find(({ title }) => title === 'customer.transfer_clerk')?.action?.()
+  await vi.waitFor(() =>
+    expect(saved).toHaveBeenCalledWith(7, expect.objectContaining({ opcode: 'xuhan' })),
+  )
+  server.disturb('customer/transfer')
 })
 
 it('tells contacts of one name apart by their addresses, where these may be seen', async () => {

@@ -68,6 +68,8 @@ export class CustomerActions {
     private readonly listener: RecordListener,
     /** Where the user has found him. */
     private readonly place?: CustomerPlace,
+    /** Shows what has become of him. */
+    private readonly recheck?: () => unknown,
   ) {
     this.id = Number(customer.id)
   }
@@ -279,6 +281,7 @@ export class CustomerActions {
     return runOperation(async () => (await work()) !== false, {
       done: translateKey(done),
       unanswered: translateKey('common.may_be_done'),
+      recheck: this.recheck,
     })
   }
 

@@ -6,6 +6,7 @@ import { hasUserRight } from '@/bills/rights'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { validateEmailList } from '@/forms/validators'
+import { operatorChoice } from '../common/trade-rules'
 import { importantFields } from './important-fields'
 
 /** Whoever holds it changes the important fields of every customer that he sees. */
@@ -23,6 +24,7 @@ export const customerHead: EditRules = {
   },
   presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
   rules: {
+    ...operatorChoice,
     country: {
       run({ row, field: { dict_name } }, { fill }) {
         if (!equalsIgnoringCase(dict_name, 'DictCountry')) return

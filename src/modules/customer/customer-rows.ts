@@ -1,6 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { settleCurrentState } from '@/bills/actions/current-state'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { BillTag } from '@/bills/model/standing'
 import { parseListBox } from '@/bills/model/list-boxes'
@@ -37,7 +38,8 @@ export class CustomerRows extends BillRows {
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {
-    return new CustomerActions(row, this, this.place()).load()
+    const recheck = () => settleCurrentState(this.model, row, this)
+    return new CustomerActions(row, this, this.place(), recheck).load()
   }
 }
 

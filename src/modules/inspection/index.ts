@@ -14,7 +14,7 @@ import { ModuleForms } from '@/forms/structures/module-forms'
 import { pages } from '@/ui/page-stack/pages'
 import { openNewBill } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
-import { contactPhone, currentDay, operatorFields } from '../common/trade-rules'
+import { contactPhone, currentDay, operatorChoice, operatorFields } from '../common/trade-rules'
 
 /** A stored inspection keeps who made it. */
 const ownOperator: FieldSetups = Object.fromEntries(
@@ -34,7 +34,11 @@ const head: EditRules = {
     inspectno: { readOnly: false },
     writetime: { value: currentDay },
   },
-  rules: { ...contactPhone('linktel'), moneykind: { rates: { exchangerate: '1' } } },
+  rules: {
+    ...operatorChoice,
+    ...contactPhone('linktel'),
+    moneykind: { rates: { exchangerate: '1' } },
+  },
 }
 
 const unitAndColour: FieldSetups = { igoodsunit: typedChoice, color: typedChoice }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { isJsonMap, listMaps } from '@/core/json'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
@@ -37,4 +37,27 @@ test('the card that sums up the invoices received stays the only one where the c
   await vi.waitFor(() => expect([...cards.values()][0]?.data.vatinvno).toContain('X9'))
   expect([...cards.values()].map(({ isNew }) => isNew)).toEqual([false])
   page.close()
+})
+
+test('what the user has emptied in a new arrival stays so, also if somebody else saves the notice first', async () => {
+  const open = async () => {
+    const page = new BillEditPage(invoice, new BillEditRouteArgs(5), vi.fn())
+    await page.start()
+    return page
+  }
+  const [mine, theirs] = [await open(), await open()]
+  const arrivals = partOf(mine.bill, 'detail')
+  const row = arrivals.addRecord({ vatinvno: 'N7' })
+  if (!row) throw new Error('no arrival')
+  await mine.edited.prepareRow(arrivals, row)
+  expect(row.data.vatmoney).toBeGreaterThan(0)
+  for (const name of ['vatmoney', 'receivedate']) row.findFormField(name)?.clearInput()
+  theirs.head.findFormField('remark')?.enterText('theirs')
+  for (const page of [theirs, mine]) {
+    await page.save()
+    page.close()
+  }
+  const data = { bill_id: 5, module_id: 3103 }
+  const stored = await currentSession().loadDataList('invoice/detail', { data })
+  expect(stored).toMatchObject([{ vatinvno: 'N7', vatmoney: 0, receivedate: null }])
 })

@@ -1,5 +1,6 @@
-import { moduleIds } from '@/core/module-ids'
 import { isTrue } from '@/core/json'
+import { moduleIds } from '@/core/module-ids'
+import { debugLog } from '@/core/log'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
@@ -9,11 +10,11 @@ import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { typedChoice } from '@/bills/model/field-setups'
+import { typedChoice, type FieldSetups } from '@/bills/model/field-setups'
 import { numberField } from '@/bills/rules/prepare-record'
 import { showWarningToast } from '@/ui/overlay'
 import { loadSchemeFilter } from './product-schemes'
-import { keepDefaultSpecification } from './specification-rows'
+import { isDefault, keepDefaultSpecification, makeOnlyDefault } from './specification-rows'
 
 const NUMBERS_BY_TYPE_OPTION = 50107
 /** The numbers of a product type are kept apart from those of the modules. */
@@ -43,8 +44,16 @@ export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
   product.findFormField('typeid')?.setFieldValue(folder.productTypeId)
 }
 
+/** Whatever a new one was made from: nobody has approved it yet, and it is in use. */
+const beginning: FieldSetups = {
+  status: { value: '0' },
+  approvestatus: { value: '0' },
+  specapprovestatus: { value: '0' },
+  productactive: { value: '0' },
+}
+
 export const productHead: EditRules = {
-  presets: { status: { valueIfEmpty: '0' } },
+  presets: beginning,
   rules: customsCode,
   follow: (_row, { bill }) => keepDefaultSpecification(bill),
   async prepare(row, { bill }) {
@@ -67,6 +76,7 @@ export const specificationRows: EditRules = {
     hsunit: typedChoice,
     color: typedChoice,
   },
+  presets: beginning,
   rules: {
     ...customsCode,
     isdefault: { run: ({ row }, { block }) => keepOneDefault(row, block) },
@@ -123,7 +133,8 @@ export const partRows: EditRules = {
 }
 
 async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {
-  const isOfScheme = await loadSchemeFilter(schemeId)
+  // Without it the product can be edited all the same.
+  const isOfScheme = await loadSchemeFilter(schemeId).catch(debugLog)
   if (!isOfScheme) return
   for (const field of row.fields) {
     if (field.definition.is_custom) field.is_visible = isOfScheme(field.definition)
@@ -133,19 +144,14 @@ async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {
 const otherSpecifications = (row: RecordRowModel, block: BillBlock | undefined) =>
   [...(block?.table.rows.values() ?? [])].filter((other) => other !== row)
 
-const isDefault = ({ data }: RecordRowModel) => isTrue(data.isdefault)
-
 /** One specification is the default: it stops being that when another one takes its place, and not before. */
 function keepOneDefault(row: RecordRowModel, block: BillBlock | undefined) {
   const others = otherSpecifications(row, block)
-  if (isDefault(row)) {
-    // Those that nobody has opened hold it as a text.
-    for (const other of others.filter(isDefault)) {
-      other.findFormField('isdefault')?.setFormFieldValue('0')
-    }
-    return
-  }
+  if (isDefault(row)) return makeOnlyDefault(row, others)
   if (others.some(isDefault)) return
-  row.findFormField('isdefault')?.setFieldValue('1')
+  const field = row.findFormField('isdefault')
+  // The server has to hear of one that has only just taken that place.
+  if (isTrue(field?.loadedValue)) field?.setFieldValue('1')
+  else field?.setFormFieldValue('1')
   if (!others.length) showWarningToast(`${translateKey('product.cannot_cancel_specification')}!`)
 }

@@ -109,6 +109,11 @@ export class ProductListPage extends BillListPage {
     return rows
   }
 
+  /** What waits for its approval leaves with that. */
+  protected override belongs(row: JsonMap) {
+    return this.folders.folder?.typeKind === 'tkAudit' ? undefined : super.belongs(row)
+  }
+
   protected override createFilters(): ListFilter[] {
     const { module_id } = this.module
     return [
@@ -125,8 +130,9 @@ export class ProductListPage extends BillListPage {
 
   private showReview({ id, status }: SpecificationReviewed) {
     if (this.loadState !== 'ready') return
-    const { list } = this.rows
-    const row = list.rows.find(({ productspecid }) => Number(productspecid) === id)
-    if (row) list.putRow({ ...row, specapprovestatus: status })
+    const row = this.rows.list.rows.find(({ productspecid }) => Number(productspecid) === id)
+    if (!row) return
+    const rows = [{ ...row, specapprovestatus: status }]
+    this.rows.onRowsChanged([Number(row.productid)], { rows })
   }
 }

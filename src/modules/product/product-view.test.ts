@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { fireAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
@@ -9,6 +10,7 @@ import product from '.'
 import { ProductActions } from './product-actions'
 import { ProductEditPage } from './product-edit-page'
 import { ProductListPage } from './product-list-page'
+import { SpecificationReviewed } from './product-review'
 import { ProductViewPage } from './product-view-page'
 
 vi.mock('@/ui/dialogs/panels', () => ({
@@ -21,6 +23,15 @@ const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOp
 const optionRows = options?.rows() ?? []
 if (options) options.rows = () => [...optionRows, { code: '50143', name: '1' }]
 await startSignedInSession(await login('demo123', 'demo'))
+
+test('a product can be made though nobody can tell which fields it has', async () => {
+  server.disturb('dictionary/get-full', { status: 500 })
+  const page = new ProductEditPage(product, new BillEditRouteArgs(-1), vi.fn())
+  await page.start()
+  server.disturb('dictionary/get-full')
+  expect([page.loadError, page.head.findFormField('fabric')?.is_visible]).toEqual(['', true])
+  page.close()
+})
 
 test('a product shows the fields of its scheme, and is asked for by the folder it was found in', async () => {
   const list = new ProductListPage(product, { boxType: 'bmUnAudit' })
@@ -57,6 +68,18 @@ test('the folders are those of the person whose products are shown', async () =>
   owners?.panel(() => {}).props?.onChoose(['xuhan'])
   expect(tree.path).toEqual([])
   expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: 'xuhan' })
+})
+
+test('a product leaves those that wait for their approval when it has it', async () => {
+  const result = { data: [{ productid: 1, productspecid: 10, specapprovestatus: '1' }] }
+  server.disturb('product/batch-get', { body: JSON.stringify({ err_code: 0, result }) })
+  const page = new ProductListPage(product, { boxType: 'bmUnAudit' })
+  await page.start()
+  await vi.waitFor(() => expect(page.rows.list.rows).toHaveLength(1))
+  server.disturb('product/batch-get')
+  fireAppEvent(new SpecificationReviewed(10, '2'))
+  await vi.waitFor(() => expect(page.rows.list.rows).toEqual([]))
+  page.close()
 })
 
 test.each<[string, TypeKind | undefined, JsonMap]>([

@@ -7,6 +7,7 @@ import { typedChoice } from '@/bills/model/field-setups'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
 import {
+  codeOfChosen,
   contactPhone,
   currentTime,
   draftFields,
@@ -109,7 +110,12 @@ export default defineModule({
       producedate: { valueIfEmpty: currentTime },
     },
     firstEntries: ['companyid'],
-    rules: { ...contactPhone('telno'), moneykind: { rates: { usdrate: '2', rmbrate: '1' } } },
+    rules: {
+      ...contactPhone('telno'),
+      ...codeOfChosen('trackopname', 'trackopcode'),
+      ...codeOfChosen('custopname', 'custopcode'),
+      moneykind: { rates: { usdrate: '2', rmbrate: '1' } },
+    },
     prepare: chooseFactory,
     feed: (importKind) => {
       const feeding = feeds[importKind]

@@ -7,6 +7,7 @@ import { readModuleParameter } from '@/dict/system-options'
 import { offersOfTasks } from '../common/new-bill'
 import { costParts, goodsPart } from '../common/parts'
 import {
+  codeOfChosen,
   currentDay,
   customerChoice,
   customsCodeChoice,
@@ -96,7 +97,11 @@ export default defineModule({
       billtype: { valueIfEmpty: -1 },
       signdate: { valueIfEmpty: currentDay },
     },
-    rules: { ...supplier.rules, moneykind: { rates: { usdrate: '2', rmbrate: '1' } } },
+    rules: {
+      ...supplier.rules,
+      ...codeOfChosen('trackopname', 'trackopcode'),
+      moneykind: { rates: { usdrate: '2', rmbrate: '1' } },
+    },
     imports: offersImport,
     origins: { billtype: billTypes },
     feed: feedFromSource,

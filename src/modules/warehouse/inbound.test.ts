@@ -191,6 +191,20 @@ test('goods whose places nobody could look up do not change their warehouse with
   expect(rows[0]?.data.instorageid).toBeUndefined()
 })
 
+test('goods that are approved stay as they are: no other bill adds to them', async () => {
+  const { page, goods } = await open(purchase)
+  const { imports } = page.edited
+  await imports.loadSchemes(page.bill)
+  const isOffered = () => [goods.mayAddRecords, imports.buildImportMenuItems(page.bill).length > 0]
+  expect(isOffered()).toEqual([true, true])
+  const [approved] = page.bill.model.boxes.filter(({ box_type }) => box_type === 'bmExec')
+  if (!approved) throw new Error('no such box')
+  enter(page.head, { approvestatus: '2', execstatus: '1' })
+  approved.box_type = 'bmAudit'
+  expect(isOffered()).toEqual([false, false])
+  approved.box_type = 'bmExec'
+})
+
 test('a notice is completed by hand, opened again, and stays as long as it is in use', async () => {
   const page = new BillListPage(inboundNotice, { boxType: 'bmOperator' })
   await page.start()

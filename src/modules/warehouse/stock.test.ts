@@ -42,7 +42,7 @@ test('the stock is found by many conditions, or by what a label says', async () 
   expect(await conditions.buildStockQueryRequest('advanced')).toEqual(plain)
 
   const advanced = conditions.schemeOf('advanced').row
-  advanced.findFormField('goods_code')?.enterText('K10')
+  advanced.findFormField('goods_code')?.enterText('K10 ')
   advanced.findFormField('storage_id')?.enterValue('1;2')
   advanced.findFormField('view_unit_type')?.chooseOption({ key: '2', text: '' })
   advanced.findFormField('is_show_zero')?.enterValue(true)

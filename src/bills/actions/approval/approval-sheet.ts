@@ -4,6 +4,7 @@ import { fireAppEvent } from '@/core/events'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
+import { showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import { runSentOperation } from '../sent-operation'
@@ -53,6 +54,10 @@ export async function showApprovalSheet(
   const flows = isSubmission ? await prepareOperation(() => review.loadReviewFlows(ids)) : []
   if (!flows) return undefined
   const needsFlow = isSubmission && review.hasFlows
+  if (needsFlow && !flows.length) {
+    showWarningToast(translateKey('common.approval_no_flow'))
+    return undefined
+  }
   const unsent = unsentTexts()
   const purpose = `${review.audit_type} ${operation} ${ids}`
   const answer = await showBottomSheetPanel<Pick<Review, 'opinion' | 'flow'>>(ApprovalSheet, {

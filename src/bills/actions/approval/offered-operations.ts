@@ -1,6 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import { showRefusal } from '@/ui/overlay'
 import type { ApprovalStatusRule } from '../../model/approval-rules'
 import type { ModuleModel } from '../../model/module-model'
 import { hasUserRight } from '../../rights'
@@ -20,7 +21,8 @@ export async function availableOperationsForBill(
   )
   if (!isOwn || model.approver === 'holders' || !rules.some(isPass)) return rules
   // Where the company could choose the service, nobody ever passes his own.
-  const mayPass = !approvalOption && (await review.checkReviewAllowed(Number(record[id])))
+  const check = () => review.checkReviewAllowed(Number(record[id])).catch(showRefusal)
+  const mayPass = !approvalOption && (await check())
   return mayPass ? rules : rules.filter((rule) => !isPass(rule))
 }
 

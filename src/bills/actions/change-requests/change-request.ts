@@ -24,6 +24,8 @@ export class ChangeRequest {
   private readonly path: string
   /** What the server gets, with what the user enters. */
   private readonly data: JsonMap
+  /** The last try may have reached the server. */
+  private isUnanswered = false
 
   constructor(
     { module_id, module_name, fields }: BillModule,
@@ -77,14 +79,19 @@ export class ChangeRequest {
   }
 
   private async send(signal: AbortSignal) {
+    if (await this.hasArrived()) return true
     try {
       return await this.session.getPostData(this.path, { data: this.data, signal })
     } catch (error) {
-      // Without an answer the record itself tells that it was opened.
-      const isOpen = error instanceof RequestError && error.mayHaveArrived && (await this.recheck())
-      if (isOpen) return true
+      this.isUnanswered = error instanceof RequestError && error.mayHaveArrived
+      if (await this.hasArrived()) return true
       throw error
     }
+  }
+
+  /** Without an answer the record itself tells that it was opened. */
+  private async hasArrived() {
+    return this.isUnanswered && (await this.recheck())
   }
 
   private makeItem(

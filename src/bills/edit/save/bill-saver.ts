@@ -49,7 +49,7 @@ export class BillSaver {
     const { page, sender } = this
     const { isModified, edited } = page
     // What still follows from the last choices would look like the work of others.
-    await Promise.all(edited.bill.recordsToSave.map((row) => row.settle()))
+    await Promise.all(edited.bill.recordsToSave.map((row) => row.finish()))
     const id = await sender.findStoredId(edited.bill)
     if (id === undefined && !(await confirmSecondSave())) return 0
     if (id && !(await this.takeUpNewerVersion(id, signal))) return 0

@@ -67,14 +67,19 @@ function pairs(from: readonly BillBlock[], to: readonly BillBlock[]) {
 }
 
 /** Those of its records that the user has changed, or something that belongs to them. */
-function touchedRows({ table, childBlocks }: BillBlock): RecordRowModel[] {
+function touchedRows(
+  { table, childBlocks }: BillBlock,
+  isTouched = (row: RecordRowModel) => row.isModified,
+): RecordRowModel[] {
   const changedBelow = childBlocks.flatMap((child) =>
-    [...touchedRows(child), ...child.table.removedRows.values()].map((row) => child.ownerOf(row)),
+    [...touchedRows(child, isTouched), ...child.table.removedRows.values()].map((row) =>
+      child.ownerOf(row),
+    ),
   )
   const owners = new Set(changedBelow)
   const guidsOfFiles = new Set(childBlocks.flatMap((child) => [...guidsOfChangedFiles(child)]))
   return [...table.rows.values()].filter(
-    (row) => row.isModified || owners.has(row) || guidsOfFiles.has(textOf(row.data.recguid)),
+    (row) => isTouched(row) || owners.has(row) || guidsOfFiles.has(textOf(row.data.recguid)),
   )
 }
 
@@ -142,6 +147,8 @@ function hasOtherRows(block: BillBlock, { table: target }: BillBlock) {
 function hasOtherFiles(block: BillBlock, target: BillBlock) {
   const { files, directories } = changedFiles(block)
   return (
+    // What others have done to some can change what has to be saved of them.
+    changedFiles(target).files.length > files.length ||
     files.some((file) => !target.files.includes(file)) ||
     directories.some((directory) => !target.directories.includes(directory))
   )
@@ -187,17 +194,26 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
     return [{ rival, redo: () => target.table.removeListRow(id) }]
   })
+  const ownWork = touchedRows(block, (row) => hasOwnValues(row, origin))
   const changes = touchedRows(block).flatMap((row) => {
     // It comes along with its owner.
     if (block.ownerOf(row) && !target.ownerOf(row)) return []
     const known =
       others.get(row.recordId) ??
       [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
-    if (!known) return [addition(block, target, row, origin)]
+    // Nobody misses a deleted one that has only followed the rest of the record.
+    if (!known) return ownWork.includes(row) ? [addition(block, target, row, origin)] : []
     others.delete(known.recordId)
     return changesOfValues(row, known, origin, block)
   })
   return [...removals, ...changes]
+}
+
+/** Whether the user has written something in a row himself, or has put it in. */
+function hasOwnValues(row: RecordRowModel, { isCalculated }: Origin) {
+  const changed = [...row.loadedValues.keys()].flatMap((name) => row.findFormField(name) ?? [])
+  const isOwn = (field: FormField) => !field.cause && !isCalculated(field)
+  return row.isNew || row.isUnsaved || changed.some(isOwn)
 }
 
 /** Puts a new row in, or once more one that somebody else has deleted, with all that belongs to it. */
@@ -223,6 +239,9 @@ function putIn(
 ): ImportFieldValue[] {
   const added = target.addCopy({ ...row.data }, owner)
   if (!added) return []
+  for (const { assigned, value, field_name } of row.fields) {
+    if (assigned && value === undefined) added.findFormField(field_name)?.setFormFieldValue(value)
+  }
   const values = valuesOfRow(target, added).map((value) => {
     const field = row.findFormField(value.fieldName)
     return { ...value, isCalculated: !!field && origin.isCalculated(field) }
@@ -262,20 +281,25 @@ function changesOfValues(
   { isCalculated, sent }: Origin,
   block?: BillBlock,
 ): CarriedChange[] {
-  return from.fields.flatMap((field) => {
-    const { assigned, field_name, value } = field
-    if (!assigned || isCalculated(field) || isNumbering(field)) return []
+  const own = from.fields.filter(
+    (field) => field.assigned && !isCalculated(field) && !isNumbering(field),
+  )
+  const isSame = (field: FormField) => {
     // Some fields are only there once another one has changed.
-    const target = to.findFormField(field_name)
-    if (target && getFieldTypedValue(field) === getFieldTypedValue(target)) return []
-    return [
-      {
-        field,
-        rival: findRival(field, { from, to, sent: sent.get(from), block }),
-        redo: () => to.findFormField(field_name)?.setFormFieldValue(value),
-      },
-    ]
-  })
+    const target = to.findFormField(field.field_name)
+    return !!target && getFieldTypedValue(field) === getFieldTypedValue(target)
+  }
+  const write = ({ field_name, value }: FormField) =>
+    to.findFormField(field_name)?.setFormFieldValue(value)
+  // What is the same in both stays so, whatever follows from the others.
+  const same = own.filter(isSame)
+  return own
+    .filter((field) => !same.includes(field))
+    .map((field) => ({
+      field,
+      rival: findRival(field, { from, to, sent: sent.get(from), block }),
+      redo: () => [...same, field].forEach(write),
+    }))
 }
 
 interface Versions {

@@ -125,7 +125,8 @@ export class StockConditions extends Model {
     }
     const filled = row.fields.filter(({ assigned, value }) => assigned && value !== undefined)
     for (const field of filled) {
-      const { field_name: name, value } = field
+      const { field_name: name } = field
+      const value = typeof field.value === 'string' ? field.value.trim() : field.value
       if (flags.includes(name)) query[name] = Number(value)
       else if (texts.includes(name)) {
         const isAccurate = search === 'scanned' || field.strictMatch
