@@ -181,6 +181,13 @@ describe('the form', () => {
     other.enter({ assign_to: 'buyer;boss' })
     await other.page.saveAgendaRecord()
     expect(entryOf('2031-12-25')).toMatchObject({ is_assign: true, assign_to: 'buyer,boss' })
+
+    // What somebody has deleted is not written back.
+    const gone = await edit({ ...entryOf('2031-12-25'), id: 99_999 })
+    gone.enter({ content: 'Booth 15' })
+    await gone.page.saveAgendaRecord()
+    expect(gone.finish).not.toHaveBeenCalled()
+    expect(overlay.content?.text).toBe('common.bill_not_exist')
   })
 })
 

@@ -349,6 +349,9 @@ describe('what a record keeps of a choice', () => {
     ['two of one name', byCaption, 'Kim,Lee', '4,5', ['4 Kim', '5 Lee']],
     ['a separator in a record', searched, 'Kim; Sons', '7', ['7 Kim; Sons']],
     ['several records', searched, 'Kim;Ada', '7;8', ['7 Kim', '8 Ada']],
+    ['several records after commas', searched, 'Kim,Ada', '7,8', ['7 Kim', '8 Ada']],
+    ['two that have other names now', byCaption, 'Lee,Joy', '4,5', ['4 Lee', '5 Joy']],
+    ['a comma in one of them', byCaption, 'Kim,Joy, Ltd', '2,5', ['2 Kim', '5 Joy, Ltd']],
     ['records without keys', searched, 'Kim;Ada', '', [' Kim', ' Ada']],
   ])('is read with %s', (_, kept, text, keys, items) => {
     const found = kept.findSelectedItems(text, keys)

@@ -69,7 +69,10 @@ export class DictionaryDefinition {
     if (!text) return []
     const parts = this.splitEntries(text)
     if (this.usesSystemNumbers || (keys && !this.savesKeys)) {
-      return pairCaptionsWithKeys(parts, splitMultiValue(keys))
+      const ownKeys = splitMultiValue(keys)
+      // Captions that are unknown here can be joined by "," as well: no key may be left over.
+      const captions = parts.length < ownKeys.length ? splitMultiValue(text) : parts
+      return pairCaptionsWithKeys(captions, ownKeys, separatorOf(text))
     }
     return parts.map(
       (part) =>
@@ -127,8 +130,10 @@ export function withoutCodes(dictionaryName: string, captions: string) {
 
 /** The parts of a text that holds several keys or values. */
 export function splitMultiValue(text: string) {
-  return text.split(text.includes(';') ? ';' : ',')
+  return text.split(separatorOf(text))
 }
+
+const separatorOf = (text: string) => (text.includes(';') ? ';' : ',')
 
 /** More separators than these are in no key and no caption. */
 const MAX_SEPARATORS = 4
@@ -145,9 +150,13 @@ function splitKnown(text: string, separator: string, isEntry: (part: string) => 
 }
 
 /** Where there are more pieces than keys, a caption holds the separator. */
-function pairCaptionsWithKeys(pieces: string[], keys: string[]): DictionaryItem[] {
+function pairCaptionsWithKeys(
+  pieces: string[],
+  keys: string[],
+  separator: string,
+): DictionaryItem[] {
   const count = keys.some(Boolean) ? Math.min(keys.length, pieces.length) : pieces.length
-  const captions = [...pieces.slice(0, count - 1), pieces.slice(count - 1).join(';')]
+  const captions = [...pieces.slice(0, count - 1), pieces.slice(count - 1).join(separator)]
   return captions.map((value, index) => ({ key: keys[index] ?? '', value, filter: '' }))
 }
 

@@ -1,5 +1,6 @@
 import { currentSession } from '@/core/session'
 import { isJsonMap, textOf } from '@/core/json'
+import { findRefusal } from '@/core/requests'
 import { getPackageInfo } from '@/platform/app-info'
 import { appCode } from './versions'
 
@@ -18,6 +19,8 @@ export async function fetchUpgradeInfo(): Promise<UpgradeInfo | undefined> {
     basePath: '/',
     queryParameters: { app },
   })
+  const refused = await findRefusal(new Blob([response.body]))
+  if (refused) throw refused
   const answer = response.status === 200 ? response.json() : undefined
   const { version, description, url } = isJsonMap(answer) ? answer : {}
   if (!textOf(version) || !textOf(url)) return undefined

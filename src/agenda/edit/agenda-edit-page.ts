@@ -219,7 +219,7 @@ export class AgendaEditPage extends Page {
     return true
   }
 
-  /** The entry may have been changed on another device, and moved far away. */
+  /** The entry may have been changed on another device, and moved far away or deleted. */
   private async findNewest(record: AgendaRecord) {
     const day = parseDateTimeValue(record.start_time) ?? new Date()
     for (const months of [6, 1200]) {
@@ -227,7 +227,7 @@ export class AgendaEditPage extends Page {
       const newest = (await this.loadEntries(range)).find(({ id }) => id === record.id)
       if (newest) return newest
     }
-    return record
+    throw new Error(translateKey('common.bill_not_exist'))
   }
 
   private async findSentEntry() {

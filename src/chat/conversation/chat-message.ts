@@ -1,5 +1,5 @@
 import { parseDateTimeValue } from '@/core/dates'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import type { RowKey } from '@/ui/lists/row-selection'
@@ -70,7 +70,7 @@ export function parseHistoryMessage(record: JsonMap, ownCode: string): ChatMessa
     message_id: Number(record.message_id ?? id),
     content: textOf(record.content),
     sentAt: parseDateTimeValue(record.created_at),
-    isRead: record.is_read !== false,
+    isRead: isTrue(record.is_read ?? true),
     send_from,
     sendStatus: 'None',
   }

@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import { parseDateTimeValue } from '@/core/dates'
 import { onAppEvent } from '@/core/events'
 import { inTurn } from '@/core/in-turn'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { pause } from '@/core/pause'
 import { perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -132,7 +132,7 @@ class RecentConversations {
         contact,
         preview: chatPreviewText(content),
         time,
-        latest_unread: !isRead && entry.latest_message_unread === true,
+        latest_unread: !isRead && isTrue(entry.latest_message_unread),
         unread_count: this.countNews(contact, Number(entry.unread_count ?? 0), isRead),
       },
     ]

@@ -49,6 +49,16 @@ function malformed(response: HttpResponse) {
   return new RequestError(translateKey('common.request_exception'), { cause: new Error(shown) })
 }
 
+/** Longer ones are what was asked for. */
+const LONGEST_REFUSAL = 10_000
+
+/** The refusal that some servers send in place of a text or a file, with a status as if all were well. */
+export async function findRefusal(content: Blob): Promise<RequestError | undefined> {
+  if (content.size > LONGEST_REFUSAL) return undefined
+  const { err_code, err_msg } = parseJsonMap(await content.text()) ?? {}
+  return err_code ? refusal(textOf(err_msg), Number(err_code)) : undefined
+}
+
 /** The error for a refusal of the server, with its message if it gives one. */
 export function refusal(message: string, code?: number) {
   return new RequestError(message || translateKey('common.request_exception'), { code })

@@ -1,4 +1,4 @@
-export { readEnvelope, readJsonMap, refusal, type PageCounts } from './envelope'
+export { findRefusal, readEnvelope, readJsonMap, refusal, type PageCounts } from './envelope'
 export { withoutSecrets } from './secrets'
 export { RequestError, toRequestError } from './request-error'
 export {

@@ -1,4 +1,4 @@
-import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { equalsIgnoringCase } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
@@ -38,7 +38,7 @@ function applyProfile(session: UserSession, profile: JsonMap) {
   for (const name of profileTexts) session[name] = textOf(profile[name])
   session.personal_name = textOf(profile.personal_name) || session.userName
   session.avatar = textOf(profile.avatar_url)
-  session.is_admin = profile.is_admin === true
+  session.is_admin = isTrue(profile.is_admin)
   session.ui_scheme_id = Number(profile.ui_scheme_id ?? 0)
   const { modules = null } = profile
   if (modules !== null) session.modules = parseIds(textOf(modules).split(','))
@@ -69,7 +69,7 @@ function parseManagedUsers(
       opCode,
       opName: textOf(user.op_name),
       englishName: textOf(user.e_name),
-      isShown: textOf(user.is_show) === '1',
+      isShown: isTrue(user.is_show),
       modules: isJsonMap(userModules) ? userModules : {},
     }
   })

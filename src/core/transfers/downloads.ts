@@ -1,6 +1,6 @@
 import { currentSession } from '@/core/session'
 import { debugLog } from '@/core/log'
-import { withoutSecrets } from '@/core/requests'
+import { findRefusal, toRequestError, withoutSecrets } from '@/core/requests'
 import { files, type Folder } from '@/platform/files'
 import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { openFile, type FileOpenResult } from '@/platform/open-file'
@@ -46,6 +46,8 @@ export async function downloadServerFile(
     signal,
     onReceiveProgress: onProgress,
     onChunk: (piece) => void pieces.push(piece),
+  }).catch((error: unknown) => {
+    throw toRequestError(error)
   })
   if (response.status !== 200) {
     debugLog(`download: ${response.status} ${withoutSecrets(response.text())}`)
@@ -57,6 +59,11 @@ export async function downloadServerFile(
   const isAskedFor = size ? file.size === size : /\.html?$/i.test(path)
   if (isPage && !isAskedFor) {
     debugLog(`download: a page of ${file.size} bytes in place of ${path}`)
+    return false
+  }
+  const refused = isAskedFor ? undefined : await findRefusal(file)
+  if (refused) {
+    debugLog('download: ', refused)
     return false
   }
   signal?.throwIfAborted()

@@ -1,5 +1,6 @@
 import { createServer } from 'node:http'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { RequestError } from '@/core/requests'
 import { login, setCurrentSession, UserSession } from '@/core/session'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
@@ -50,7 +51,7 @@ it('leaves what was there when a download fails', async () => {
   expect(await downloadServerFile('/file/download/1/none', path)).toBe(false)
   server.disturb(address, { hang: true })
   const signal = AbortSignal.timeout(50)
-  await expect(downloadServerFile(address, path, { signal })).rejects.toThrow()
+  await expect(downloadServerFile(address, path, { signal })).rejects.toThrow(RequestError)
   server.disturb(address)
   expect(await textOf(path)).toBe('old')
 })
@@ -68,6 +69,18 @@ it("takes no network's login page for a file", async () => {
   expect(await downloadServerFile(address, path, { size: size + 1 })).toBe(true)
   expect(await findDownloadedFile('guid-1/合同.pdf', { size })).toBe(path)
   expect(await findDownloadedFile('guid-1/合同.pdf', { size: size + 1 })).toBeUndefined()
+})
+
+it('takes no refusal for a file or a picture', async () => {
+  const body = '{"err_code":5,"err_msg":"no right"}'
+  server.disturb(address, { body })
+  expect(await downloadServerFile(address, path)).toBe(false)
+  expect(await files.exists('storage', path)).toBe(false)
+  // Somebody may have stored such an answer himself.
+  expect(await downloadServerFile(address, path, { size: body.length })).toBe(true)
+  server.disturb(address)
+  server.disturb('/file/field-image', { body })
+  expect(await loadFieldImageBytes('key')).toBeUndefined()
 })
 
 it('finds a copy as long as the file did not change after it', async () => {

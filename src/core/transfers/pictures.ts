@@ -1,6 +1,6 @@
 import { currentSession } from '@/core/session'
 import { debugLog } from '@/core/log'
-import { RequestError } from '@/core/requests'
+import { findRefusal, RequestError } from '@/core/requests'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
 import { downloadServerFile, findDownloadedFile } from './downloads'
@@ -90,7 +90,7 @@ async function loadPicture(path: string, query: Record<string, string>) {
   if (!Object.values(query).every(Boolean)) return undefined
   try {
     const { status, body } = await currentSession().downloadBytes(path, query)
-    return status === 200 ? body : undefined
+    return status === 200 && !(await findRefusal(new Blob([body]))) ? body : undefined
   } catch (error) {
     if (error instanceof RequestError && error.status) return undefined
     throw error

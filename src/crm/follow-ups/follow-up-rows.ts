@@ -70,6 +70,7 @@ export class FollowUpRows extends BillRows {
     const done = `${translateKey('message.operation_complete')}!`
     const isDone = await runOperation(() => this.session.postForResult('tracking/finish', data), {
       done,
+      recheck: () => this.list.refresh(),
     })
     if (!isDone) return
     this.list.selection.exitMultiSelectMode()

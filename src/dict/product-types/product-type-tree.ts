@@ -100,6 +100,8 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
 
   override async open(node: ProductTypeNode) {
     await super.open(node)
+    // Meanwhile the folders may be those of somebody else.
+    if (!this.roots.includes(rootOf(node))) return
     if (this.options.stacked) this.current = node
     if (!node.children.length) showInfoToast(translateKey('common.empty_data'))
   }
@@ -252,6 +254,9 @@ function makeRoots({
 
 const isSameType = (one: ProductType, other: ProductType) =>
   one.typeKind === other.typeKind && one.productTypeId === other.productTypeId
+
+const rootOf = (node: ProductTypeNode): ProductTypeNode =>
+  node.parent ? rootOf(node.parent) : node
 
 function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
   return { type, parent, children: [] }

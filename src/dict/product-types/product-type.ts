@@ -68,7 +68,7 @@ export function makeRoot(typeKind: TypeKind, typeName: string, { hasChild = fals
 export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
   const ownerOpCode = textOf(row.owneropcode)
   const isForeign =
-    textOf(row.isshare) === '1' && !equalsIgnoringCase(ownerOpCode, currentSession().userName)
+    isTrue(row.isshare) && !equalsIgnoringCase(ownerOpCode, currentSession().userName)
   const name = textOf(row.typename)
   return {
     ...makeType(place, isForeign ? formatText('%s(%s)', name, textOf(row.ownername)) : name),
@@ -81,7 +81,7 @@ export function parseProductTypeRow(row: JsonMap, place: Place): ProductType {
     hasChild: Number(row.childcount ?? 0) > 0,
     schemeId: Number(row.schemeid ?? 0),
     autoNumPowerId: Number(row.autonumpowerid ?? 0),
-    canInsert: textOf(row.caninsert) === '1',
+    canInsert: isTrue(row.caninsert),
   }
 }
 

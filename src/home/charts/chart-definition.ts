@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 
 export const chartTypes = [
   'ctLine',
@@ -44,7 +44,7 @@ export function parseChartDefinition(map: JsonMap): ChartDefinition {
     data: listMaps(data).map(parseChartDataItem),
     series1: textOf(series1),
     series2: textOf(series2),
-    showLabel: show_label === true,
+    showLabel: isTrue(show_label),
   }
 }
 

@@ -1,5 +1,6 @@
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { asExclamation, translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showWarningToast } from '@/ui/overlay'
@@ -7,6 +8,7 @@ import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet, type PickOption } from '@/ui/sheets'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress } from '../mime/addresses'
+import { findMailById, isDeleted } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
 import {
   findMergeRule,
@@ -48,9 +50,20 @@ async function findTargets(mail: MailRecord) {
   return warn(asExclamation(translateKey('mail.ineligible')))
 }
 
+/** A mail that somebody has thrown away or given to another one meanwhile stays where it is. */
+async function isAsSeen(mail: MailRecord) {
+  const now = await findMailById(currentSession(), mail.id ?? 0)
+  if (!now) return warn(translateKey('mail.mail_gone'))
+  const isSameOwner = equalsIgnoringCase(now.op_code ?? '', mail.op_code ?? '')
+  if (isSameOwner && isDeleted(now) === isDeleted(mail)) return true
+  Object.assign(mail, now)
+  return warn(translateKey('mail.changed_meanwhile'))
+}
+
 function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {
   return runOperation(
     async () => {
+      if (!(await isAsSeen(mail))) return false
       const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
       if (!(await currentSession().postForResult('mail/distribute', data))) return false
       mail.op_code = user.key
@@ -78,6 +91,7 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
 export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
   await runOperation(
     async () => {
+      if (!(await isAsSeen(mail))) return false
       const place = await findPlace(mail)
       if (!place) return warn(translateKey('mail.no_mails_to_merge'))
       const data = { mail_id: mail.id, op_code: mail.op_code, ...place }

@@ -5,8 +5,8 @@ import { asQuestion, translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
-import { omitDeleted } from '../record/fetch-mail'
-import type { MailRecord } from '../record/mail-record'
+import { isDeleted, omitDeleted } from '../record/fetch-mail'
+import { boxIds, type MailRecord } from '../record/mail-record'
 import { pickMailLabel } from '../labels/labels'
 
 export const operationDone = () => `${translateKey('public.operation_success')}!`
@@ -70,10 +70,10 @@ export async function blockMail(
   // Nothing in the app takes a block back, so who backs out blocks nothing.
   if (answer !== 'yes' && answer !== 'no') return
   const { id, from_addr, subject } = mail
-  const box = mail.group_id ?? 0
   const content =
     what === 'sender' ? extractAngleBracketAddress(from_addr ?? '') : (subject ?? '').trim()
-  const deletion = { delete: true, mail_id: id, group_id: box >= -2 ? -4 : box - 1 }
+  const group_id = isDeleted(mail) ? boxIds.destroyed : boxIds.deleted
+  const deletion = { delete: true, mail_id: id, group_id }
   const data = {
     type: what === 'sender' ? 0 : 1,
     content,

@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import type { QueryScheme } from '@/bills/conditions/query-scheme'
@@ -30,7 +30,7 @@ function readFoundAttachment(row: JsonMap, rules: MailControlSet | undefined): F
     id: Number(row.attaid ?? 0),
     mail_id: Number(row.mail_id ?? 0),
     is_atta: textOf(row.isatta),
-    is_image: textOf(row.isimage) === '1',
+    is_image: isTrue(row.isimage),
     name: plainFileName(textOf(row.attaname)),
     size: Number(row.attasize ?? 0),
     content_id: null,

@@ -19,7 +19,7 @@ import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
 import type { MailControlSet } from '../accounts/control-set'
 import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../record/mail-owner'
-import { loadMailAttachments, loadSourceAttachments } from '../attachments/mail-files'
+import { loadSourceAttachments } from '../attachments/mail-files'
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
@@ -469,9 +469,8 @@ export class MailComposePage extends Page {
     stored.cust_id ||= Number(customer.id) || null
     stored.contact_id ||= Number(contact.id) || null
     this.stored = stored
-    if (!stored.attachments) return
+    // Who shows them asks anew.
     delete stored.attachments
-    loadMailAttachments(stored).catch(debugLog)
   }
 
   private async updateTransits({ id }: MailRecord) {

@@ -1,6 +1,6 @@
 import type { UserSession } from '@/core/session'
 import { formatDateText } from '@/core/dates'
-import { textOf } from '@/core/json'
+import { isTrue, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import type { ListedMail, Mailbox } from '../servers/mailbox'
@@ -101,7 +101,7 @@ export class ReceivedMails {
 
   private async isStored(uid: string) {
     const options = { data: { pop_id: this.accountId, uid }, notFoundIsError: false }
-    return (await this.session.loadData('mail/check-uid', options))?.data === true
+    return isTrue((await this.session.loadData('mail/check-uid', options))?.data)
   }
 
   private async mark(uid: string, time: number) {

@@ -1,4 +1,4 @@
-import type { JsonMap } from '@/core/json'
+import { isTrue, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { readFields, writeFields, type FieldValues } from '@/core/record-fields'
 import type { MailAttachment } from './mail-attachment'
@@ -108,9 +108,6 @@ export interface MailRecord extends FieldValues<typeof fields> {
 
 export const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
 export const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
-
-/** What is written comes back as it was written. */
-const isTrue = (value: unknown) => value === true || String(value) === '1'
 
 export function parseMailRecord(map: JsonMap): MailRecord {
   // The three truth values are sent in more than one form.

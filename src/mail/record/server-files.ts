@@ -1,4 +1,4 @@
-import { toRequestError } from '@/core/requests'
+import { findRefusal, toRequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { sendHttp } from '@/platform/http'
@@ -23,8 +23,8 @@ export async function fetchServerFile(address: string, signal?: AbortSignal) {
   const { status, headers, body } = await request.catch((error: unknown) => {
     throw toRequestError(error)
   })
-  const type = headers.get('content-type') ?? ''
-  return status === 200 ? new Blob([body], { type }) : undefined
+  const file = new Blob([body], { type: headers.get('content-type') ?? '' })
+  return status === 200 && !(await findRefusal(file)) ? file : undefined
 }
 
 /** A text of a mail; undefined when the server hasn't got it, or refuses it in an answer like any other. */

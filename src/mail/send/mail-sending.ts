@@ -182,7 +182,9 @@ class MailSending {
     if (!rules?.auto_sended_merger)
       return { ...transit, grouping: rules?.auto_sended_merger ?? null }
 
-    const rule = recipients ? await findMergeRule(this.session, recipients, true) : undefined
+    const rule = recipients
+      ? await findMergeRule(this.session, recipients, true).catch(debugLog)
+      : undefined
     const colleague = rule?.id ? undefined : colleagues?.[0]
     return {
       ...transit,

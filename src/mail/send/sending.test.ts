@@ -182,6 +182,18 @@ it('a mail keeps its customer when the rules know nobody', async () => {
   expect([saved.mail.cust_id, storedOf(saved.mail)?.cust_id]).toEqual([7, 7])
 })
 
+it('the colleague who gets every mail gets it, though nobody tells whose customer it went to', async () => {
+  const result = { force_inner: 'boss', auto_sended_merger: true }
+  server.disturb('mail/get-control-set', { body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb('mail/get-merge-rule', { status: 500 })
+  const { account } = await signIn()
+  const saved = await mailSending().saveComposedMail(compose(account))
+  await mailSending().sendMail(saved, { transitCodes: ['xuhan'] })
+  for (const path of ['mail/get-control-set', 'mail/get-merge-rule']) server.disturb(path)
+  const report = server.requests.findLast(({ path }) => path === 'mail/send-result')
+  expect(report?.body).toMatchObject({ transit_opcode: 'xuhan,boss', inner_opcode: 'xuhan' })
+})
+
 it('asks before it sends what another device has sent', async () => {
   const { account } = await signIn()
   const saved = await mailSending().saveComposedMail(compose(account, { subject: 'once' }))

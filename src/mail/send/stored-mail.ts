@@ -42,7 +42,8 @@ export async function sendStoredMailByServer(mail: MailRecord, onListChanged: ()
     return needsNoApproval(mail, await describeStoredMail(mail, signal))
   }, preparingTexts())
   if (!isFree) return
-  if (await runOperation(() => mailSending().sendByServer(mail), sendingTexts())) onListChanged()
+  const texts = { ...sendingTexts(), unanswered: translateKey('common.may_have_arrived') }
+  if (await runOperation(() => mailSending().sendByServer(mail), texts)) onListChanged()
 }
 
 /** What is sent is what the user has seen, and only once; he is told what is in the way. */

@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import { appendAll } from '@/core/append-all'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { PageCounts } from '@/core/requests'
@@ -116,7 +117,8 @@ export class PagedRows<Row> extends Model {
     this.error = ''
     this.failed = undefined
     this.allLoaded = true
-    this.rows.splice(0, this.rows.length, ...rows)
+    this.rows.splice(0)
+    appendAll(this.rows, rows)
   }
 
   findRow(key: RowKey) {

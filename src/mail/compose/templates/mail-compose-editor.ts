@@ -1,9 +1,9 @@
-import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { once } from '@/core/once'
 import { readFields } from '@/core/record-fields'
-import { refusal } from '@/core/requests'
+import { findRefusal } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { asQuestion, translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
@@ -193,7 +193,7 @@ export class MailComposeEditor extends Model {
   async pickProductMailTemplate() {
     const chosen = await pickFrom(productTexts, this.loadProductMailTemplates, {
       name: ({ template_name }) => textOf(template_name),
-      isDefault: ({ is_default }) => is_default === true,
+      isDefault: ({ is_default }) => isTrue(is_default),
     })
     return chosen && Number(chosen.id)
   }
@@ -270,10 +270,9 @@ export class MailComposeEditor extends Model {
   /** These answers are the text itself, without an envelope; only a refusal may come in one. */
   private async postForText(path: string, data: JsonMap) {
     const response = await this.session.postRequest(path, { data })
-    const text = response.text()
-    const { err_code, err_msg } = parseJsonMap(text) ?? {}
-    if (err_code) throw refusal(textOf(err_msg))
-    return response.status === 200 && text ? text : undefined
+    const refused = await findRefusal(new Blob([response.body]))
+    if (refused) throw refused
+    return (response.status === 200 && response.text()) || undefined
   }
 
   /** While it comes nobody writes, for it may replace what he has written. */

@@ -1,0 +1,32 @@
+import { expect, it, vi } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { openUserPicker } from '@/dict/users'
+import { overlay } from '@/ui/overlay'
+import { users } from '../../../sample-server/data/users.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { fetchMailById } from '../record/fetch-mail'
+import { boxIds } from '../record/mail-record'
+import { distributeMailTo, mergeMail } from './distribution'
+
+vi.mock('@/dict/users', () => ({ openUserPicker: vi.fn() }))
+
+const server = await connectSampleServer()
+const session = await login('demo123', 'demo')
+await startSignedInSession(session)
+
+it.each([
+  ['given to somebody else', distributeMailTo, { op_code: 'xuhan' }],
+  ['thrown away', mergeMail, { group_id: boxIds.deleted }],
+])('a mail that was %s meanwhile stays where it is', async (_, operate, change) => {
+  vi.mocked(openUserPicker).mockResolvedValue([{ key: 'linyue', text: '林悦' }])
+  const user = users.find(({ code }) => code === 'demo')
+  const [stored] = user ? await server.store.mail.mailsOf(user) : []
+  const seen = stored && (await fetchMailById(session, stored.id))
+  if (!stored || !seen) throw new Error('no mail')
+  Object.assign(stored, change)
+  const onListChanged = vi.fn()
+  await operate(seen, onListChanged)
+  expect(overlay.snackBar || overlay.content?.text).toBe('mail.changed_meanwhile')
+  expect(onListChanged).not.toHaveBeenCalled()
+  expect(stored).toMatchObject(change)
+})
