@@ -41,7 +41,7 @@ async function openPart(page: Page, name: string) {
 
 async function addFile(page: Page, source: string, name: string, buffer: Buffer) {
   // Reaching for what still slides in would turn the tabs around it.
-  await expect(dialogs(page)).toHaveCount(0)
+  await expect(page.locator('.panel-frame')).toHaveCount(0)
   await expect(addButton(page)).toBeInViewport({ ratio: 1 })
   const choosing = page.waitForEvent('filechooser')
   await addButton(page).tap()

@@ -301,6 +301,19 @@ test.each([
   expect(page.head.data[other]).toBe(value)
 })
 
+test('the code of a person whom only the server knows comes with the choice', async () => {
+  const { page } = await open(production, -1, { kind: 'other' })
+  fieldOf(page.head, 'custopname').redefine({ dict_name: 'DictCustLinkerFast' })
+  await choose(page.head, 'custopname', '')
+  expect(page.head.data.custopcode).toMatch(/^\d+$/)
+})
+
+test('who comes by name alone gets his code', async () => {
+  const { page } = await open(purchase)
+  fieldOf(page.head, 'trackopname').setFormFieldValue('徐涵')
+  expect(page.head.data.trackopcode).toBe('xuhan')
+})
+
 test('a contact who has left is taken out of use, and back', async () => {
   const { page } = await open(customer, 5)
   const contacts = partOf(page, 'contact')
@@ -358,6 +371,21 @@ test('a new contact record begins with who talks to whom, and when', async () =>
     opname: currentSession().personal_name,
     contacttime: expect.stringMatching(/^\d{4}-\d\d-\d\d /),
   })
+})
+
+test('a copied contact record is one of the user, and not done yet', async () => {
+  const { page } = await open(customer, 6)
+  const records = partOf(page, 'contact_info')
+  const [source] = records.table.rows.values()
+  if (!source) throw new Error('no contact record')
+  const original = { opname: 'Ann', contacttime: '2020-01-02 03:04:05', isfinished: '1' }
+  Object.assign(source.data, original)
+  await page.edited.copyRow(records, source)
+  const copy = records.recordsOf().at(-1)
+  expect(copy?.content).toBe(source.data.content)
+  expect(copy?.opname).toBe(currentSession().personal_name)
+  expect(copy?.contacttime).not.toBe(original.contacttime)
+  expect(copy?.isfinished).toBeUndefined()
 })
 
 test('colleagues comment on a contact record, also where nothing else of it changes', async () => {

@@ -100,6 +100,55 @@ test('contracts that a colleague has written by hand stay until the goods come f
   expect(await saveName(last, 'contractno', 'SC-2')).toMatch(/SC-2/)
 })
 
+test('what somebody writes in place of a result stays while others save, and in a copy', async () => {
+  for (const { module, id, part, from, fieldIn } of [
+    {
+      module: shipment,
+      id: 5,
+      part: 'product',
+      from: 'contractno',
+      fieldIn: ({ head }: BillEditPage) => fieldOf(head, 'salecontractno'),
+    },
+    {
+      module: invoice,
+      id: 4,
+      part: 'detail',
+      from: 'vatinvno',
+      fieldIn: ({ bill }: BillEditPage) => fieldOf(partOf(bill, 'ticket').openCard(), 'vatinvno'),
+    },
+  ]) {
+    const [{ page: theirs }, { page }] = [await open(module, id), await open(module, id)]
+    fieldOf(theirs.head, 'remark').enterText('theirs')
+    await theirs.save()
+    const [row] = partOf(page.bill, part).table.rows.values()
+    fieldOf(row, from).enterText('N-1')
+    await vi.waitFor(() => expect(fieldIn(page).value).toMatch(/N-1/))
+    fieldIn(page).enterText('by phone')
+    await page.save()
+    expect(fieldIn((await open(module, id)).page).value).toBe('by phone')
+  }
+  // Nor does it give way to more of the same.
+  const [{ page: theirs }, { page }] = [await open(shipment, 5), await open(shipment, 5)]
+  fieldOf(theirs.head, 'remark').enterText('once more')
+  await theirs.save()
+  const goods = partOf(page.bill, 'product')
+  const other = await addRow(page, goods, { contractno: 'SC-2' })
+  const number = fieldOf(page.head, 'salecontractno')
+  await vi.waitFor(() => expect(number.value).toMatch(/SC-2/))
+  goods.removeRecords(other.recordId)
+  await vi.waitFor(() => expect(number.value).toBe('by phone'))
+  await addRow(page, goods, { ...goods.recordsOf()[0], id: undefined, recguid: undefined })
+  await page.save()
+  const { page: stored } = await open(shipment, 5)
+  expect(partOf(stored.bill, 'product').table.rows.size).toBe(goods.table.rows.size)
+  expect(stored.head.data.salecontractno).toBe('by phone')
+
+  const args = new BillEditRouteArgs(5, undefined, { copy: true })
+  const copy = new BillEditPage(shipment, args, vi.fn())
+  await copy.start()
+  expect(copy.head.data.salecontractno).toBe('by phone')
+})
+
 test('a shipment sums up its goods, also where the company hides them', async () => {
   const { structure } = await getOrCreateModuleModel(shipment)
   const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []

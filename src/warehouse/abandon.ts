@@ -2,48 +2,64 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { refuseMoved } from '@/bills/actions/current-state'
 import { runSentOperation } from '@/bills/actions/sent-operation'
 import { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction } from '@/bills/model/module'
 import { isLive } from '@/bills/model/standing'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { processingText } from '@/ui/overlay/run-operation'
+import { prepareOperation, processingText } from '@/ui/overlay/run-operation'
 import { isBooked } from './standing'
 
-/** The server answers 0 when it has done it. `recheck` tells later whether it has, if no answer comes. */
-const abandon = (path: string, data: JsonMap, recheck: () => Promise<boolean>) =>
-  runSentOperation(
-    processingText(),
-    async (signal) => {
-      const answer = await currentSession().getPostData(path, { data, signal })
-      if (textOf(answer?.data) !== '0') throw new Error(translateKey('common.failed'))
-      return true
-    },
-    recheck,
-  )
+/**
+ * `isDone`: whether the server has done it, be it for somebody else. It is asked before, and again later if no answer
+ * comes.
+ */
+async function abandon(
+  path: string,
+  data: JsonMap,
+  { isDone, tell }: { isDone: () => Promise<boolean>; tell: () => void },
+) {
+  const before = await prepareOperation(async () => ({ isDone: await isDone() }))
+  if (!before) return
+  const send = async (signal: AbortSignal) => {
+    const answer = await currentSession().getPostData(path, { data, signal })
+    // The server answers 0 when it has done it.
+    if (textOf(answer?.data) !== '0') throw new Error(translateKey('common.failed'))
+    return true
+  }
+  const recheck = async () => {
+    if (!(await isDone())) return false
+    tell()
+    return true
+  }
+  if (before.isDone || (await runSentOperation(processingText(), send, recheck))) tell()
+}
 
 export const abandonBill: ModuleAction = {
   title: 'warehouse.document_is_invalid',
   icon: 'article',
-  async run({ id, module: { module_name, fields }, session, listener }) {
+  async run({ id, record: shown, module, session, listener }) {
     const question = `${translateKey('warehouse.confirm_document_is_invalid')}?`
     if ((await showConfirmDialog(question)) !== 'yes') return
+    const { module_name, fields } = module
     const data = { bill_id: id }
-    const tell = (record: JsonMap) => listener.onRowsChanged([id], { rows: [record] })
-    const recheck = async () => {
+    const isDone = async () => {
       const record = await session.loadData(`${module_name}/get`, { data })
-      if (!record || isLive(record)) return false
-      tell(record)
-      return true
+      if (!record) throw new Error(translateKey('common.bill_not_exist'))
+      if (!isLive(record)) return true
+      refuseMoved(module, shown, record, listener)
+      return false
     }
-    if (!(await abandon(`${module_name}/abandon`, data, recheck))) return
-    tell({
+    const abandoned = {
       [fields.id]: id,
       [fields.approve_status]: '0',
       [fields.exec_status]: '0',
       status: '1',
-    })
+    }
+    const tell = () => listener.onRowsChanged([id], { rows: [abandoned] })
+    await abandon(`${module_name}/abandon`, data, { isDone, tell })
   },
 }
 
@@ -51,21 +67,19 @@ export const abandonBill: ModuleAction = {
 export const abandonRow: BlockKind['rowActions'] = (row, changer, { bill, name, keyField }) => {
   const detail_id = Number(row[keyField])
   if (detail_id <= 0 || !isBooked(bill)) return []
-  const recheck = async () => {
+  const isDone = async () => {
     const stored = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
     await stored?.load()
-    if (stored?.table.rows.has(detail_id)) return false
-    changer.forgetRow(row)
-    return true
+    return stored?.table.rows.has(detail_id) === false
   }
   return [
     {
       title: translateKey('warehouse.product_obsolete'),
       dangerous: true,
       confirmText: translateKey('warehouse.confirm_product_obsolete'),
-      async action() {
+      action() {
         const path = `${bill.model.module.module_name}/abandon-detail`
-        if (await abandon(path, { detail_id }, recheck)) changer.forgetRow(row)
+        return abandon(path, { detail_id }, { isDone, tell: () => changer.forgetRow(row) })
       },
     },
   ]

@@ -431,6 +431,12 @@ test('whoever has somebody else carry out a contract sees what has become of it'
   await choose('sale.change_executor')
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([record.id], {}))
   expect(contracts().find(record.id)).toMatchObject({ opcode: 'jiangnan' })
+
+  // From the same old list nobody takes it from him.
+  answers.push(() => [{ key: 'xuhan', text: '' }])
+  await choose('sale.change_executor')
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledTimes(2))
+  expect(contracts().find(record.id)).toMatchObject({ opcode: 'jiangnan' })
 })
 
 test('the files of a contract under way can be changed, and nothing else', async () => {

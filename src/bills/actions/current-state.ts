@@ -1,13 +1,15 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import { visibleFields } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
+import type { BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
-import { isLive } from '../model/standing'
+import { buildStatusTags, isLive } from '../model/standing'
 import { recheckLater } from './sent-operation'
 
 /**
@@ -47,13 +49,26 @@ export async function settleCurrentState(...args: Parameters<typeof tellCurrentS
 }
 
 /** Whether a record has gone on since it was shown. Lists don't tell all of a record. */
-export function hasMoved({ module }: ModuleModel, shown: JsonMap, record: JsonMap) {
-  const { approve_status, exec_status } = module.fields
+export function hasMoved({ fields }: BillModule, shown: JsonMap, record: JsonMap) {
+  const { approve_status, exec_status } = fields
   const isOther = (name: string) => {
     const [before, now] = [textOf(shown[name]), textOf(record[name])]
     return !!before && !!now && before !== now
   }
   return isLive(shown) !== isLive(record) || [approve_status, exec_status].some(isOther)
+}
+
+/** Fails if a record has gone on since it was shown, and tells the user where it stands. */
+export function refuseMoved(
+  module: BillModule,
+  shown: JsonMap,
+  record: JsonMap,
+  listener: RecordListener,
+) {
+  if (!hasMoved(module, shown, record)) return
+  listener.onRowsChanged([Number(shown[module.fields.id])], { rows: [record] })
+  const captions = buildStatusTags(module, record).map(({ caption }) => translateKey(caption))
+  throw new Error(translateKey('common.gone_on', captions.join(', ')))
 }
 
 /**

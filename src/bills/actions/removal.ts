@@ -4,9 +4,9 @@ import { translateKey } from '@/core/translations'
 import { Bill } from '../model/bill'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
-import { buildStatusTags, isLive, wasChanged } from '../model/standing'
+import { isLive, wasChanged } from '../model/standing'
 import { hasUserRight } from '../rights'
-import { hasMoved } from './current-state'
+import { refuseMoved } from './current-state'
 
 const IN_TRASH = '1'
 
@@ -28,11 +28,7 @@ export async function removeRecord(
 
   let record = await fetch()
   if (record && !isDone(record)) {
-    if (hasMoved(model, shown, record)) {
-      listener.onRowsChanged([id], { rows: [record] })
-      const captions = buildStatusTags(module, record).map(({ caption }) => translateKey(caption))
-      throw new Error(translateKey('common.gone_on', captions.join(', ')))
-    }
+    refuseMoved(module, shown, record, listener)
     if (isLive(record) && wasChanged(module, record) && !mayDeleteChanged(model)) {
       throw new Error(`${translateKey('sale.no_permission')}!`)
     }

@@ -186,6 +186,20 @@ describe('pictures', () => {
     expect(later.slots.at(-1)?.picture).toBeUndefined()
   })
 
+  test('of a product are not changed from a bill that names no specification', async () => {
+    const goods = blockOf(await openBill(2985), 'product')
+    const [row] = goods.table.rows.values()
+    if (!goods.pictures || !row) throw new Error('no goods')
+    Object.assign(row.data, { specid: 0, specguid: '' })
+    const part = new PicturesPart(goods.pictures, row.data)
+    await part.start()
+    expect(captions(part)).toEqual([
+      ['common.product主图', true, false],
+      ['common.product细节图', true, false],
+      ['common.image_temporary', false, false],
+    ])
+  })
+
   test("of other goods don't come any more", async () => {
     const goods = blockOf(await openBill(2985), 'product')
     const [row] = goods.table.rows.values()

@@ -1,5 +1,5 @@
 import { parseDateTimeValue } from '@/core/dates'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { BillFile } from '../model/bill-file'
 import type { BillBlock } from '../model/bill-block'
@@ -36,6 +36,8 @@ interface Kept<Item> {
   readonly editState: string
   /** Tells it apart before the server has given it an id. */
   isSameAs(item: Item): boolean
+  readonly mayBeStored?: boolean
+  markAttachmentRemoved?(): void
 }
 
 /**
@@ -50,7 +52,10 @@ export function takeUp<Item extends Kept<Item>>(
 ) {
   const isAsked = (item: Item) => !rec_guid || item.rec_guid === rec_guid
   const known = new Map(items.filter(isAsked).map((item) => [keyOf(item), item]))
+  // Taken away after a save that got no answer.
+  const withdrawn = items.filter((item) => item.mayBeStored && item.editState === 'removed')
   const current = stored.filter(isAsked).map((item) => {
+    if (withdrawn.some((one) => one.isSameAs(item))) item.markAttachmentRemoved?.()
     const before = known.get(keyOf(item))
     return before && before.editState !== 'unchanged' ? before : item
   })
@@ -95,7 +100,7 @@ export function parseAttachmentFile(row: JsonMap) {
     edited_by: textOf(row.edited_by),
     file_date: parseDateTimeValue(row.file_date),
     edited_at: parseDateTimeValue(row.edited_at),
-    default: row.default === true,
+    default: isTrue(row.default),
     catalog: textOf(row.catalog),
   })
 }
@@ -126,7 +131,7 @@ export function readDesktopFile(row: JsonMap): Partial<BillFile> {
     edited_at: parseDateTimeValue(row.editdate),
     created_by: textOf(row.opcode),
     edited_by: textOf(row.editcode),
-    default: textOf(row.isdefault) === '1',
+    default: isTrue(row.isdefault),
     catalog: textOf(row.catalog),
   }
 }

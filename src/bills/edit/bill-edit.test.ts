@@ -468,6 +468,20 @@ describe('two who save the same contract', () => {
     expect(await stored(id)).toMatchObject({ contractmoney: 5 * 2.5 + 4 * 1 + 3 * 2 })
   })
 
+  test('keep decimals that were typed where the form tells of none', async () => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    const { definition } = fieldOf(firstOf(mine), 'price')
+    const { precision } = definition
+    definition.precision = 0
+    type(firstOf(mine), { price: '7.5' })
+    await mine.save()
+    definition.precision = precision
+    expect((await storedGoods(id))[0]).toMatchObject({ price: 7.5 })
+  })
+
   test('get the standard quantity that follows from what both have typed', async () => {
     const id = await makeContract()
     const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
@@ -567,6 +581,19 @@ describe('two who save the same contract', () => {
     type(firstOf(mine), { [name]: `${value}` })
     await mine.save()
     expect((await storedGoods(id))[0]).toMatchObject({ goodsnum: 5, [name]: value })
+  })
+
+  test('keep the total that one has put back by hand', async () => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    const { contractmoney } = mine.head.data
+    type(firstOf(mine), { price: '7.5' })
+    await vi.waitFor(() => expect(mine.head.data.contractmoney).not.toBe(contractmoney))
+    type(mine.head, { contractmoney: `${contractmoney}` })
+    await mine.save()
+    expect(await stored(id)).toMatchObject({ contractmoney })
   })
 
   test('keep nothing of a product that gives way to another one', async () => {
@@ -695,6 +722,35 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
   })
+})
+
+test.each([
+  ['a row of goods', 'has arrived', { loseAnswer: true }],
+  ['a file', 'has arrived', { loseAnswer: true }],
+  ['a copied file', 'has arrived', { loseAnswer: true }],
+  ['a row of goods', 'has not', { status: 503 }],
+  ['a file', 'has not', { status: 503 }],
+])('%s stays away that is taken out after a save that %s', async (what, _, fault) => {
+  const { page, leave } = await open(2986)
+  const block = partOf(page.bill, 'attachment')
+  const count = async () => [(await storedGoods(2986)).length, (await storedFiles(2986)).length]
+  const before = await count()
+  const goods = { goodscode: 'X9', goodscname: '铲', goodsunit: 'PC', goodsnum: '1', price: '2' }
+  const row = what === 'a row of goods' ? await addGoods(page, goods) : undefined
+  const create = () => new BillFile('file', { catalog_id: block.catalog_id })
+  if (!row) await uploadFiles(block, [{ file: new File(['x'], 'wrong.txt'), create }])
+  const [file] = block.files.slice(-1)
+  if (what === 'a copied file' && file) {
+    Object.assign(file, { guid: '', source: { file_type: 1, guid: file.guid } })
+  }
+  server.disturb('sale/save', fault)
+  await page.save()
+  server.disturb('sale/save')
+  if (row) goodsOf(page).removeRecords(row.recordId)
+  else file?.markAttachmentRemoved()
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+  expect(await count()).toEqual(before)
 })
 
 test('nobody has to wait for a server that says nothing', async () => {

@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { textOf } from '@/core/json'
+import { isTrue } from '@/core/json'
 import { onceFor } from '@/core/once'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { FormulaEngine, type fetchFormulas } from '@/formulas/engine'
@@ -205,6 +205,6 @@ export class EditedBill implements ImportedBill {
     const { fields, module_id, numbers } = bill.model.module
     const own = typeof numbers === 'function' ? numbers(head.data, bill) : numbers
     const field = numberField(head, fields.bill_no, { module_id, rule: 0, ...own })
-    if (field && !head.isNew && textOf(head.data[fields.auto_no]) === '1') field.is_readonly = true
+    if (field && !head.isNew && isTrue(head.data[fields.auto_no])) field.is_readonly = true
   }
 }

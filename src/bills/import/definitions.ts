@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { localizeServerText, translateKey } from '@/core/translations'
 import { importTypes, type ImportDetail, type ImportScheme } from '../model/import-scheme'
@@ -25,7 +25,7 @@ export async function loadImportSchemes(catalog_id: number) {
   if (catalog_id < 1) return []
   const answer = await loadDefinition('import/main', { catalog_id })
   return listMaps(answer?.data)
-    .filter(({ is_visible }) => isSet(is_visible))
+    .filter(({ is_visible }) => isTrue(is_visible))
     .map(parseImportInterface)
     .filter(isImportEntryOffered)
 }
@@ -56,8 +56,6 @@ export const makeProductScheme = (import_kind: number): ImportScheme => ({
   select_kind: 0,
   caption: translateKey('common.import_product'),
 })
-
-const isSet = (value: unknown) => textOf(value) === '1'
 
 function parseImportInterface(map: JsonMap): ImportScheme {
   const import_type = importTypes[Number(map.import_type)] ?? 'normal'
@@ -90,9 +88,9 @@ function parseImportDetail(map: JsonMap): ImportDetail {
     custom_id_name: textOf(map.custom_id_name),
     master_id_name: textOf(map.master_id_name),
     linksByCustomId:
-      isSet(map.source_is_custom) && !textOf(source_view_name) && !!textOf(source_property_table),
+      isTrue(map.source_is_custom) && !textOf(source_view_name) && !!textOf(source_property_table),
     import_event_kind: Number(map.import_event_kind ?? 0),
-    isFed: isSet(map.table_uses),
+    isFed: isTrue(map.table_uses),
     below: listMaps(below).map(parseImportDetail),
   }
 }
@@ -101,8 +99,8 @@ function parseImportFieldMapping(map: JsonMap): ImportFieldMapping {
   return {
     source: textOf(map.source_field_name).toLowerCase(),
     target: textOf(map.dest_field_name).toLowerCase(),
-    fixed: isSet(map.is_fix) ? textOf(map.fix_value) : undefined,
-    exists_check: isSet(map.exists_check),
-    same_check: isSet(map.same_check),
+    fixed: isTrue(map.is_fix) ? textOf(map.fix_value) : undefined,
+    exists_check: isTrue(map.exists_check),
+    same_check: isTrue(map.same_check),
   }
 }

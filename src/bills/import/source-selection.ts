@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { FieldDefinition } from '@/forms/fields/definition'
 import { loadDefinition } from './definitions'
@@ -39,7 +39,7 @@ export async function loadSourceSelection(select_kind: number): Promise<SourceSe
 
 function readColumns(maps: readonly JsonMap[]) {
   const shown = maps
-    .filter(({ is_visible }) => textOf(is_visible) === '1')
+    .filter(({ is_visible }) => isTrue(is_visible))
     .toSorted((a, b) => Number(a.sort_id ?? 0) - Number(b.sort_id ?? 0))
   return arrangeColumns(shown.map((map) => new FieldDefinition({ ...map, control_type: DAY })))
 }

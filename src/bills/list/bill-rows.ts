@@ -247,7 +247,8 @@ export class BillRows extends Model implements RowsOrigin {
   onRecordLoaded(record: JsonMap) {
     const id = this.idOf(record)
     const shown = this.list.findRow(id)
-    if (shown && hasMoved(this.model, shown, record)) this.onRowsChanged([id], { rows: [record] })
+    const isElsewhere = shown && hasMoved(this.model.module, shown, record)
+    if (isElsewhere) this.onRowsChanged([id], { rows: [record] })
   }
 
   private takeOut(ids: readonly number[]) {

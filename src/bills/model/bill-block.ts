@@ -1,5 +1,5 @@
 import { markRaw, shallowReactive } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { onceFor } from '@/core/once'
 import { equalsIgnoringCase } from '@/core/text'
@@ -133,7 +133,7 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Whether it is only shown, also where the record is edited. */
   get isReadOnly() {
-    return textOf(this.entry.is_readonly) === '1' || !!this.kind.isLocked?.(this.bill)
+    return isTrue(this.entry.is_readonly) || !!this.kind.isLocked?.(this.bill)
   }
 
   /** Where the bill may be edited. A company grants it for each table that it has added. */

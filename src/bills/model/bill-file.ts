@@ -14,6 +14,8 @@ export class BillFile extends AttachmentFile {
   default = false
   /** The name of its directory; empty: in none. */
   catalog = ''
+  /** Whether a save has sent it without an answer, so that the server may have it. */
+  mayBeStored = false
   /** The file that this one is a copy of. */
   source: JsonMap | undefined
 
@@ -36,9 +38,12 @@ export class BillFile extends AttachmentFile {
 
   /** What the server has is deleted there by the next save. */
   override markAttachmentRemoved() {
-    if (this.editState === 'added') this.editState = 'dropped'
+    const { guid, name, size, mayBeStored } = this
+    if (this.editState === 'added' && !mayBeStored) this.editState = 'dropped'
     else if (this.editState !== 'dropped') this.editState = 'removed'
     super.markAttachmentRemoved()
+    // Nothing else tells yet which one it is there.
+    if (mayBeStored) Object.assign(this, { guid, name, size })
   }
 
   /** What a save sends. */

@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, type JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -170,8 +170,8 @@ export interface BlockKind {
   readonly link?: { field: string; parentField: string }
 }
 
-/** A part shows if its form says nothing of that, or exactly 1. */
-export const isVisible = (flag: unknown) => textOf(flag ?? '1') === '1'
+/** A part shows if its form says nothing of that, or yes. */
+export const isVisible = (flag: unknown) => isTrue(flag ?? true)
 
 /** The pictures of a row of goods. */
 export const goodsPictures: BlockKind = {

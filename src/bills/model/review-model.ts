@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { readSystemOption } from '@/dict/system-options'
 import { approvalOperationKinds, type ApprovalOperationKind } from './approval-rules'
@@ -36,7 +36,7 @@ export class ReviewModel {
     if ((await readSystemOption(OWN_PASS_OPTION)) !== 1) return false
     const data = { audit_type: this.audit_type, bill_id: id }
     const answer = await this.session.loadData('review/check', { data })
-    return !answer || answer.b === true
+    return !answer || isTrue(answer.b)
   }
 
   /** Those among which records can be submitted. */

@@ -131,12 +131,11 @@ export class PicturesPart extends Page {
   private get slotsOfGoods() {
     const { block, hasSpecificationPictures } = this
     // Without a part above, the record itself is an article.
-    const { productid: product, specid, specguid } = this.parent ?? block.bill.head?.data ?? {}
+    const { productid: product, specguid } = this.parent ?? block.bill.head?.data ?? {}
     const recguid = textOf(specguid)
     const productid = Number(product ?? 0)
-    // Nobody would find again what is put there.
-    if (productid < 1 && !recguid) return []
-    if (productid < 1 || Number(specid ?? 0) < 1) return this.slotsOf({ recguid, productid })
+    // Nobody would find again what is put there without a guid.
+    if (productid < 1) return recguid ? this.slotsOf({ recguid, productid }) : []
     const known = (key: string, guid: string) =>
       this.types.flatMap(({ id, caption }) =>
         this.picturesOf(id, guid).map((picture) => ({
@@ -148,11 +147,11 @@ export class PicturesPart extends Page {
     const own = {
       caption: translateKey('common.image_temporary'),
       picture: this.pictures.find(({ imagetype }) => imagetype < 0),
-      place: { imagetype: IN_THIS_BILL, productid, recguid },
+      place: recguid ? { imagetype: IN_THIS_BILL, productid, recguid } : undefined,
     }
     return [
       ...known('common.product', ''),
-      ...(hasSpecificationPictures ? known('common.spec', recguid) : []),
+      ...(hasSpecificationPictures && recguid ? known('common.spec', recguid) : []),
       own,
     ]
   }

@@ -1,5 +1,5 @@
 import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { BillFile } from '../model/bill-file'
@@ -72,7 +72,7 @@ export function productImageFromMap(row: JsonMap) {
     guid: textOf(row.imageguid),
     size: Number(row.imagesize ?? 0),
     suffix: textOf(row.imagefmt),
-    isdefault: textOf(row.isdefault),
+    isdefault: isTrue(row.isdefault) ? '1' : '0',
     file_date: parseDateTimeValue(row.filedate),
     memo: textOf(row.memo),
     sortid: Number(row.sortid ?? 0),

@@ -8,9 +8,11 @@ import {
   replaceModuleNames,
   setServerTranslationPacks,
 } from '@/core/translations'
+import type { DictionaryDefinition } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { workspaceModuleTable } from './catalogue'
 
+const MODULES = 'DictModules'
 const RETRY_PAUSE = 60_000
 /** So long a page may wait for the captions before it shows them in Chinese. */
 const LONGEST_WAIT = 6000
@@ -20,20 +22,21 @@ export function followServerNames() {
   watch(
     [currentSession, () => locale.languageCode],
     ([session, language], [lastSession]) => {
-      if (session !== lastSession) {
-        setServerTranslationPacks(undefined)
-        replaceModuleNames({})
-      }
-      const load = language === 'en' ? fetchServerTranslationPacks : applyServerModuleNames
+      if (session !== lastSession) setServerTranslationPacks(undefined)
+      const load = language === 'en' ? fetchServerTranslationPacks : loadModuleNames
       void loadNames(session, () => locale.languageCode === language && load(session))
       void limitWait(session)
     },
     { immediate: true },
   )
+  // They come anew after a change of the language.
+  watch(() => dictionaryCache().getCachedDictionary(MODULES), applyServerModuleNames, {
+    immediate: true,
+  })
 }
 
 /** Nobody waits for the names, and the packaged ones serve as well: a failure only means to try again. */
-async function loadNames(session: UserSession, load: () => false | Promise<void>) {
+async function loadNames(session: UserSession, load: () => false | Promise<unknown>) {
   while (session.signedIn) {
     try {
       await load()
@@ -55,12 +58,12 @@ async function fetchServerTranslationPacks(session: UserSession) {
   if (session === currentSession()) setServerTranslationPacks(packs)
 }
 
+const loadModuleNames = (session: UserSession) => dictionaryCache(session).loadDictionary(MODULES)
+
 /** The company's own names of the modules exist in Chinese only. */
-async function applyServerModuleNames(session: UserSession) {
-  const dictionary = await dictionaryCache(session).loadDictionary('DictModules')
-  if (!dictionary || session !== currentSession()) return
+function applyServerModuleNames(dictionary: DictionaryDefinition | undefined) {
   const names = workspaceModuleTable.flatMap(({ module_id, title }) => {
-    const name = dictionary.getDictionaryValueByKey(`${module_id}`)
+    const name = dictionary?.getDictionaryValueByKey(`${module_id}`)
     return name ? [[title.replace('module.', ''), name]] : []
   })
   replaceModuleNames(Object.fromEntries(names))

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { parseNumberText, readDecimalComma } from './numbers'
+import { parseNumberText, readTypedNumber } from './numbers'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -8,6 +8,7 @@ test.each([
   ['-1,234,567.89', -1234567.89],
   [' 12 ', 12],
   ['１２．５', 12.5],
+  ['7。5', 7.5],
   ['.5', 0.5],
   ['1,23', undefined],
   ['1.234,56', undefined],
@@ -23,8 +24,10 @@ test.each([
   ['de-DE', ',5', '.5'],
   ['de-DE', '7.123', '7.123'],
   ['de-DE', '1,234,567', '1,234,567'],
+  ['de-DE', '７，５', '7.5'],
   ['zh-CN', '7,123', '7,123'],
+  ['zh-CN', '７。５', '7.5'],
 ])('in %s a typed %j means %j', (language, typed, read) => {
   vi.stubGlobal('navigator', { language })
-  expect(readDecimalComma(typed)).toBe(read)
+  expect(readTypedNumber(typed)).toBe(read)
 })

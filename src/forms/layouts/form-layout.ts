@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { isJsonMap, textOf, type JsonMap } from '@/core/json'
+import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { screenSize } from '@/ui/theme/screen-size'
 
 /** By the server's numbers: a module's own forms, and those of tables and forms that a company has added. */
@@ -87,7 +87,7 @@ const isPhone = () => screenSize.deviceKind === 'mobile'
 
 function parseFormSetField(row: JsonMap): FormSetField {
   const number = (key: string) => Number(row[key] ?? 0) || 0
-  const flag = (key: string) => textOf(row[key]) === '1'
+  const flag = (key: string) => isTrue(row[key])
   return {
     form_id: number('form_id'),
     tag: number('tag'),

@@ -177,7 +177,12 @@ export class FormField {
 
   /** A value from the program: it is converted, counts as a change, and is announced. */
   setFormFieldValue(value: unknown) {
-    this.assign(convertFieldValue(this.definition, value))
+    this.takeOver(convertFieldValue(this.definition, value))
+  }
+
+  /** The same with what the field holds in another version of the record: there it is right already. */
+  takeOver(value: FieldValue) {
+    this.assign(value)
     this.row.announceChange({ field: this })
   }
 

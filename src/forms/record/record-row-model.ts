@@ -50,6 +50,8 @@ export class RecordRowModel extends Model {
   owner: RecordRowModel | undefined
   /** Whether the server does not have the record as it was put in, even if nobody touches its fields. */
   isUnsaved = false
+  /** Whether a save has sent it without an answer, so that the server may have it. */
+  mayBeStored = false
   /** Whether it holds what another record does, and lacks only the numbers that each has of its own. */
   isCopy = false
   /** Whether also those messages show that concern fields nobody has touched. */

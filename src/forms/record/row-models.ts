@@ -23,7 +23,7 @@ export function changeRowsTogether<Result>(change: () => Result): Result {
 export class RowModels extends Model {
   /** In the order in which they show. */
   readonly rows: Map<number, RecordRowModel> = shallowReactive(new Map())
-  /** The stored records that the next save deletes. */
+  /** The records that the next save deletes where the server has them. */
   readonly removedRows: Map<number, RecordRowModel> = shallowReactive(new Map())
   private readonly createdListeners = new Set<(row: RecordRowModel) => void>()
   private readonly rowsListeners = new Set<(change: RowsChange) => void>()
@@ -135,13 +135,13 @@ export class RowModels extends Model {
     return row
   }
 
-  /** New records are simply gone: the server has never heard of them. */
+  /** New records are simply gone if the server has never heard of them. */
   private takeOut(id: number) {
     const row = this.rows.get(id)
     if (!row) return
     this.rows.delete(id)
     this.lostRows = true
-    if (id > 0) this.removedRows.set(id, row)
+    if (id > 0 || row.mayBeStored) this.removedRows.set(id, row)
   }
 
   announceRows() {

@@ -1,6 +1,6 @@
 // What the bills have in common with which goods leave the country: plan, shipment, declaration, settlement and invoice.
 import { watch } from 'vue'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
@@ -51,13 +51,12 @@ export const declaredCodeRules = customsCodeChoice({
   drawback: 'backrate',
 })
 
-/** The contracts that the goods of a bill come from: something of each, by its number. `field`: where rows keep that. */
-export function contractsOfGoods(bill: Bill, field: string, value: string) {
-  const rows = [...(findGoods(bill)?.table.rows.values() ?? [])]
-  return new Map(
-    rows.flatMap(({ data }) => (data[field] ? [[textOf(data[field]), textOf(data[value])]] : [])),
-  )
-}
+/** The contracts that goods come from: something of each, by its number. `field`: where rows keep that. */
+export const contractsOf = (goods: readonly JsonMap[], field: string, value: string) =>
+  new Map(goods.flatMap((row) => (row[field] ? [[textOf(row[field]), textOf(row[value])]] : [])))
+
+const contractsOfGoods = (bill: Bill, field: string, value: string) =>
+  contractsOf(findGoods(bill)?.recordsOf() ?? [], field, value)
 
 /** A fee belongs to one of the contracts that the goods come from. */
 export const feeOfContract = (field: string): EditRules => ({

@@ -26,8 +26,14 @@ export const operatorChoice: FieldRules = {
 /** The code of whoever is chosen by name, where another field keeps it. */
 export const codeOfChosen = (name: string, code: string): FieldRules => ({
   [name]: {
-    run: ({ field }, { fill }) =>
-      fill({ [code]: field.selectedItems.map(({ key }) => key).join(';') }),
+    run({ field, item }, { fill }) {
+      const { dictionary, editorType, selectedItems } = field
+      // Only the choice itself tells the code of somebody whom the server has found.
+      const chosen = item && editorType !== 'etDictMulti' ? [item] : selectedItems
+      // Imports can bring the name where a choice leaves the code.
+      const codes = chosen.map(({ key }) => dictionary?.getDictionaryKeyByValue(key) ?? key)
+      fill({ [code]: codes.join(';') })
+    },
   },
 })
 

@@ -1,5 +1,6 @@
+import { watch } from 'vue'
 import type { BillBlock } from '@/bills/model/bill-block'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { convertFieldValue } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
 
@@ -20,13 +21,37 @@ export function setWorkedOutValue(field: FormField, value: unknown) {
 /**
  * Whether something has changed in a part of a stored bill. It can come with changes from an older version of it: what
  * follows from them does so anew.
- * `names`: the fields that it follows from, where somebody could have written it by hand.
  */
-export function hasChangesIn(part: BillBlock | undefined, ...names: readonly string[]) {
-  if (!part || part.bill.id < 1) return false
-  const { rows, removedRows } = part.table
-  if (!names.length || removedRows.size) return part.isModified
-  return [...rows.values()].some(
-    ({ isNew, loadedValues }) => isNew || names.some((name) => loadedValues.has(name)),
-  )
+export const hasChangesIn = (part: BillBlock | undefined) =>
+  !!part && part.bill.id > 0 && part.isModified
+
+interface FollowingField {
+  find: () => FormField | undefined
+  part: BillBlock | undefined
+  resultOf: (records: readonly JsonMap[]) => unknown
 }
+
+/** Keeps a field at what follows from the rows of a part. What somebody writes there stays until that changes. */
+export function followRows({ find, part, resultOf }: FollowingField) {
+  if (!part) return
+  const result = () => resultOf(part.recordsOf())
+  // Rows that only come late have changed nothing.
+  const hasNews = () => part.bill.id < 1 || result() !== resultOf(recordsBefore(part))
+  const write = () => {
+    const field = find()
+    if (field) setWorkedOutValue(field, result())
+  }
+  // What the user has written comes along with his changes of the rows.
+  if (part.bill.id > 0 && hasNews() && !find()?.assigned) write()
+  watch(result, () => {
+    if (hasNews()) return write()
+    const field = find()
+    if (field?.isWorkedOut) field.setFieldValue(field.loadedValue)
+  })
+}
+
+/** The rows of a part as the server has them. */
+const recordsBefore = ({ table: { rows, removedRows } }: BillBlock): JsonMap[] =>
+  [...rows.values(), ...removedRows.values()]
+    .filter(({ isNew }) => !isNew)
+    .map(({ data, loadedValues }) => ({ ...data, ...Object.fromEntries(loadedValues) }))

@@ -30,6 +30,15 @@ const contactRecord = {
   },
 } satisfies EditRules
 
+/** Each record has its own author and time, and nobody has dealt with a new one yet. */
+export const ownOfContactRecord = {
+  opcode: undefined,
+  opname: undefined,
+  contacttime: undefined,
+  isfinished: undefined,
+  reminded: undefined,
+}
+
 /** A record of its own: its customer is chosen, and his first contact with him. */
 export const contactRecordHead: EditRules = {
   fields: {

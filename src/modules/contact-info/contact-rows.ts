@@ -1,5 +1,5 @@
 import { editModes } from '@/core/edit-modes'
-import type { JsonMap } from '@/core/json'
+import { isTrue, type JsonMap } from '@/core/json'
 import { BillRows, type BillRowsOptions } from '@/bills/list/bill-rows'
 import type { ModuleModel } from '@/bills/model/module-model'
 import type { BillTag } from '@/bills/model/standing'
@@ -33,5 +33,5 @@ export class ContactRecordRows extends BillRows {
 /** Servers leave it out, or keep other numbers, where nothing is to be remembered. */
 export const withReminder = (row: JsonMap): JsonMap => ({
   ...row,
-  reminded: row.reminded === '1' ? '1' : '0',
+  reminded: isTrue(row.reminded) ? '1' : '0',
 })

@@ -22,6 +22,7 @@ const markContactFinished = (isFinished: boolean): ModuleAction => ({
       {
         done: translateKey('common.success'),
         failed: translateKey('common.failed'),
+        recheck: () => listener.onRowsChanged([id], {}),
       },
     ),
 })

@@ -118,6 +118,19 @@ it('gives a customer to a colleague only after a question that names him', async
   await vi.waitFor(() => expect(ownerOf()).toBe('xuhan'))
 })
 
+it('gives nobody away who has gone to somebody else meanwhile', async () => {
+  vi.mocked(openUserPicker).mockResolvedValue([{ key: 'linyue', text: '林悦' }])
+  const customers = server.store.recordsOf(customersOfServer)
+  const seen = { ...customer, id: 8 }
+  customers.put({ ...customers.find(8), status: '0', opcode: 'xuhan' })
+  for (const title of ['customer.transfer_clerk', 'customer.into_the_open_sea']) {
+    await run(seen, title)
+    expect(overlay.content?.text).toBe('common.changed_meanwhile')
+    expect(told.pop()).toEqual([[8], {}])
+  }
+  expect(customers.find(8)).toMatchObject({ status: '0', opcode: 'xuhan' })
+})
+
 it('shows whose a customer is when the answer to his transfer got lost', async () => {
   vi.mocked(openUserPicker).mockResolvedValue([{ key: 'xuhan', text: '徐涵' }])
   const model = await getOrCreateModuleModel(customerModule)

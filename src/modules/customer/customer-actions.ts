@@ -16,6 +16,7 @@ import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
+import { hasSameOwner } from '../common/owner'
 import { customerMarks, type MarkKind } from './customer-marks'
 import { importantFields } from './important-fields'
 
@@ -212,19 +213,25 @@ export class CustomerActions {
     if ((await showConfirmDialog(question)) !== 'yes') return
     const { opcode } = this.customer
     const data = { bill_id: this.id, old_op_code: textOf(opcode), target_op_code: user.key }
+    if (!(await this.hasSameOwner())) return
     await this.run(async () => {
       await this.session.getPostData('customer/transfer', { data })
       this.listener.onRecordSaved(this.id, { opcode: user.key, opname: user.text })
     })
   }
 
-  private moveCustomerToPublicPool() {
+  private async moveCustomerToPublicPool() {
+    if (!(await this.hasSameOwner())) return
     const reason = withCaption('customer.reason', textOfKey('transfer_to_public_pool'))
-    return this.run(async () => {
+    await this.run(async () => {
       await this.session.getPostData('customer/public', { data: { bill_id: this.id, reason } })
       const row = { ...this.customer, status: IN_PUBLIC_POOL }
       this.listener.onRowsChanged([this.id], { rows: [row] })
     })
+  }
+
+  private hasSameOwner() {
+    return hasSameOwner('customer', this.id, this.customer, this.listener)
   }
 
   private claimCustomer() {

@@ -1,5 +1,5 @@
 import { editModes } from '@/core/edit-modes'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import { loadCached } from '@/core/session/load-cached'
@@ -33,8 +33,8 @@ export async function checkCustomerBeforeSave(
   // The user has had enough of waiting.
   if (!answer) return false
   const message = textOf(answer.pop_info)
-  const isEnd = answer.is_end === true
-  if (isEnd && answer.result !== true) {
+  const isEnd = isTrue(answer.is_end)
+  if (isEnd && !isTrue(answer.result)) {
     showSuccessToast(message || allClear)
     return true
   }

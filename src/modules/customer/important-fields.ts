@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { perSession, type UserSession } from '@/core/session'
 import { loadCached } from '@/core/session/load-cached'
 
@@ -33,7 +33,7 @@ class ImportantFields {
     return this.rows
       .filter(
         ({ importantdetailid, checked }) =>
-          textOf(importantdetailid) === formNumbers[form] && textOf(checked) === '1',
+          textOf(importantdetailid) === formNumbers[form] && isTrue(checked),
       )
       .map(({ fieldname }) => textOf(fieldname).toLowerCase())
   }

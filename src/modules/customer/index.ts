@@ -1,11 +1,11 @@
 import { moduleIds } from '@/core/module-ids'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { contactRecordRows } from '../contact-info/contact-record'
+import { contactRecordRows, ownOfContactRecord } from '../contact-info/contact-record'
 import { contactComments } from './contact-comments'
 import { buildContactPayload } from './contact-payload'
 import { contactActions, contactTags } from './contact-rows'
@@ -23,7 +23,7 @@ async function mayEditCustomer({ id, opcode, status }: JsonMap) {
   if (hasUserRight(10002, textOf(opcode))) return true
   const data = { bill_id: Number(id) }
   const answer = await currentSession().loadData('customer/allowed-edit', { data })
-  return answer?.allowed_edit === true
+  return isTrue(answer?.allowed_edit)
 }
 
 const ofCustomer: BlockKind['query'] = ({ bill }) => ({ bill_id: bill.id })
@@ -59,6 +59,8 @@ export default defineModule({
       rows: contactRows,
       buildPayload: buildContactPayload,
       rowActions: contactActions,
+      // Whoever takes the place of one who has left is to be used.
+      copiedWith: { isbreak: undefined },
       tagsOf: contactTags,
       isSecret: (fieldName, { head, session }) =>
         importantFields(session).isSecret('contact', fieldName, head?.data),
@@ -71,6 +73,7 @@ export default defineModule({
       masterKey: 'customerid',
       detailRoute: '/Spec/view',
       rows: contactRecordRows,
+      copiedWith: ownOfContactRecord,
       buildPayload: buildContactPayload,
       blocks: { comment: contactComments },
     },

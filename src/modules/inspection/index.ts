@@ -18,7 +18,10 @@ import { contactPhone, currentDay, operatorChoice, operatorFields } from '../com
 
 /** A stored inspection keeps who made it. */
 const ownOperator: FieldSetups = Object.fromEntries(
-  Object.entries(operatorFields).map(([name, { valueIfEmpty }]) => [name, { valueIfEmpty }]),
+  Object.entries(operatorFields).map(([name, { valueIfEmpty, definition = {} }]) => [
+    name,
+    { valueIfEmpty, definition },
+  ]),
 )
 
 const head: EditRules = {

@@ -1,11 +1,10 @@
-import { watch } from 'vue'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/model/edit-rules'
-import { proposeOpenAmount, sumOfPart } from '../common/open-amount'
+import { proposeOpenAmount, sumOfPart, sumUp } from '../common/open-amount'
 import { currentDay, unitOfDictionary } from '../common/trade-rules'
-import { hasChangesIn, setWorkedOutValue } from '../common/worked-out'
+import { followRows } from '../common/worked-out'
 
 /** The invoices that have come in for a notice. */
 export const arrivalPart: BlockKind = {
@@ -26,35 +25,27 @@ export const arrivalPart: BlockKind = {
 
 const partOf = ({ blocks }: Bill, wanted: string) => blocks.find(({ name }) => name === wanted)
 
-const valuesOf = (bill: Bill, name: string) =>
-  partOf(bill, 'detail')
-    ?.recordsOf()
-    .map((arrival) => textOf(arrival[name])) ?? []
-
 /** The company can hide that card: a new one would stand beside what the server has. */
 export const loadSummary: EditRules['prepare'] = (_head, { bill }) => partOf(bill, 'ticket')?.load()
 
+const textsOf = (arrivals: readonly JsonMap[], name: string) =>
+  arrivals.map((arrival) => textOf(arrival[name])).filter(Boolean)
+
+const summary = {
+  vatinvno: (arrivals: readonly JsonMap[]) => textsOf(arrivals, 'vatinvno').join('/'),
+  vatmoney: (arrivals: readonly JsonMap[]) =>
+    sumUp(arrivals, ({ vatmoney }) => Number(vatmoney) || 0),
+  receivedate: (arrivals: readonly JsonMap[]) =>
+    textsOf(arrivals, 'receivedate')
+      .map((date) => date.slice(0, 10))
+      .toSorted()
+      .at(-1),
+}
+
 /** One card tells of all that has come in. */
 export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
-  watch(
-    [
-      () => valuesOf(bill, 'vatinvno').filter(Boolean).join('/'),
-      () => sumOfPart(bill, 'detail', 'vatmoney'),
-      () =>
-        valuesOf(bill, 'receivedate')
-          .map((date) => date.slice(0, 10))
-          .toSorted()
-          .at(-1),
-    ],
-    ([vatinvno, vatmoney, receivedate]) => {
-      const ticket = partOf(bill, 'ticket')?.openCard()
-      for (const [name, value] of Object.entries({ vatinvno, vatmoney, receivedate })) {
-        const field = ticket?.findFormField(name)
-        if (field) setWorkedOutValue(field, value)
-      }
-    },
-    {
-      immediate: hasChangesIn(partOf(bill, 'detail'), 'vatinvno', 'vatmoney', 'receivedate'),
-    },
-  )
+  for (const [name, resultOf] of Object.entries(summary)) {
+    const find = () => partOf(bill, 'ticket')?.openCard()?.findFormField(name)
+    followRows({ find, part: partOf(bill, 'detail'), resultOf })
+  }
 }

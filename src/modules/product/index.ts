@@ -1,5 +1,5 @@
 import { moduleIds } from '@/core/module-ids'
-import { textOf } from '@/core/json'
+import { isTrue, textOf } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { isSecretPrice } from './prices'
@@ -41,6 +41,6 @@ export default defineModule({
   checkBeforeSave: hasSpecification,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   isSecret: isSecretPrice,
-  mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && ____can_edit === true,
+  mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && isTrue(____can_edit),
   blocks: productBlocks,
 })

@@ -184,6 +184,7 @@ export class ProductActions {
       done: translateKey('common.success'),
       failed: translateKey('common.failed'),
       unanswered: translateKey('common.may_be_done'),
+      recheck: () => this.listener.onRowsChanged([this.id], {}),
     }
     return runOperation(async () => {
       const isDone = await this.session.postForResult(path, data)

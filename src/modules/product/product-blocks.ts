@@ -51,7 +51,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     query: ({ bill }) => ({ spec_id: bill.id, product_id: bill.id }),
     formulaKey: '{frmProductSpec.FTWriteProduct}',
     rows: specificationRows,
-    copiedWith: { isdefault: '0' },
+    copiedWith: { isdefault: '0', specapprovestatus: '0' },
     whyKept: whySpecificationsStay,
     tagsOf: approvalTags,
     approvalActions: specificationApproval,

@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import { isLive } from '@/bills/model/standing'
@@ -37,9 +37,9 @@ export class ProductRows extends BillRows {
     if (folder) return mayChangeFolder(folder)
     const product = this.withApproval(row)
     if (this.isSingle && isLive(row)) {
-      return textOf(product.approvestatus) === this.deletableStatus && row.____can_delete === true
+      return textOf(product.approvestatus) === this.deletableStatus && isTrue(row.____can_delete)
     }
-    return super.mayDelete(product) && row.____can_delete !== false
+    return super.mayDelete(product) && isTrue(row.____can_delete ?? true)
   }
 
   private get isSingle() {

@@ -1,4 +1,4 @@
-import { textOf } from '@/core/json'
+import { isTrue } from '@/core/json'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldDefinition } from '@/forms/fields/definition'
 
@@ -15,7 +15,7 @@ export async function loadSchemeFilter(schemeId = 0) {
   await dictionaryCache().loadFullDictionary(schemes)
   // Only the whole rows tell which ones are shared.
   if (!schemes.isFull) return undefined
-  const shared = schemes.items.filter(({ extra }) => textOf(extra?.ispublic) === '1')
+  const shared = schemes.items.filter(({ extra }) => isTrue(extra?.ispublic))
   const shown = [schemeId || NO_SCHEME, ...shared.map(({ key }) => Number(key))]
   return ({ scheme_id }: FieldDefinition) => shown.includes(scheme_id)
 }

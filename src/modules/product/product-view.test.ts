@@ -65,7 +65,13 @@ test('the folders are those of the person whose products are shown', async () =>
     return server.requests.findLast(({ path }) => path === 'product/type')?.body
   }
   expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: null })
+  tree.showLevel()
+  const answer = server.hold('product/type')
+  const late = tree.roots.find(({ type }) => type.typeKind === 'tkCompany')
+  const opening = late && tree.open(late)
   owners?.panel(() => {}).props?.onChoose(['xuhan'])
+  answer()
+  await opening
   expect(tree.path).toEqual([])
   expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: 'xuhan' })
 })
@@ -97,6 +103,16 @@ test.each<[string, TypeKind | undefined, JsonMap]>([
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([1], change))
   const { body } = server.requests.findLast(({ path }) => path === 'product/trans-product') ?? {}
   expect(body).toMatchObject({ productids: '1', oldtypeid: 1, newtypeid: 2 })
+})
+
+test('lists ask anew for a product when nobody has told what became of it', async () => {
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  const row = { productid: 1, status: '0' }
+  const entries = await new ProductActions(row, undefined, listener, true).load()
+  server.disturb('product/active', { loseAnswer: true })
+  await entries.find(({ title }) => title === 'product.disable_product')?.action?.()
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([1], {}))
+  server.disturb('product/active')
 })
 
 test('a product goes into the shopping box and out of it', async () => {

@@ -1,24 +1,26 @@
-import { watch } from 'vue'
+import type { JsonMap } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { findGoods } from '../common/goods'
-import { contractsOfGoods } from '../common/shipping'
-import { hasChangesIn, setWorkedOutValue } from '../common/worked-out'
+import { contractsOf } from '../common/shipping'
+import { followRows, setWorkedOutValue } from '../common/worked-out'
+
+const contractsIn = (goods: readonly JsonMap[]) =>
+  contractsOf(goods, 'contractno', 'custcontractno')
+const join = (numbers: Iterable<string>) => [...numbers].filter(Boolean).join(',')
+
+const gathered = {
+  salecontractno: (goods: readonly JsonMap[]) => join(contractsIn(goods).keys()),
+  custcontractno: (goods: readonly JsonMap[]) => join(contractsIn(goods).values()),
+}
 
 /** A shipment says which contracts its goods come from, and what the customers call these. */
 export const gatherContracts: EditRules['follow'] = (head, { bill }) => {
-  const contracts = () => contractsOfGoods(bill, 'contractno', 'custcontractno')
-  const join = (numbers: Iterable<string>) => [...numbers].filter(Boolean).join(',')
-  // What a new one is made from has brought its goods by now. Those that only come late have changed nothing.
-  const hasNews = () => head.isNew || hasChangesIn(findGoods(bill), 'contractno', 'custcontractno')
-  watch(
-    [() => join(contracts().keys()), () => join(contracts().values())],
-    ([own, ofCustomers]) => {
-      const values = { salecontractno: own, custcontractno: ofCustomers }
-      for (const [name, value] of Object.entries(values)) {
-        const field = head.findFormField(name)
-        if (field && (hasNews() || field.isWorkedOut)) setWorkedOutValue(field, value)
-      }
-    },
-    { immediate: true },
-  )
+  const part = findGoods(bill)
+  for (const [name, resultOf] of Object.entries(gathered)) {
+    const field = head.findFormField(name)
+    if (!field) continue
+    // What a new one is made from has brought its goods by now. A copy has its numbers with them.
+    if (head.isNew && !head.isCopy) setWorkedOutValue(field, resultOf(part?.recordsOf() ?? []))
+    followRows({ find: () => field, part, resultOf })
+  }
 }

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { login, startSignedInSession } from '@/core/session'
+import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
@@ -123,6 +125,21 @@ test('what a purchase brings is put into places before it counts as received', a
   overlay.snackBar = ''
   await again.page.save()
   expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
+
+  // A place that is added while the others have not come counts together with them.
+  const late = await open(purchase, savedId())
+  const [goods] = late.rows
+  if (!goods) throw new Error('the goods are gone')
+  server.disturb('purchaseInstore/location', { status: 500, body: '{}' })
+  const list = effectScope().run(() => new DetailRows(late.page.edited, late.places, goods))
+  await list?.list.loadMore()
+  server.disturb('purchaseInstore/location')
+  openPage.mockImplementationOnce(async () => {
+    const added = [...late.places.table.rows.values()].find(({ isNew }) => isNew)
+    await fillPlace(late, goods, { locationid: '103', stocknum: 4 }, added)
+  })
+  await list?.additions[0]?.action?.()
+  await vi.waitFor(() => expect(goods.data.num).toBe(bought + 4))
 })
 
 test('two who receive the same goods at once are told what no longer fits', async () => {

@@ -19,7 +19,13 @@ import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
 import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
-import { currentTime, draftFields, giftOrNot, operatorFields } from '../common/trade-rules'
+import {
+  codeOfChosen,
+  currentTime,
+  draftFields,
+  giftOrNot,
+  operatorFields,
+} from '../common/trade-rules'
 import { changeWarehouse } from './place-rules'
 
 interface Inbound {
@@ -92,9 +98,7 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
     },
     locks,
     rules: {
-      inopname: {
-        run: ({ field, item }, { fill }) => fill({ inopcode: item?.key ?? field.value }),
-      },
+      ...codeOfChosen('inopname', 'inopcode'),
       storageid: passWarehouseOn(goingIn),
     },
     prepare: (row) => loadStorageFilter(row.findFormField('storageid')),

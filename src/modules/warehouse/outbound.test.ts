@@ -392,6 +392,15 @@ test('goods go to another contract that has sold them, and a movement can be dec
   enter(row, { newcontracttype: '2' })
   expect(row.data.allownum).toBe(allownum)
 
+  // What a colleague has declared invalid already is not declared so once more.
+  const sentTo = (path: string) => server.requests.filter((request) => request.path === path).length
+  const forgetRow = vi.fn()
+  const changer = { forgetRow, changeField: vi.fn() }
+  for (const times of [1, 2]) {
+    await goods.kind.rowActions?.(row.data, changer, goods)[0]?.action?.()
+    expect([forgetRow.mock.calls.length, sentTo('transfer/abandon-detail')]).toEqual([times, 1])
+  }
+
   const status = () => records.find(Number(running.id))?.status
   const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
   const abandon = () => buildModuleActions(movement, running, listener)[0]?.action?.()
@@ -412,4 +421,8 @@ test('goods go to another contract that has sold them, and a movement can be dec
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledOnce(), 5000)
   expect(listener.onRowsChanged.mock.lastCall?.[1]).toMatchObject({ rows: [{ status: '1' }] })
   server.disturb('transfer/abandon')
+  const sent = sentTo('transfer/abandon')
+  abandon()
+  await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledTimes(2))
+  expect(sentTo('transfer/abandon')).toBe(sent)
 })

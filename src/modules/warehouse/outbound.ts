@@ -20,6 +20,7 @@ import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
 import {
+  codeOfChosen,
   currentDay,
   draftFields,
   hideEntrustingCustomer,
@@ -77,9 +78,7 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
     hideEntrustingCustomer,
   ],
   rules: {
-    outopname: {
-      run: ({ field, item }, { fill }) => fill({ outopcode: item?.key ?? field.value }),
-    },
+    ...codeOfChosen('outopname', 'outopcode'),
     linkname: { fill: { linktel: 'tel' } },
     moneykind: { rates: { exchangerate: '1' } },
     storageid: passWarehouseOn(goingOut),

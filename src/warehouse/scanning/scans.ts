@@ -1,4 +1,5 @@
 // How codes are scanned into the goods of the warehouse's bills.
+import { appendAll } from '@/core/append-all'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
@@ -136,7 +137,10 @@ async function importStock(edited: OpenBill, block: BillBlock, kind: number, sou
   const load = async () => {
     const result = await edited.imports.importRecords(kind, source)
     if (!result) throw new Error(translateKey('common.no_import_main'))
-    rows.push(...result.records.filter(({ table }) => table === block).map(({ row }) => row))
+    appendAll(
+      rows,
+      result.records.filter(({ table }) => table === block).map(({ row }) => row),
+    )
     if (result.missing) throw new Error(translateKey('common.import_missing', result.missing))
     return rows.length
   }

@@ -1,6 +1,6 @@
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
-import { RequestError } from '@/core/requests'
+import { findRefusal, RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { Page } from '@/ui/page'
@@ -29,8 +29,8 @@ export class PrintedReport extends Page {
     const { session, signal, file } = this
     try {
       const path = `/file/report-check/${file.guid}`
-      const { status } = await session.getRequest(path, { basePath: '', signal })
-      return status === 200
+      const { status, body } = await session.getRequest(path, { basePath: '', signal })
+      return status === 200 && !(await findRefusal(new Blob([body])))
     } catch (error) {
       if (this.closed || session.ended) throw error
       debugLog('report: ', error)

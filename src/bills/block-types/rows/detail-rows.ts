@@ -1,10 +1,13 @@
 import { onScopeDispose } from 'vue'
+import { appendAll } from '@/core/append-all'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { changeRowsTogether } from '@/forms/record/row-models'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -37,7 +40,10 @@ export class DetailRows implements RowChanger {
       ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
     })
     if (this.mayAdd) void edited.imports.loadSchemes(block)
-    const follow = () => void this.list.rows.splice(0, Infinity, ...this.records)
+    const follow = () => {
+      this.list.rows.splice(0)
+      appendAll(this.list.rows, this.records)
+    }
     onScopeDispose(table.onRowsChange(follow))
   }
 
@@ -168,7 +174,10 @@ export class DetailRows implements RowChanger {
   private remove(rows: readonly JsonMap[]) {
     const reason = this.block.kind.whyKept?.(rows, this.block)
     if (reason) return showErrorToast(reason)
-    this.block.removeRecords(...rows.map((row) => this.idOf(row)))
+    const ids = rows.map((row) => this.idOf(row))
+    changeRowsTogether(() => {
+      for (const id of ids) this.block.removeRecords(id)
+    })
     if (this.parent) this.block.kind.afterChange?.(this.block, this.parent)
   }
 
@@ -177,16 +186,32 @@ export class DetailRows implements RowChanger {
     if (this.isAdding) return
     const reason = this.block.kind.whyNoneAdded?.(this.parent)
     if (reason) return showInfoToast(reason)
-    const row = this.block.addRecord(values, this.parent)
     this.isAdding = true
+    try {
+      if (await this.loadOthers()) await this.openNewRow(values)
+    } finally {
+      this.isAdding = false
+    }
+  }
+
+  /** What a new row begins with, and the sums of all, can depend on those that are there already. */
+  private async loadOthers() {
+    const { parent, block } = this
+    if (!parent) return true
+    return prepareOperation(async () => {
+      await block.load(parent.data)
+      return true
+    })
+  }
+
+  private async openNewRow(values: JsonMap) {
+    const row = this.block.addRecord(values, this.parent)
     try {
       if (row) await this.edited.openRow(this.block, row.recordId, { isAdded: true })
     } catch (error) {
       // Nobody has seen it.
       if (row) this.block.removeRecords(row.recordId)
       throw error
-    } finally {
-      this.isAdding = false
     }
   }
 

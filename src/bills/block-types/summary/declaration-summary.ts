@@ -1,4 +1,5 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { appendAll } from '@/core/append-all'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
@@ -51,7 +52,10 @@ export class DeclarationSummary extends Page {
     const goods = this.goods.map(({ data }) => data)
     const rows = buildSummaryRows(goods, this.fields, this.scheme?.fields ?? [])
     await this.engine.calculateAfterImport(async (values) => {
-      values.push(...changeRowsTogether(() => this.replaceRows(rows)))
+      appendAll(
+        values,
+        changeRowsTogether(() => this.replaceRows(rows)),
+      )
     })
   }
 
@@ -86,7 +90,7 @@ export class DeclarationSummary extends Page {
     const { scheme, fields } = (await bill.session.loadData('common/sum-condition', { data })) ?? {}
     const schemes = listMaps(scheme)
     this.schemes = schemes.map(parseSumScheme)
-    this.scheme = this.schemes[schemes.findIndex(({ is_default }) => is_default === true)]
+    this.scheme = this.schemes[schemes.findIndex(({ is_default }) => isTrue(is_default))]
     this.fields = listMaps(fields).map(parseSumField)
   }
 
@@ -104,6 +108,6 @@ const parseSumScheme = ({ scheme_name, fields }: JsonMap): SumScheme => ({
 const parseSumField = (field: JsonMap): SumConditionField => ({
   to_field_name: textOf(field.to_field_name).toLowerCase(),
   from_field_name: textOf(field.from_field_name).toLowerCase(),
-  is_sum: field.is_sum === true,
-  is_update: field.is_update === true,
+  is_sum: isTrue(field.is_sum),
+  is_update: isTrue(field.is_update),
 })

@@ -9,7 +9,8 @@ import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { Bill } from '../../model/bill'
 import type { RecordListener } from '../../model/route-args'
 import type { BillLoader } from '../bill-loader'
-import { findChanges, hasNews, loadTouched, type CarriedChange } from './carry-changes'
+import { findChanges, type CarriedChange } from './carry-changes'
+import { hasNews, loadTouched } from './newer-version'
 import { checkBeforeSave } from '../checks'
 import type { Mistake } from '../../model/module'
 import type { EditedBill } from '../edited-bill'
@@ -117,6 +118,7 @@ export class BillSaver {
         // There can be more than a single call can take.
         for (const value of redone) values.push(value)
       })
+      if (changes.every(({ isThere }) => isThere)) return
       for (const change of changes) change.redo(redone)
     })
     const edited = await preparing

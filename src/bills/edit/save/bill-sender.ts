@@ -5,6 +5,7 @@ import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../../model/bill'
+import { withBlocksBelow } from '../../model/bill-block'
 import { pathOf } from '../../model/module'
 import type { SentRecords } from './carry-changes'
 import { buildSaveBody } from './save-body'
@@ -26,6 +27,7 @@ export class BillSender {
   /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
   async send(bill: Bill, signal?: AbortSignal) {
     const { module } = bill.model
+    forgetWithdrawn(bill)
     const ownSave = module.buildOwnSave?.(bill)
     const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
     this.sent = new Map(bill.recordsToSave.map((row) => [row, { ...row.data }]))
@@ -44,9 +46,17 @@ export class BillSender {
       const message = translateKey('common.request_exception')
       throw new RequestError(message, { cause: new Error('the answer names no record') })
     } catch (error) {
-      if (!(error instanceof RequestError && error.mayHaveArrived)) this.sent = new Map()
+      if (error instanceof RequestError && error.mayHaveArrived) this.markSent(bill)
+      else this.sent = new Map()
       throw error
     }
+  }
+
+  /** What the user takes away from now on has to be deleted there, too. */
+  private markSent({ blocks }: Bill) {
+    for (const row of this.sent.keys()) row.mayBeStored = true
+    const files = withBlocksBelow(blocks).flatMap((block) => block.files)
+    for (const file of files) if (file.editState === 'added') file.mayBeStored = true
   }
 
   /** Answers the id of the record on the server; 0: a new one has not arrived; undefined: the server can't tell. */
@@ -84,5 +94,15 @@ export class BillSender {
         formatFieldValueForDisplay(definition, value)
       return !assigned || !!autoNumber || show(sent) === show(record)
     })
+  }
+}
+
+/** What was taken away after a save that has not arrived: the server knows nothing of it. */
+function forgetWithdrawn({ blocks }: Bill) {
+  for (const { table, files } of withBlocksBelow(blocks)) {
+    for (const id of table.removedRows.keys()) if (id < 1) table.removedRows.delete(id)
+    for (const file of files) {
+      if (file.mayBeStored && file.editState === 'removed') file.editState = 'dropped'
+    }
   }
 }

@@ -1,4 +1,3 @@
-import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
@@ -9,6 +8,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import { getFieldTypedValue } from './saved-value'
+import { isAsReceived, touchedPairs, touchedRows } from './touched'
 
 /** Something that the user has done to a record, ready to be done again in a newer version of it. */
 export interface CarriedChange {
@@ -19,6 +19,8 @@ export interface CarriedChange {
    * show, and follows from something that does.
    */
   rival?: string | undefined
+  /** The newer version has it by now: it only has to stay so, whatever follows from the other changes. */
+  isThere?: boolean
   /** `values`: takes those that formulas have to hear of. */
   redo(values: ImportFieldValue[]): void
 }
@@ -31,131 +33,6 @@ interface Origin {
   isCalculated: (field: FormField) => boolean
   sent: SentRecords
 }
-
-/** Gets the newer version of what the user has changed: the record, and the tables that he has written in. */
-export async function loadTouched(from: Bill, to: Bill) {
-  const touched = from.blocks.filter(({ isModified }) => isModified)
-  await Promise.all([
-    to.loadForEditing(touched.map(({ name }) => name)),
-    loadBelow(from.blocks, to.blocks),
-  ])
-}
-
-/** `above`: the part whose records they belong to. */
-async function loadBelow(
-  from: readonly BillBlock[],
-  to: readonly BillBlock[],
-  above?: BillBlock,
-): Promise<unknown> {
-  return Promise.all(
-    pairs(from, to).map(([block, target]) =>
-      Promise.all([
-        loadChangedRecords(block, target),
-        carryFiles(block, target, above),
-        loadBelow(block.childBlocks, target.childBlocks, block),
-      ]),
-    ),
-  )
-}
-
-/** The parts in which the user has changed something, with those of the newer version. */
-function pairs(from: readonly BillBlock[], to: readonly BillBlock[]) {
-  return from.flatMap((block, index): [BillBlock, BillBlock][] => {
-    const target = to[index]
-    return target && block.isModified ? [[block, target]] : []
-  })
-}
-
-/** Those of its records that the user has changed, or something that belongs to them. */
-function touchedRows(
-  { table, childBlocks }: BillBlock,
-  isTouched = (row: RecordRowModel) => row.isModified,
-): RecordRowModel[] {
-  const changedBelow = childBlocks.flatMap((child) =>
-    [...touchedRows(child, isTouched), ...child.table.removedRows.values()].map((row) =>
-      child.ownerOf(row),
-    ),
-  )
-  const owners = new Set(changedBelow)
-  const guidsOfFiles = new Set(childBlocks.flatMap((child) => [...guidsOfChangedFiles(child)]))
-  return [...table.rows.values()].filter(
-    (row) => isTouched(row) || owners.has(row) || guidsOfFiles.has(textOf(row.data.recguid)),
-  )
-}
-
-/** What belongs to the records of another part comes only when somebody looks at it. */
-async function loadChangedRecords(block: BillBlock, target: BillBlock) {
-  const { table, link } = block
-  if (!link) return
-  const changed = [...touchedRows(block), ...table.removedRows.values()]
-  // Nobody else has put anything below a new record.
-  const owners = new Set(changed.map(({ data }) => data[link.field])).values()
-  const stored = [...owners].filter((owner) => !(Number(owner) < 1))
-  await Promise.all(stored.map((owner) => target.load({ [link.parentField]: owner })))
-}
-
-/** Those that the server has by now are known by their guids. */
-async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock) {
-  const { files, directories } = changedFiles(block)
-  target.files.push(...files)
-  target.directories.push(...directories)
-  await Promise.all(
-    [...guidsOfChangedFiles(block)].map((guid) =>
-      block.type.loadFiles?.(
-        target,
-        guid ? above?.recordsOf().find(({ recguid }) => recguid === guid) : undefined,
-      ),
-    ),
-  )
-}
-
-const changedFiles = ({ files, directories }: BillBlock) => ({
-  files: files.filter(({ editState }) => !['unchanged', 'dropped'].includes(editState)),
-  directories: directories.filter(({ isModified }) => isModified),
-})
-
-/** Those of the records that they belong to; an empty one for the bill. */
-function guidsOfChangedFiles(block: BillBlock) {
-  const { files, directories } = changedFiles(block)
-  return new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
-}
-
-/** Whether somebody has changed the record or its touched tables since the user got them, himself included. */
-export function hasNews(from: Bill, to: Bill) {
-  return !isAsReceived(from.head, to.head) || haveNews(from.blocks, to.blocks)
-}
-
-const haveNews = (from: readonly BillBlock[], to: readonly BillBlock[]): boolean =>
-  pairs(from, to).some(
-    ([block, target]) =>
-      hasOtherRows(block, target) ||
-      hasOtherFiles(block, target) ||
-      haveNews(block.childBlocks, target.childBlocks),
-  )
-
-function hasOtherRows(block: BillBlock, { table: target }: BillBlock) {
-  const { table, above } = block
-  const known = new Map([...table.removedRows, ...table.rows])
-  const touched = new Set([...touchedRows(block), ...table.removedRows.values()])
-  const isOther = ([id, row]: [number, RecordRowModel]) => !isAsReceived(known.get(id), row)
-  // What belongs to rows that nobody has touched was not asked for again.
-  const isMissed = ([id, row]: [number, RecordRowModel]) =>
-    id > 0 && !target.rows.has(id) && (!above || touched.has(row))
-  return [...target.rows].some(isOther) || [...known].some(isMissed)
-}
-
-function hasOtherFiles(block: BillBlock, target: BillBlock) {
-  const { files, directories } = changedFiles(block)
-  return (
-    // What others have done to some can change what has to be saved of them.
-    changedFiles(target).files.length > files.length ||
-    files.some((file) => !target.files.includes(file)) ||
-    directories.some((directory) => !target.directories.includes(directory))
-  )
-}
-
-const isAsReceived = (row: RecordRowModel | undefined, other: RecordRowModel | undefined) =>
-  JSON.stringify(toRaw(row?.received)) === JSON.stringify(toRaw(other?.received))
 
 /**
  * What the user has changed in a record and a newer version lacks. So nothing is doubled when a save has reached the
@@ -179,28 +56,28 @@ const changesOfBlocks = (
   to: readonly BillBlock[],
   origin: Origin,
 ): CarriedChange[] =>
-  pairs(from, to).flatMap(([block, target]) => [
+  touchedPairs(from, to).flatMap(([block, target]) => [
     ...changesOfRows(block, target, origin),
     ...changesOfBlocks(block.childBlocks, target.childBlocks, origin),
   ])
 
 function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): CarriedChange[] {
   const others = new Map(target.table.rows)
+  const findStored = (row: RecordRowModel) =>
+    [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
   const removals = [...block.table.removedRows].flatMap(([id, row]) => {
-    const other = others.get(id)
+    const other = others.get(id) ?? findStored(row)
     if (!other) return []
-    others.delete(id)
+    others.delete(other.recordId)
     const isChanged = !isAsReceived(row, other) && !origin.sent.has(row)
     const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
-    return [{ rival, redo: () => target.table.removeListRow(id) }]
+    return [{ rival, redo: () => target.table.removeListRow(other.recordId) }]
   })
   const ownWork = touchedRows(block, (row) => hasOwnValues(row, origin))
   const changes = touchedRows(block).flatMap((row) => {
     // It comes along with its owner.
     if (block.ownerOf(row) && !target.ownerOf(row)) return []
-    const known =
-      others.get(row.recordId) ??
-      [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
+    const known = others.get(row.recordId) ?? findStored(row)
     // Nobody misses a deleted one that has only followed the rest of the record.
     if (!known) return ownWork.includes(row) ? [addition(block, target, row, origin)] : []
     others.delete(known.recordId)
@@ -289,17 +166,12 @@ function changesOfValues(
     const target = to.findFormField(field.field_name)
     return !!target && getFieldTypedValue(field) === getFieldTypedValue(target)
   }
-  const write = ({ field_name, value }: FormField) =>
-    to.findFormField(field_name)?.setFormFieldValue(value)
-  // What is the same in both stays so, whatever follows from the others.
-  const same = own.filter(isSame)
-  return own
-    .filter((field) => !same.includes(field))
-    .map((field) => ({
-      field,
-      rival: findRival(field, { from, to, sent: sent.get(from), block }),
-      redo: () => [...same, field].forEach(write),
-    }))
+  return own.map((field) => {
+    const isThere = isSame(field)
+    const rival = isThere ? undefined : findRival(field, { from, to, sent: sent.get(from), block })
+    const redo = () => to.findFormField(field.field_name)?.takeOver(field.value)
+    return { field, rival, isThere, redo }
+  })
 }
 
 interface Versions {

@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { isVisible, type BlockKind } from '../block-kind'
 
 /** What other modules tell may have no key, or the same one twice: each row is known by its place. */
@@ -28,7 +28,7 @@ export function toLinkParts(form: JsonMap, module_id: number): JsonMap[] {
   })
   if (!isGroup) return parts
   const isShown = (key: 'edit_visible' | 'detail_visible') =>
-    textOf(form[key]) === '1' && links.some((link) => isVisible(link[key]))
+    isTrue(form[key]) && links.some((link) => isVisible(link[key]))
   return [
     {
       ...form,

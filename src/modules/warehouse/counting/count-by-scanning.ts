@@ -5,7 +5,7 @@ import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { parseNumberText, readDecimalComma } from '@/forms/fields/numbers'
+import { parseNumberText, readTypedNumber } from '@/forms/fields/numbers'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
 import { showTextInputSheet } from '@/ui/dialogs'
@@ -77,9 +77,8 @@ function enterCountedQuantity(row: RecordRowModel) {
   })
 }
 
-/** Digits, and what some keyboards have in place of a point: without it 7.5 would become 75. */
-const readQuantity = (typed: string) =>
-  readDecimalComma(typed.normalize('NFKC').replace('。', '.')).replace(/[^.,0-9]/g, '')
+/** Also keeps the commas: without them 7,5 would become 75. */
+const readQuantity = (typed: string) => readTypedNumber(typed).replace(/[^.,0-9]/g, '')
 
 /** The same article can lie in several places, and each is counted for itself. */
 async function choosePlace(rows: readonly RecordRowModel[]) {

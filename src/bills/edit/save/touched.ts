@@ -1,0 +1,44 @@
+import { toRaw } from 'vue'
+import { textOf } from '@/core/json'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { BillBlock } from '../../model/bill-block'
+
+/** The parts in which the user has changed something, with those of the newer version. */
+export function touchedPairs(from: readonly BillBlock[], to: readonly BillBlock[]) {
+  return from.flatMap((block, index): [BillBlock, BillBlock][] => {
+    const target = to[index]
+    return target && block.isModified ? [[block, target]] : []
+  })
+}
+
+/** Those of its records that the user has changed, or something that belongs to them. */
+export function touchedRows(
+  { table, childBlocks }: BillBlock,
+  isTouched = (row: RecordRowModel) => row.isModified,
+): RecordRowModel[] {
+  const changedBelow = childBlocks.flatMap((child) =>
+    [...touchedRows(child, isTouched), ...child.table.removedRows.values()].map((row) =>
+      child.ownerOf(row),
+    ),
+  )
+  const owners = new Set(changedBelow)
+  const guidsOfFiles = new Set(childBlocks.flatMap((child) => [...guidsOfChangedFiles(child)]))
+  return [...table.rows.values()].filter(
+    (row) => isTouched(row) || owners.has(row) || guidsOfFiles.has(textOf(row.data.recguid)),
+  )
+}
+
+export const changedFiles = ({ files, directories }: BillBlock) => ({
+  files: files.filter(({ editState }) => !['unchanged', 'dropped'].includes(editState)),
+  directories: directories.filter(({ isModified }) => isModified),
+})
+
+/** Those of the records that they belong to; an empty one for the bill. */
+export function guidsOfChangedFiles(block: BillBlock) {
+  const { files, directories } = changedFiles(block)
+  return new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
+}
+
+/** Whether the server tells the same of both. */
+export const isAsReceived = (row: RecordRowModel | undefined, other: RecordRowModel | undefined) =>
+  JSON.stringify(toRaw(row?.received)) === JSON.stringify(toRaw(other?.received))
