@@ -169,3 +169,17 @@ test('who looks for a module is not thrown back when the numbers of bills come',
   await expect(strip.locator('.count-badge').last()).toBeAttached()
   expect(await place()).toBe(300)
 })
+
+test('the English names of the modules may come later than their bills', async ({
+  page,
+  address,
+  erp,
+}) => {
+  const release = erp.hold('system/language-pack')
+  await openApp(page, address, { locale: 'en_US' })
+  await signIn(page)
+  await openCentre(page)
+  await expect(tab(page, '快递')).toBeVisible()
+  release()
+  await expect(tab(page, 'Parcel')).toBeVisible()
+})

@@ -14,7 +14,10 @@ export function parseApprovalModule(row: JsonMap): ApprovalModule {
   return {
     module_id: Number(module_id ?? 0),
     approval_type: Number(approval_type ?? 0),
-    name: localizeServerText(textOf(module_name) || textOf(approval_name)),
+    // The server's captions may come later than its modules.
+    get name() {
+      return localizeServerText(textOf(module_name) || textOf(approval_name))
+    },
   }
 }
 

@@ -1,6 +1,7 @@
 import { createApp } from 'vue'
 import { askToSignInAgain, startupHolder } from '@/account/sign-in'
 import { deployment } from '@/core/deployment'
+import { debugLog } from '@/core/log'
 import { initAppStore, onSignInLost, settings } from '@/core/session'
 import { loadLocalization } from '@/core/translations'
 import { startCrashReports } from '@/platform/crash-reports'
@@ -23,12 +24,15 @@ export async function startApp() {
   // Push stays silent until its own set-up switches it on.
   void setPushAuthorisation(false)
   await initAppStore()
-  const agreed = (await preferences.get('agreePrivacy')) === 'true'
-  if (agreed && deployment.crashReportDsn) await startCrashReports(deployment.crashReportDsn)
   await Promise.all([
     loadLocalization(resolveLocale(settings.locale, navigator.language)),
     startupHolder.checkOnboarding(),
   ])
+  const agreed = (await preferences.get('agreePrivacy')) === 'true'
+  if (agreed && deployment.crashReportDsn) {
+    // The app does without them.
+    await startCrashReports(deployment.crashReportDsn).catch(debugLog)
+  }
   startTheme()
   pages.routes = routes
   pages.errorPage = errorPage

@@ -458,6 +458,20 @@ describe('two who save the same contract', () => {
     },
   )
 
+  test('get back a row that one has deleted, beside a new one of the other', async () => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    goodsOf(theirs).removeRecords(firstOf(theirs).recordId)
+    await theirs.save()
+
+    type(firstOf(mine), { price: '7' })
+    await addGoods(mine, { goodscode: 'X3', goodsunit: 'PC', goodsnum: '2', price: '5' })
+    answers.push('yes')
+    await mine.save()
+    const codes = (await storedGoods(id)).map(({ goodscode }) => goodscode)
+    expect(codes.toSorted()).toEqual(['X1', 'X2', 'X3'])
+  })
+
   test('find what one has added in the sum', async () => {
     const id = await makeContract()
     const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]

@@ -59,7 +59,6 @@ const alwaysExpandable = [9, 10, 12, 17]
 /** A box of mails, as the server tells it. */
 export class MailBoxNode extends Model {
   readonly box_id: number
-  readonly name: string
   readonly box_type: number | null
   readonly box_value: number
   readonly contact_id: number
@@ -76,6 +75,7 @@ export class MailBoxNode extends Model {
   children: MailBoxNode[] = []
   totalCount = 0
   unreadCount = 0
+  private readonly box_name: string
 
   constructor(
     map: JsonMap,
@@ -84,7 +84,7 @@ export class MailBoxNode extends Model {
     super()
     const box = readFields(map, fields)
     this.box_id = box.box_id ?? 0
-    this.name = localizeServerText(box.box_name ?? '')
+    this.box_name = box.box_name ?? ''
     this.box_value = box.box_value ?? 0
     this.contact_id = box.contact_id ?? 0
     this.customer_id = box.customer_id ?? 0
@@ -100,6 +100,11 @@ export class MailBoxNode extends Model {
     this.isExpandable = parent
       ? alwaysExpandable.includes(this.box_type ?? -1)
       : (kind?.isExpandable ?? false)
+  }
+
+  /** The server's captions may come later than its boxes. */
+  get name() {
+    return localizeServerText(this.box_name)
   }
 
   get label() {

@@ -121,11 +121,13 @@ class Cost {
   }
 
   private write(name: string, rate: string, after?: string) {
+    const { row, fill } = this.context
+    // Users who may not see them would set the amount to nothing.
+    if (!row.findFormField('productsum') || !row.findFormField(rate)) return
     const gross = ['productsum', 'contractfeesum', 'commmoneyone', 'commmoneytwo']
       .map((part) => this.numberOf(part))
       .reduce((sum, part) => sum + part, 0)
     const base = gross - (after ? this.numberOf(after) : 0)
-    const { fill } = this.context
     fill({ [name]: (base * this.numberOf(rate)) / 100 })
   }
 

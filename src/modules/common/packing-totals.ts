@@ -33,14 +33,20 @@ function totalsFor(row: RecordRowModel, bill: Bill) {
   return goods && isTrue(row.data.sumkind) ? computeDetailPackingTotals(goods) : undefined
 }
 
-function computeDetailPackingTotals({ table }: BillBlock): Record<string, string | number> {
+/** Undefined is what the user may not see in the goods: it would count as nothing. */
+type PackingTotals = Record<string, string | number | undefined>
+
+function computeDetailPackingTotals({ table }: BillBlock): PackingTotals {
   const rows = [...table.rows.values()]
-  const column = (name: string) => rows.map(({ data }) => textOf(data[name]))
+  const isKnown = (name: string) =>
+    !rows.length || rows.some((row) => name in row.data || row.findFormField(name))
+  const column = (name: string) =>
+    isKnown(name) ? rows.map(({ data }) => textOf(data[name])) : undefined
   const sum = (name: string) =>
-    column(name).reduce((total, text) => addDecimals(total, Number(text) || 0), 0)
+    column(name)?.reduce((total, text) => addDecimals(total, Number(text) || 0), 0)
   const list = (name: string) =>
     column(name)
-      .map((text) => `${text}\n`)
+      ?.map((text) => `${text}\n`)
       .join('')
   return {
     tnum: sum('piecenum'),
@@ -56,13 +62,14 @@ function computeDetailPackingTotals({ table }: BillBlock): Record<string, string
 const totalFields = ['tnum', 'tnummemo', 'tqty', 'tqtymemo', 'tnw', 'tgw', 'tmeas']
 
 /** Without totals the user writes them. */
-function fillPackingTotals(row: RecordRowModel, totals?: Record<string, string | number>) {
+function fillPackingTotals(row: RecordRowModel, totals?: PackingTotals) {
   for (const name of totalFields) {
     const field = row.findFormField(name)
     if (!field) continue
     field.is_readonly = !!totals
-    if (!totals) field.keepResult()
-    else if (linesOf(field.value) !== linesOf(totals[name])) setWorkedOutValue(field, totals[name])
+    const total = totals?.[name]
+    if (total === undefined) field.keepResult()
+    else if (linesOf(field.value) !== linesOf(total)) setWorkedOutValue(field, total)
   }
 }
 

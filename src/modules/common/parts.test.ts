@@ -62,6 +62,21 @@ test.each([
   expect([row.data.commamt, row.data.discountamt]).toEqual(amounts)
 })
 
+test.each(['commrate', 'productsum'])(
+  'the commission stays where the user may not see the %s that it comes from',
+  async (secret) => {
+    const row = await openCard('cost')
+    const definitions = row.fields.map(({ definition }) => definition)
+    const data = { commamt: 30, commmoneyone: 0, calcommtype: 1, caldiscounttype: 0 }
+    row.rebuildFormFields({
+      definitions: definitions.filter(({ dataKey }) => dataKey !== secret),
+      data: { ...row.data, ...data },
+    })
+    enter(row, { commmoneyone: '5' })
+    expect(row.data.commamt).toBe(30)
+  },
+)
+
 test('an import leaves the commission and the discount that it brings', async () => {
   const row = await openCard('cost')
   row.applyFormData({ productsum: 0, contractfeesum: 0, calcommtype: 0, caldiscounttype: 0 })
@@ -80,6 +95,21 @@ test('sums that another program has written are no change for who only looks at 
   expect(memo).toMatch(/\d\n\d/)
   sums?.applyFormData({ tqtymemo: memo.trim().replaceAll('\n', '.00\r\n') })
   expect((await openCard('bill_sum')).isModified).toBe(false)
+})
+
+test('a sum stays where the user may not see what the goods have of it', async () => {
+  const [sums] = partOf(page.bill, 'bill_sum').table.rows.values()
+  const weight = sums?.data.tnw
+  expect(weight).toBeGreaterThan(0)
+  for (const row of partOf(page.bill, 'product').table.rows.values()) {
+    const definitions = row.fields.map(({ definition }) => definition)
+    const { netweight: _, ...data } = row.data
+    row.rebuildFormFields({
+      definitions: definitions.filter(({ dataKey }) => dataKey !== 'netweight'),
+      data,
+    })
+  }
+  expect((await openCard('bill_sum')).data.tnw).toBe(weight)
 })
 
 test('the sums of a bill follow its goods until somebody writes them himself', async () => {

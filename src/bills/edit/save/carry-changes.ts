@@ -114,7 +114,7 @@ function putIn(
   origin: Origin,
   owner?: RecordRowModel,
 ): ImportFieldValue[] {
-  const added = target.addCopy({ ...row.data }, owner)
+  const added = target.addCopy({ ...row.data, [block.keyField]: undefined }, owner)
   if (!added) return []
   for (const { assigned, value, field_name } of row.fields) {
     if (assigned && value === undefined) added.findFormField(field_name)?.setFormFieldValue(value)
