@@ -139,7 +139,7 @@ export class ApprovalList extends Model {
   }
 
   private async loadApprovalPage(request: PageRequest<ApprovalEntry>) {
-    const [entries] = await Promise.all([this.loadEntries(request), this.loadLook()])
+    const [entries] = await Promise.all([this.loadEntries(request), this.loadRowsOfModule()])
     const { pageCounts, rows, signal } = request
     const isTold = pageCounts.row_count > 0 || !(rows.length || entries.length)
     if (isTold && !signal.aborted) this.count = pageCounts.row_count
@@ -153,19 +153,19 @@ export class ApprovalList extends Model {
   }
 
   /** Without it they show what all bills have in common. */
-  private async loadLook() {
+  private async loadRowsOfModule() {
     try {
       const module = this.rowsOfModule ? undefined : await loadBillModule(this.module.module_id)
       if (!module) return
       const model = await getOrCreateModuleModel(module, this.session)
       this.rowsOfModule = createBillRows(model, { query: async () => [] }, module)
     } catch (error) {
-      debugLog('loadLook: ', error)
+      debugLog('loadRowsOfModule: ', error)
     }
   }
 
   private async findChanged(entry: ApprovalEntry) {
-    await this.loadLook()
+    await this.loadRowsOfModule()
     if (!this.rowsOfModule) return undefined
     const { model } = this.rowsOfModule
     try {

@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import { appendAll } from '@/core/append-all'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
@@ -202,8 +203,7 @@ export class BillImporter implements RuleImports {
         })
       asConsequence(cause, () => edited.rules?.takeUpImport(write, writer.keptFields))
       this.hasTakenBill ||= node.table === edited.bill && node.below.length > 0
-      // Thousands of rows hold more values than a single call can take.
-      for (const value of writer.values) values.push(value)
+      appendAll(values, writer.values)
       // A record that fails here only lacks what it would have got besides.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
       for (const end of ends) if (end.status === 'rejected') debugLog('import: ', end.reason)

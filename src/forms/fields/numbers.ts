@@ -11,8 +11,8 @@ export function parseNumberText(text: string): number | undefined {
 }
 
 /**
- * A typed text with plain signs, and a point in place of the decimal comma. In many regions the number keys have no point. Elsewhere, and
- * in pasted texts, commas stand between the thousands.
+ * A typed text with plain signs, and a point in place of the decimal comma. In many regions the number keys have no
+ * point. Elsewhere, and in pasted texts, commas stand between the thousands.
  */
 export function readTypedNumber(typed: string): string {
   const text = withPlainSigns(typed)

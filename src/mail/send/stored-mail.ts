@@ -23,8 +23,8 @@ const preparingTexts = () => ({
 })
 
 /**
- * Sends a mail that the server keeps. Answers whether it has left. `isApproved`: the user has looked at it and approved it just
- * now, however the server marks such a mail.
+ * Sends a mail that the server keeps. Answers whether it has left. `isApproved`: the user has looked at it and approved
+ * it just now, however the server marks such a mail.
  */
 export async function sendStoredMail(mail: MailRecord, { isApproved = false } = {}) {
   // Somebody else may have approved it before him, and sent it.

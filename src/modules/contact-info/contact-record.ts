@@ -89,8 +89,8 @@ function customerIdOf(customer: RecordRowModel | undefined) {
 /** Who corrects what is done already doesn't want to hear of it again. */
 function markReminder(row: RecordRowModel) {
   const time = row.findFormField('remindtime')?.value
-  const isOpen = time && time !== NO_TIME && !isTrue(row.data.isfinished)
-  if (isOpen) row.findFormField('reminded')?.setFieldValue(true)
+  const isDue = time && time !== NO_TIME && !isTrue(row.data.isfinished)
+  if (isDue) row.findFormField('reminded')?.setFieldValue(true)
 }
 
 async function chooseFirstContact(row: RecordRowModel, customerId: number) {

@@ -32,7 +32,7 @@ const captionKeys: Record<ApprovalOperationKind, string> = {
   aotBreak: 'common.approval_abort',
 }
 
-interface Looks {
+interface Checks {
   /** Asked before: tells whether the operation may run, or fails with the reason why not. */
   check?: () => Promise<boolean>
   /** Asked later if no answer came: tells whether the records have gone on. */
@@ -47,7 +47,7 @@ export async function showApprovalSheet(
   review: ReviewModel,
   operation: ApprovalOperationKind,
   ids: readonly number[],
-  { check, recheck }: Looks,
+  { check, recheck }: Checks,
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
   const title = translateKey(captionKeys[operation])

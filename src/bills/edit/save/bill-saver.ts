@@ -1,3 +1,4 @@
+import { appendAll } from '@/core/append-all'
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -115,8 +116,7 @@ export class BillSaver {
       const redone: ImportFieldValue[] = []
       calculating = engine?.calculateAfterImport(async (values) => {
         await Promise.allSettled([preparing])
-        // There can be more than a single call can take.
-        for (const value of redone) values.push(value)
+        appendAll(values, redone)
       })
       if (changes.every(({ isThere }) => isThere)) return
       for (const change of changes) change.redo(redone)
