@@ -232,7 +232,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await page.getByLabel('Subject').fill('Price list')
   await expect(text).toContainText('Dear Ann,')
   // Whoever has tapped the names can change them.
-  await top(page).getByRole('button', { name: 'Ann', exact: true }).tap()
+  await top(page).locator('.summary', { hasText: 'Ann' }).tap()
   await expect(page.getByLabel('To', { exact: true })).toBeFocused()
 
   // Cleared once more, the page is the same as before, and still hears what is typed.
@@ -240,7 +240,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await choose(page, 'Yes')
   await expect(text).not.toContainText('Dear')
   // What comes back greets whoever gets the mail now.
-  await top(page).getByRole('button', { name: 'Ann', exact: true }).tap()
+  await top(page).locator('.summary', { hasText: 'Ann' }).tap()
   await page.getByLabel('To', { exact: true }).press('Backspace')
   await page.getByLabel('To', { exact: true }).fill('Bob <buyer@example.com>')
   await page.getByLabel('Subject').fill('Price list')
@@ -277,6 +277,11 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   // Whoever is quicker than one can read has the message again after his next try.
   await page.getByText('Could not save the email').tap()
   erp.disturb('mail/add')
+  // The next try finds it there, and doesn't get through either.
+  erp.disturb('mail/edit', { status: 502 })
+  await tap(page, 'Save')
+  await page.getByText('Could not save the email').tap()
+  erp.disturb('mail/edit')
   await tap(page, 'Save')
   await expect(top(page).locator('.mail-row').first()).toBeVisible()
   expect(await stored()).toHaveLength(1)
@@ -349,6 +354,9 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
     .locator('img')
     .evaluate((image) => [image, document.documentElement].map((e) => getComputedStyle(e).filter))
   expect(filters).toEqual(['none', 'none'])
+  await cell.tap()
+  await cell.evaluate((element) => getSelection()?.selectAllChildren(element))
+  await page.keyboard.press('ControlOrMeta+C')
 
   await tap(page, 'Reply')
   await expect.poll(() => colourOf('12500')).toBe('rgb(255, 168, 168)')
@@ -358,6 +366,7 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
     .getByRole('textbox')
     .tap({ position: { x: 20, y: 12 } })
   await page.keyboard.type('Good morning')
+  await page.keyboard.press('ControlOrMeta+V')
   await page.emulateMedia({ colorScheme: 'light' })
   await expect.poll(() => colourOf('Good morning')).toBe('rgb(31, 35, 41)')
   expect(await colourOf('12500')).toBe('rgb(204, 0, 0)')
@@ -366,6 +375,7 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   const { html, subject } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
   expect(subject).toBe('RE: Red letters')
   expect(html).toContain('<td style="color: rgb(204, 0, 0); background: rgb(255, 224, 138);">')
+  expect(html).toMatch(/Good morning<span style="color: rgb\(204, 0, 0\)[^>]*>12500/)
 })
 
 test('a mail that is being written outlives the app', async ({ page, address, erp }) => {
@@ -408,6 +418,13 @@ test('a mail that is being written outlives the app', async ({ page, address, er
   await expect(page.getByLabel('Subject')).toHaveValue('Half a thought')
   await expect(text).toContainText('It was going to be')
   await expect(text).not.toContainText('No such signature')
+  // The names fold up when they are left, but not before the tap has reached what lies below them.
+  const people = ['ann', 'ben', 'cy', 'dan'].map((name) => `${name}@b.example`)
+  await page.getByLabel('To', { exact: true }).fill(people.join())
+  await page.getByLabel('Subject').tap()
+  await top(page).getByRole('button', { name: 'ann,ben,cy,dan' }).tap()
+  await tap(page, 'Attachments')
+  await choose(page, 'Cancel')
   await top(page).getByRole('button', { name: 'Back' }).tap()
   await choose(page, "Don't save")
   await expect(top(page).locator('.mail-row').first()).toBeVisible()

@@ -25,8 +25,9 @@ export class CustomerRecords extends ModuleRecords {
     }
   }
 
-  override newRowId(head: Row, known: Iterable<number>) {
-    return Math.max(super.newRowId(head, known), this.contacts.nextId)
+  override newRowId(head: Row) {
+    this.noteRowIds(head, [this.contacts.nextId - 1])
+    return super.newRowId(head)
   }
 
   private contactsOf({ id }: Row) {

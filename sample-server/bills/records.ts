@@ -7,6 +7,8 @@ export class ModuleRecords implements Records {
   isSharedWith: (user: User, row: Row) => boolean = () => false
   private heads: Map<number, Row> | undefined
   private changedTables = new Map<string, Row[]>()
+  /** Below each record. */
+  private lastRowIds = new Map<number, number>()
 
   constructor(
     readonly module: BillModule,
@@ -51,9 +53,19 @@ export class ModuleRecords implements Records {
     return Math.max(0, ...this.byId.keys()) + 1
   }
 
-  /** For a new row below a record, beside those that are there. */
-  newRowId(head: Row, known: Iterable<number>): number {
-    return Math.max(this.idOf(head) * 1000, ...known) + 1
+  /** For a new row below a record. The id of one that is gone never comes back. */
+  newRowId(head: Row): number {
+    const id = this.lastRowIdOf(head) + 1
+    this.noteRowIds(head, [id])
+    return id
+  }
+
+  noteRowIds(head: Row, ids: Iterable<number>) {
+    this.lastRowIds.set(this.idOf(head), Math.max(this.lastRowIdOf(head), ...ids))
+  }
+
+  private lastRowIdOf(head: Row) {
+    return this.lastRowIds.get(this.idOf(head)) ?? this.idOf(head) * 1000
   }
 
   private get byId(): Map<number, Row> {

@@ -21,7 +21,7 @@ import type { ModuleRecords } from './records.ts'
 const recordKeys = ['edit_mode', 'id', 'row_id', 'fields', 'custom_fields', 'log_info']
 
 /** What a row may say although its form has no such field. */
-const besideTheForm = ['edit_mode', 'custid', 'opcode', 'opname', 'contacttime']
+const besideTheForm = ['edit_mode', 'custid', 'opcode', 'opname', 'contacttime', 'product_rec_guid']
 
 /** What customers call the goods. A company adds the form, and its rows come with those of the goods. */
 const CUSTOMER_NAMES = 'cust_spec'
@@ -197,7 +197,7 @@ export class RecordSave {
     const id = Number(sentId ?? values[column] ?? 0)
     // A picture that was changed is put in once more.
     if (edit_mode === modes.add && !rows.has(id)) {
-      const newId = this.records.newRowId(this.head, rows.keys())
+      const newId = this.records.newRowId(this.head)
       rows.set(newId, { ...read(values), [column]: newId })
       return newId
     }
@@ -210,7 +210,9 @@ export class RecordSave {
 
   private rowsById(table: string, column: string) {
     const rows = this.tables.get(table) ?? this.storedRows(table)
-    return new Map(rows.map((row) => [Number(row[column]), row]))
+    const byId = new Map(rows.map((row) => [Number(row[column]), row]))
+    this.records.noteRowIds(this.head, byId.keys())
+    return byId
   }
 
   private changeFiles({ file_id, data, directory }: EditRecord) {

@@ -62,6 +62,17 @@ it('takes up a dictionary that the server names in other letters', async () => {
   await deleteLocalDatabaseFile(currentSession().databaseName)
 })
 
+it('has what formulas reckon with, also where the first request of a new device failed', async () => {
+  server.disturb('dictionary/list', { status: 500 })
+  await signIn()
+  server.disturb('dictionary/list')
+  await dictionaryCache().loadDictionaries([])
+  const options = dictionaryCache().getCachedDictionary('DictSysOption')
+  expect(options?.getDictionaryValueByKey('12')).toBe('2')
+  await backgroundWrites()
+  await deleteLocalDatabaseFile(currentSession().databaseName)
+})
+
 describe('the dictionaries on the device', () => {
   beforeEach(async () => {
     await signIn()
@@ -332,7 +343,7 @@ describe('what a record keeps of a choice', () => {
   }
   const byKey = dictionary({ save_mode: 1 }, { a: 'Anna', b: 'Bo', c: 'Cem' })
   const byCaption = dictionary({}, { 1: 'Kim; Sons', 2: 'Kim', 3: 'Ada, Ltd' })
-  const searched = dictionary({ use_sysNo: 1 }, {})
+  const searched = dictionary({ use_sysNo: 1, save_mode: 1 }, {})
 
   it.each<[string, DictionaryDefinition, string, string, string[]]>([
     ['both separators', byKey, 'a,b;c', '', ['a Anna', 'b Bo', 'c Cem']],

@@ -72,11 +72,12 @@ class DictionaryCache {
     }
     try {
       await this.load([...this.stored.keys(), ...systemDictionaries])
+      return true
     } catch (error) {
-      // Every form loads what it needs once more, and tells when that fails.
+      // Every form loads what it needs itself, and tells when that fails. The next one asks for these once more.
       debugLog('refreshDictionaryList: ', error)
+      return undefined
     }
-    return true
   })
 
   /** After a change of the language. */

@@ -37,9 +37,9 @@ export class DictionaryDefinition {
     this.value_field = textOf(row.value_field)
     this.filter_field = textOf(row.filter_field)
     this.edit_num = Number(row.edit_num ?? 0)
-    this.savesKeys = textOf(row.save_mode) === '1'
     this.usesSystemNumbers =
       textOf(row.use_sysNo) === '1' && dictionaryKind(this.dict_name).searchedBy !== 'app'
+    this.savesKeys = textOf(row.save_mode) === '1' && !this.usesSystemNumbers
     this.isFull = this.usesSystemNumbers
     return shallowReactive(this)
   }
@@ -82,7 +82,7 @@ export class DictionaryDefinition {
 
   /** What a user reads of a record's text. What the dictionary lacks shows as the record has it. */
   captionsOf(text: string): string {
-    if (!this.savesKeys || this.usesSystemNumbers) return text
+    if (!this.savesKeys) return text
     // Numbers are 0 from the start, and that is the key of hardly any entry.
     if (text === '0' && !this.findEntry(text)) return ''
     return this.findSelectedItems(text)

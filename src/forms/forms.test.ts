@@ -382,6 +382,28 @@ describe('a form', () => {
   })
 
   it.each([
+    ['a stored text', 1, 'nvarchar', '40'],
+    ['a stored number', 1, 'int', '12'],
+    ['the text of a copy', -1, 'nvarchar', '12'],
+  ])('tells keys from entries that are called by numbers in %s', (_, id, sys_type, place) => {
+    const entries = { 40: '12', 12: '40', 7: 'Large' }
+    dictionaryCache()
+      .getCachedDictionary('DictHaven')
+      ?.setItems(Object.entries(entries).map(([key, value]) => ({ key, value, filter: '3' })))
+    const choice = { sys_type, dict_name: 'DictHaven', parent_field_name: 'store' }
+    const row = new RecordRowModel(id, 1)
+    row.rebuildFormFields({
+      definitions: parseFieldDefinitions([
+        { sys_type: 'int', field_name: 'store' },
+        { ...choice, field_name: 'place' },
+        { ...choice, field_name: 'other' },
+      ]),
+      data: { store: 3, place: 12, other: 'Large' },
+    })
+    expect(row.data).toEqual({ store: 3, place, other: '7' })
+  })
+
+  it.each([
     ['whose key another field takes', ['custname', 'custid'], ['46', '47']],
     ['whose key nobody keeps', ['custname'], ['46', '47', '47']],
   ])('tells records of one name apart %s', async (_, names, announced) => {

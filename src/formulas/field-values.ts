@@ -55,7 +55,7 @@ export function toStoredValue(field: FormulaField, value: FormulaValue): unknown
 /** The dictionary of a field that keeps its keys and shows their captions. */
 function keptKeysOf({ dict_name, isFromDictionary }: FormulaFieldDefinition) {
   const dictionary = isFromDictionary ? dictionaryCache().getCachedDictionary(dict_name) : undefined
-  return dictionary?.savesKeys && !dictionary.usesSystemNumbers ? dictionary : undefined
+  return dictionary?.savesKeys ? dictionary : undefined
 }
 
 export function isCurrency({ dict_name }: FormulaFieldDefinition) {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { isJsonMap, textOf } from '@/core/json'
+import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { CommentRows } from '@/bills/block-types/comments/comment-rows'
@@ -8,6 +8,7 @@ import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule } from '@/bills/model/module'
+import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { makeRoot } from '@/dict/product-types/product-type'
@@ -275,11 +276,16 @@ test("goods follow the customer's number of their contract when it is corrected"
   }
 })
 
-test('goods of a task tell what is to be done with them now, and what was', async () => {
+test.each(['1', '0'])('goods follow their task, shown or not: %s', async (edit_visible) => {
+  const { structure } = await getOrCreateModuleModel(task)
+  const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+  Object.assign(forms.find(({ name }) => name === 'product') ?? {}, { edit_visible })
+  server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
   const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
   const { page } = await open(task, Number(own?.id))
+  server.disturb('formula/get')
   const stored = textOf(fieldOf(page.head, 'tasktype').value)
-  const [goods] = partOf(page, 'product').table.rows.values()
+  const [goods] = partOf(page.bill, 'product').table.rows.values()
   if (!goods) throw new Error('no goods')
   const told = () => ['oldtasktype', 'tasktype'].map((name) => textOf(goods.data[name]))
   expect([told(), page.isModified]).toEqual([[stored, stored], false])
@@ -287,6 +293,22 @@ test('goods of a task tell what is to be done with them now, and what was', asyn
     fieldOf(page.head, 'tasktype').setFormFieldValue(type)
     expect([told(), page.isModified]).toEqual([[stored, type], true])
   }
+})
+
+test('goods of a task keep what is to be done with them where the user may not see that of the task', async () => {
+  const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
+  const { page } = await open(task, Number(own?.id))
+  const { head, bill } = page
+  const definitions = head.fields.map(({ definition }) => definition)
+  head.rebuildFormFields({
+    definitions: definitions.filter(({ dataKey }) => dataKey !== 'tasktype'),
+    data: { ...head.data },
+  })
+  const part = partOf(bill, 'product')
+  const [goods] = part.table.rows.values()
+  goods?.findFormField('tasktype')?.setFieldValue('2')
+  if (goods) part.kind.rows?.follow?.(goods, { bill, block: part })
+  expect(textOf(goods?.data.tasktype)).toBe('2')
 })
 
 test.each([
@@ -306,6 +328,14 @@ test('the code of a person whom only the server knows comes with the choice', as
   fieldOf(page.head, 'custopname').redefine({ dict_name: 'DictCustLinkerFast' })
   await choose(page.head, 'custopname', '')
   expect(page.head.data.custopcode).toMatch(/^\d+$/)
+})
+
+test('who is chosen keeps his code, also if a colleague is called by it', async () => {
+  const { page } = await open(purchase)
+  const users = await dictionaryCache().loadDictionary('DictUser')
+  users?.addItem({ key: 'namesake', value: 'xuhan', filter: '' })
+  await choose(page.head, 'trackopname', 'xuhan')
+  expect(page.head.data.trackopcode).toBe('xuhan')
 })
 
 test('who comes by name alone gets his code', async () => {
@@ -374,7 +404,7 @@ test('a new contact record begins with who talks to whom, and when', async () =>
 })
 
 test('a copied contact record is one of the user, and not done yet', async () => {
-  const { page } = await open(customer, 6)
+  const { page, leave } = await open(customer, 6)
   const records = partOf(page, 'contact_info')
   const [source] = records.table.rows.values()
   if (!source) throw new Error('no contact record')
@@ -386,6 +416,8 @@ test('a copied contact record is one of the user, and not done yet', async () =>
   expect(copy?.opname).toBe(currentSession().personal_name)
   expect(copy?.contacttime).not.toBe(original.contacttime)
   expect(copy?.isfinished).toBeUndefined()
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
 })
 
 test('colleagues comment on a contact record, also where nothing else of it changes', async () => {

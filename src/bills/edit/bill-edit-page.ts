@@ -124,7 +124,6 @@ export class BillEditPage extends Page {
       if (options.fill) await this.edited.followFilling()
     }
     if (options.source) await this.importSource(options.source)
-    if (!this.isReadOnly && !options.only) void this.edited.imports.loadSchemes(this.bill)
   }
 
   private async importSource({ importKind, ids, rowIds }: SourceBillSpec) {
@@ -217,5 +216,6 @@ export class BillEditPage extends Page {
     this.shown = edited
     this.generation += 1
     if (this.closed) edited.close()
+    if (!edited.isReadOnly && !this.args.options.only) void edited.imports.loadSchemes(edited.bill)
   }
 }

@@ -24,6 +24,7 @@ import { findMistake } from './checks'
 import { RowEditRouteArgs } from './row-edit-args'
 import { RowEditPage } from './row-edit-page'
 import { DetailRows } from '../block-types/rows/detail-rows'
+import { DeclarationSummary } from '../block-types/summary/declaration-summary'
 import { buildSaveBody } from './save/save-body'
 
 /** What the user says to the questions that come up, one after the other. */
@@ -634,6 +635,66 @@ describe('two who save the same contract', () => {
     expect(await storedGoods(id)).toEqual(before)
   })
 
+  test('can go on importing after a save that was refused', async () => {
+    const id = await makeContract()
+    const [{ page: mine, leave }, { page: theirs }] = [await open(id), await open(id)]
+    const offered = () => mine.edited.imports.buildImportMenuItems(mine.bill).length
+    await vi.waitFor(() => expect(offered()).toBeGreaterThan(0))
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    type(mine.head, { custcontractno: 'mine' })
+    server.disturb('sale/save', { status: 500 })
+    await mine.save()
+    expect([mine.head.data.remark, leave.mock.calls.length]).toEqual(['theirs', 0])
+    await vi.waitFor(() => expect(offered()).toBeGreaterThan(0))
+  })
+
+  test('keep the properties of a customer whose type one has changed, too', async () => {
+    const id = 1
+    const [{ page: mine }, { page: theirs }] = [
+      await open(id, {}, customer),
+      await open(id, {}, customer),
+    ]
+    const properties = partOf(mine.bill, 'preset').openCard()
+    if (!properties) throw new Error('no properties')
+    fieldOf(mine.head, 'grouptype').setFormFieldValue('2')
+    type(properties, { warehouses: '7' })
+    fieldOf(mine.head, 'grouptype').setFormFieldValue('1')
+    type(theirs.head, { address: 'Harbour Road 1' })
+    await theirs.save()
+    await mine.save()
+    const { page } = await open(id, {}, customer)
+    expect(partOf(page.bill, 'preset').openCard()?.data.warehouses).toBe(7)
+  })
+
+  test.each([
+    ['yes', 'mine'],
+    ['no', 'theirs'],
+  ])('have the goods summed up once: %s', async (answer, kept) => {
+    const id = await makeContract()
+    const sumUp = async (page: BillEditPage, cdhsname: string) => {
+      const { engine } = page.edited
+      if (!engine) throw new Error('no formulas')
+      const summary = new DeclarationSummary(partOf(page.bill, 'declare_sum'), engine)
+      await summary.start()
+      answers.push('yes')
+      await summary.summarizeRows()
+      type(firstOf(page, 'declare_sum'), { cdhsname })
+    }
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    await sumUp(theirs, 'theirs')
+    await theirs.save()
+    await sumUp(mine, 'mine')
+    answers.push(answer)
+    await mine.save()
+    expect(question()).toContain('common.others_changed')
+    const { page } = await open(id)
+    const names = partOf(page.bill, 'declare_sum')
+      .recordsOf()
+      .map(({ cdhsname }) => cdhsname)
+    expect(names.filter(Boolean)).toEqual([kept])
+  })
+
   test('keep a number that one has typed', async () => {
     const id = 3
     const [{ page: mine }, { page: theirs }] = [
@@ -765,6 +826,32 @@ test.each([
   await page.save()
   expect(leave).toHaveBeenCalledOnce()
   expect(await count()).toEqual(before)
+})
+
+test('a row without a guid is stored once, also if the user goes on with it after a lost answer', async () => {
+  const { page } = await open(2984)
+  const stored = () =>
+    currentSession().loadDataList('customize/data', {
+      data: { module_id: 1700, track_id: 0, bill_id: 2984, id: 1711 },
+    })
+  const count = (await stored()).length
+  const row = partOf(page.bill, '验货安排').addRecord({ inspectdate: '2027-03-01' })
+  if (!row) throw new Error('no row')
+  type(row, { place: 'Ningbo' })
+  server.disturb('sale/save', { loseAnswer: true })
+  await page.save()
+  server.disturb('sale/save')
+  // Databases keep a day with its time.
+  const result = (await stored()).map((one) => ({
+    ...one,
+    inspectdate: `${textOf(one.inspectdate).slice(0, 10)} 00:00:00`,
+  }))
+  server.disturb('customize/data', { body: JSON.stringify({ err_code: 0, result }) })
+  type(row, { place: 'Shanghai' })
+  await page.save()
+  server.disturb('customize/data')
+  const places = (await stored()).slice(count).map(({ place }) => place)
+  expect(places).toEqual(['Shanghai'])
 })
 
 test('nobody has to wait for a server that says nothing', async () => {

@@ -50,23 +50,18 @@ export function findRowMistake(row: RecordRowModel, caption: string): Mistake | 
   row.showsMessages ||= row.isNew
   // What a stored record has always lacked keeps nobody from changing the rest of it.
   const isChecked = ({ assigned }: FormField) => row.isNew || assigned
-  const isWrong = (one: FormField) => (editorKindOf(one) && one.message) || lacksRecord(one)
+  const isWrong = (one: FormField) => editorKindOf(one) && (one.message || lacksNumber(one))
   const field = row.fields.find((one) => isChecked(one) && isWrong(one))
   if (!field) return undefined
-  const isMissing = field.required && (!field.text || lacksRecord(field))
+  const isMissing = field.required && (!field.text || lacksNumber(field))
   const message = isMissing
     ? translateKey('common.table_field_value_required', caption, field.label)
     : `${field.label}: ${field.message}`
   return { field, message }
 }
 
-/** 0 is the number of nothing. */
-function lacksRecord(field: FormField) {
-  return (
-    field.required &&
-    field.fieldType === 'ftInt' &&
-    !field.is_readonly &&
-    !!editorKindOf(field) &&
-    !Number(field.value)
-  )
+/** Whole numbers are 0 from the start. What somebody has written or chosen is an answer, though. */
+function lacksNumber({ required, fieldType, is_readonly, assigned, text }: FormField) {
+  if (!required || fieldType !== 'ftInt' || is_readonly) return false
+  return !text || (text === '0' && !assigned)
 }

@@ -127,6 +127,8 @@ export class EditedBill implements ImportedBill {
 
   /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. */
   async copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
+    // The data of a product that was just chosen may still be on their way.
+    await from.settle()
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
     const to = block.addCopy(values, parent)
     if (!to) return

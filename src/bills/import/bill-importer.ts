@@ -144,7 +144,8 @@ export class BillImporter implements RuleImports {
     const { importKind, source, signal } = product
     return this.importSelectedRows(new ImportWriter(row), async () => {
       const detail = await loadImportInterface(importKind)
-      return block && detail && { table: block, detail, source: toGuidSource([source]), signal }
+      const wanted = toGuidSource([source])
+      return block && detail && { table: block, detail, source: wanted, row, signal }
     })
   }
 
@@ -195,7 +196,7 @@ export class BillImporter implements RuleImports {
       if (!request) return undefined
       const isFilled = this.hasTakenBill || !this.head.isNew || this.head.isCopy
       const node = await new ImportLoader(request, isFilled).load()
-      if (request.signal?.aborted || edited.isClosed) return 0
+      if (edited.isClosed || isGivenUp(request)) return 0
       const write = () =>
         changeRowsTogether(() => {
           writer.write(node)
@@ -240,6 +241,10 @@ export class BillImporter implements RuleImports {
     return (table instanceof BillBlock ? table.kind.rows : table.model.module.head) ?? {}
   }
 }
+
+/** Whether nobody wants what it brings any more. */
+const isGivenUp = ({ table, row, signal }: ImportRequest) =>
+  !!signal?.aborted || (!!row && table.table.rows.get(row.recordId) !== row)
 
 /** The import by which a row below others follows the product that is chosen for it. */
 function ownImportOf(table: ImportTable) {

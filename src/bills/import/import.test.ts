@@ -533,6 +533,23 @@ describe('products', () => {
     again.close()
   })
 
+  test('come late for a row: its copy has them, too, and a deleted one stays away', async () => {
+    const page = await open()
+    const goods = blockOf(page, 'product')
+    const { row } = await openRow(page, 'product', goods.addRecord()?.recordId)
+    server.disturb('import/data', { delay: 100 })
+    await choose(row, 'goodscode', 'K1001')
+    await page.edited.copyRow(goods, row)
+    const [first, copy] = goodsOf(page)
+    expect(first?.goodscname).toBeTruthy()
+    expect(copy?.goodscname).toBe(first?.goodscname)
+
+    await choose(row, 'goodscode', 'K1002')
+    goods.removeRecords(...goods.table.rows.keys())
+    await page.edited.engine?.finishCalculation()
+    expect(goodsOf(page)).toEqual([])
+  })
+
   test('are parts of others', async () => {
     const page = await open({}, 'ready', { module: product, id: 7 })
     const [owner] = blockOf(page, 'spec').table.rows.values()

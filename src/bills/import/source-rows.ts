@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
 import type { ImportSource, ImportDetail } from '../model/import-scheme'
@@ -24,6 +25,8 @@ export interface ImportRequest {
   table: ImportTable
   detail: ImportDetail
   source: ImportSource
+  /** The one row that it is to fill, which the user may delete meanwhile. */
+  row?: RecordRowModel
   signal?: AbortSignal
 }
 

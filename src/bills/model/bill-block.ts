@@ -303,7 +303,7 @@ export class BillBlock extends Model implements FormulaBlock {
   private isGranted(button: 'add' | 'delete') {
     const { buttons } = this.entry
     if (this.isReadOnly || this.kind.keepsRows?.(this.bill)) return false
-    return this.origin !== 'customTable' || (isJsonMap(buttons) && buttons[button] === true)
+    return this.origin !== 'customTable' || (isJsonMap(buttons) && isTrue(buttons[button]))
   }
 
   private buildQuery(parent?: JsonMap) {

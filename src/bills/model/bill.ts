@@ -117,7 +117,7 @@ export class Bill extends Model implements FormulaHead {
   async loadForEditing(names?: readonly string[]) {
     this.isEdited = true
     const parts = this.blocks.filter((block) =>
-      names ? names.includes(block.name) : block.isShownInEdit || followsBill(block),
+      names ? names.includes(block.name) : block.isShownInEdit || isNeeded(block),
     )
     const record =
       this.id > 0 ? (this.head ?? this.load()) : this.table.getOrCreateRowModel(this.id)
@@ -126,6 +126,6 @@ export class Bill extends Model implements FormulaHead {
   }
 }
 
-/** The sums of goods for example: they change with the bill also where the company hides them. */
-const followsBill = ({ isCard, kind }: BillBlock) =>
-  isCard && !kind.isOnlyToView && !!kind.rows?.follow
+/** Goods and their sums for example: they change with the bill also where the company hides them. */
+const isNeeded = ({ isCard, kind }: BillBlock) =>
+  !kind.isOnlyToView && (!!kind.goods || (isCard && !!kind.rows?.follow))

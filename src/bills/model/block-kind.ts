@@ -183,7 +183,7 @@ export const goodsPictures: BlockKind = {
     product_id: Number(productid ?? 0),
     spec_id: Number(specid ?? 0),
     spec_guid: String(specguid ?? ''),
-    image_id: Number(_imageid ?? 0),
+    image_id: Number(_imageid) || 0,
   }),
 }
 

@@ -31,6 +31,8 @@ export interface BlockType {
   caption?: string
   /** It holds one record and no list of them. */
   isCard?: boolean
+  /** Its records are put together from others, all at once. */
+  isMadeAtOnce?: boolean
   /** It consists of such files. */
   fileKind?: AttachmentKind
   /** It stands beside the fields of the record that it belongs to, and has no tab where that one is edited. */

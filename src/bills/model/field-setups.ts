@@ -55,10 +55,8 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
     if (readOnly !== undefined) field.is_readonly = readOnly
     if (hidden) field.is_visible = false
     if (definition) field.redefine(definition)
-    if (options) {
-      field.redefine({ editorType: 'etSelectValue' })
-      field.options = options.map((text) => ({ key: text, text }))
-    }
+    const choices = options?.map((text) => ({ key: text, text }))
+    if (choices) field.offer(choices, 'etSelectValue')
     if (validators) field.validators = validators
     if (linkedField) field.linkedField = row.findFormField(linkedField)
     if (importDetailId) field.importDetailId = importDetailId

@@ -134,6 +134,21 @@ it('a contact who is chosen before the data of his customer come stays, and brin
   expect(valuesOf(contract, 'linker', 'linkemail')).toEqual([contact.value, contact.extra?.email])
 })
 
+it('a contact who is typed before the data of his customer come stays', async () => {
+  let answer = () => {}
+  const imports: number[] = []
+  follow(contract, headRules, async (scheme) => {
+    imports.push(scheme)
+    if (scheme === 170006) await new Promise<void>((resolve) => (answer = resolve))
+  })
+  await choose(contract, 'custname', 'DictCustFast', 0)
+  contract.findFormField('linker')?.enterText('Somebody new')
+  answer()
+  await contract.settle()
+  expect(valuesOf(contract, 'linker', 'linkemail')).toEqual(['Somebody new', undefined])
+  expect(imports).toEqual([170006])
+})
+
 it('a rule that has to wait leaves what an import or the user has written meanwhile', async () => {
   let answer = () => {}
   const arrival = new Promise<void>((resolve) => (answer = resolve))
@@ -195,6 +210,14 @@ it('a currency brings its rates, or takes away those of the former one, until a 
   await vi.waitFor(() =>
     expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([1, 0.139571]),
   )
+})
+
+it('a rate that is typed before that of the currency comes stays', async () => {
+  follow(contract, headRules)
+  contract.findFormField('moneykindid')?.setFormFieldValue('1')
+  contract.findFormField('usdrate')?.enterText('0.15')
+  await contract.settle()
+  expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([1, 0.15])
 })
 
 it('an entry fills the fields that take its columns, and clearing it empties them', async () => {

@@ -48,7 +48,7 @@ interface RunningImport {
   ending: AbortController
   /** Where an entry is chosen that belongs to the record. */
   entryField: FormField | undefined
-  /** The entry that was chosen there last, until its own data come. */
+  /** What was chosen or typed there last, until its own data come. */
   entry?: FieldChange
 }
 
@@ -120,15 +120,16 @@ export class FieldRuleRunner {
 
   private noteChange(change: FieldChange) {
     const { field, item } = change
-    this.imported.fields?.add(field)
+    // What only follows from it is worked out anew with its next value.
+    if (!this.filling) this.imported.fields?.add(field)
     for (const run of this.runs.values()) {
       // What began earlier comes too late.
       if (run === this.filling) break
       run.written.add(field)
     }
-    if (!item) return
-    this.chosen.set(field, item)
-    if (field === this.running?.entryField) this.running.entry = change
+    if (item) this.chosen.set(field, item)
+    const isOfUser = !!item || field.isBeingTyped
+    if (isOfUser && field === this.running?.entryField) this.running.entry = change
   }
 
   private entryOf({ field, item }: FieldChange) {
@@ -204,12 +205,16 @@ export class FieldRuleRunner {
     const key = textOf(currency.value)
     if (!key) return
     const { fields } = this.imported
+    const rates = Object.entries(currencies).flatMap(([name, target]) => {
+      const field = this.row.findFormField(name)
+      return field ? { field, target, before: field.value } : []
+    })
     // Whatever lacks its rate says so.
     await loadCurrencyRates().catch(debugLog)
     if (this.released || textOf(currency.value) !== key) return
-    for (const [name, target] of Object.entries(currencies)) {
-      const field = this.row.findFormField(name)
-      if (!field || fields?.has(field)) continue
+    for (const { field, target, before } of rates) {
+      // The user can have typed one meanwhile.
+      if (fields?.has(field) || field.value !== before) continue
       asConsequence(currency, () => fillExchangeRate(field, key, target))
     }
   }

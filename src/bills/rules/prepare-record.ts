@@ -74,10 +74,8 @@ export async function applyLocks(
 /** The numbers of some fields stand for a few texts. */
 export function offerChoices(row: RecordRowModel, choices: BlockKind['choices'] = {}) {
   for (const [name, captions] of Object.entries(choices)) {
-    const field = row.findFormField(name)
-    if (!field) continue
-    field.redefine({ editorType: 'etSelectKey' })
-    field.options = captions.map((text, key) => ({ key: `${key}`, text: translateKey(text) }))
+    const options = captions.map((text, key) => ({ key: `${key}`, text: translateKey(text) }))
+    row.findFormField(name)?.offer(options)
   }
 }
 

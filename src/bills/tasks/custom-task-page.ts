@@ -37,8 +37,11 @@ export class CustomTaskPage extends Page implements RecordListener {
     this.list = new PagedRows<JsonMap>({
       rowKey: (row) => this.billIdOf(row),
       query: async ({ index, size, signal, pageCounts }) => {
-        // The chosen bill may not come again.
-        if (index === 1) this.choose('')
+        if (index === 1) {
+          // The chosen bill may not come again, nor all goods of the others.
+          this.choose('')
+          this.bills.clear()
+        }
         const data = {
           ...this.taskKey,
           date_field: 'createtime',
@@ -81,7 +84,6 @@ export class CustomTaskPage extends Page implements RecordListener {
   /** What has been made doesn't wait any more. */
   onRecordSaved(id: number, values: JsonMap) {
     this.args.opener?.onRecordSaved(id, values)
-    this.bills.clear()
     void this.list.refresh()
   }
 

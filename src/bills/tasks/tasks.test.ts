@@ -75,6 +75,10 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   expect(page.isChosen(first)).toBe(true)
   await page.list.refresh()
   expect(page.actions).toEqual([])
+  // Others may have taken some of its goods.
+  const asked = requestsTo('purchase/task-product').length
+  await page.checkCustomTaskBill(first, true)
+  expect(requestsTo('purchase/task-product')).toHaveLength(asked + 1)
 })
 
 test('the import of a task says what its bills are known by', async () => {

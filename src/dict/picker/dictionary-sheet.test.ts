@@ -39,5 +39,6 @@ async function confirm(typed: string, before: string) {
 
 it('takes the entry that is typed, and leaves a choice alone that is only looked at', async () => {
   expect(await confirm('K1001', 'SAMPLE')).toEqual([product])
+  expect(await confirm('k1001 ', 'SAMPLE')).toEqual([product])
   expect(await confirm('K1001', 'K1001')).toEqual([{ ...product, key: '' }])
 })

@@ -69,11 +69,8 @@ function buildFileSearchFields() {
       condition('file_only', 'ftBool', 'file_only'),
     ],
   })
-  const kind = form.row.findFormField('kind')
-  kind?.redefine({ editorType: 'etSelectKey' })
-  if (kind) {
-    kind.options = trees.map(({ value, name }) => ({ key: `${value}`, text: translateKey(name) }))
-  }
+  const kinds = trees.map(({ value, name }) => ({ key: `${value}`, text: translateKey(name) }))
+  form.row.findFormField('kind')?.offer(kinds)
   form.reset()
   return form
 }

@@ -168,6 +168,22 @@ describe('a value of a record', () => {
   })
 })
 
+it.each<[string, JsonMap, unknown, unknown]>([
+  ['int', {}, 3, 1],
+  ['int', { dict_name: 'DictKinds' }, '3', 1],
+  ['text', { dict_name: 'DictKinds' }, '3', '1'],
+  ['flag', {}, '3', '1'],
+])('offers a fixed few for %s with %j', (kind, options, stored, chosen) => {
+  const field = make(kind, options)
+  field.setFieldValue(3)
+  const [first, ...others] = [1, 2, 3].map((key) => ({ key: `${key}`, text: `kind ${key}` }))
+  if (!first) throw new Error('no option')
+  field.offer([first, ...others])
+  expect([editorKindOf(field), field.value, field.text]).toEqual(['select', stored, 'kind 3'])
+  field.chooseOption(first)
+  expect([field.value, field.text]).toEqual([chosen, 'kind 1'])
+})
+
 describe('typing', () => {
   it.each([
     ['money', '1,234.50', 1234.5, undefined, '1234.5'],

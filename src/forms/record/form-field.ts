@@ -161,6 +161,13 @@ export class FormField {
     this.definition = this.definition.with(changes)
   }
 
+  /** Offers a fixed few, whatever the form says: it may name a dictionary for them, or call their numbers flags. */
+  offer(options: PickOption[], editorType: 'etSelectKey' | 'etSelectValue' = 'etSelectKey') {
+    const fieldType = this.fieldType === 'ftInt' ? 'ftInt' : 'ftString'
+    this.redefine({ editorType, fieldType, dict_name: '' })
+    this.options = options
+  }
+
   get value(): FieldValue {
     return toFieldValue(this.row.data[this.definition.dataKey])
   }
@@ -221,7 +228,10 @@ export class FormField {
     const { parent } = this
     if (!parent) return
     const parents = splitMultiValue(parent.keys).filter(Boolean)
-    const keyOf = (caption: string) => findKeyOfCaption(dictionary, caption, parents)
+    // Entries can be called by numbers, too. A column for numbers holds only keys, and so does a record made here.
+    const holdsKeys = this.fieldType === 'ftInt' || this.row.isNew
+    const keyOf = (text: string) =>
+      holdsKeys && dictionary.findEntry(text) ? text : findKeyOfCaption(dictionary, text, parents)
     // A comma can just as well belong to a caption.
     const listed = value.split(',').map(keyOf)
     const isList = listed.every((key) => key !== undefined)
@@ -273,7 +283,7 @@ export class FormField {
   get selectedItems(): DictionaryItem[] {
     const { dictionary, companion, linkedField } = this
     // Where another field takes the keys, only they tell what is chosen.
-    const isLinked = dictionary?.savesKeys && !dictionary.usesSystemNumbers && linkedField
+    const isLinked = dictionary?.savesKeys && linkedField
     const kept = (isLinked || this).keys
     return dictionary?.findSelectedItems(kept, (companion ?? linkedField)?.keys) ?? []
   }
@@ -411,7 +421,7 @@ export class FormField {
 
   private get keepsKeys() {
     const { dictionary, linkedField } = this
-    return !!dictionary?.savesKeys && !dictionary.usesSystemNumbers && !linkedField
+    return !!dictionary?.savesKeys && !linkedField
   }
 
   private keep(value: FieldValue) {

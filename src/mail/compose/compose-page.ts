@@ -434,6 +434,8 @@ export class MailComposePage extends Page {
       ...(followUpDate && { followUpDate }),
     }
     const onStoring = (body: string) => {
+      // Should it not get this body, nobody could find it by that.
+      if (existing) this.stored = Object.assign(this.stored ?? existing, existing)
       this.handedOver = body
       return this.keepDraft().catch(debugLog)
     }

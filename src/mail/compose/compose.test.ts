@@ -25,6 +25,7 @@ it.each([
   ['O\'Brien <o@b.example>;"O\'Hara, Pat" <p@b.example>;c@d.example', 3],
   ['"open a@b.example; c@d.example', 2],
   ['Chris\' <c@d.example>;Ann\' <a@b.example>;5" pipes <p@b.example>;6" pipes <q@b.example>', 4],
+  ['王伟，采购 <w@x.example>；a@b.example、c@d.example', 3],
   [null, []],
 ])('splits %j', (text, items) => {
   const found = splitMailAddressList(text)
@@ -44,6 +45,7 @@ it.each([
   ['hans@b.example。', { name: '', address: 'hans@b.example' }],
   ['mailto:hans@b.example', { name: '', address: 'hans@b.example' }],
   ['Ann <mailto:Ann@b.example>', { name: 'Ann', address: 'Ann@b.example' }],
+  ["'ann@b.example'", { name: '', address: 'ann@b.example' }],
   ['josé@b.example', { name: '', address: 'josé@b.example' }],
   ['\u202Ennah <a@b.example>', { name: 'nnah', address: 'a@b.example' }],
 ])('reads %j', (text, entry) => {

@@ -3,7 +3,7 @@ import { openCustomerWith } from '@/crm/open-customer'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { pickDictionaryItems } from '@/dict/picker'
-import { showErrorToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 
 interface NewContact {
   linkname: string
@@ -15,10 +15,12 @@ export type CustomerFiling = { customerId: number } | { customerName: string }
 
 /** Lets the user choose a customer; undefined when he did not. */
 export async function pickCustomerId() {
-  if (!(await dictionaryCache().loadDictionary('DictCustFast'))) {
-    showErrorToast(translateKey('mail.selection_dictionary_fail'))
-    return undefined
-  }
+  const dictionary = await prepareOperation(async () => {
+    const found = await dictionaryCache().loadDictionary('DictCustFast')
+    if (!found) throw new Error(translateKey('mail.selection_dictionary_fail'))
+    return found
+  })
+  if (!dictionary) return undefined
   const title = translateKey('mail.select_customer')
   const customers = await pickDictionaryItems('DictCustFast', { title })
   const id = Number(customers?.[0]?.key)

@@ -11,21 +11,25 @@ const attributes = { color: 'color', bgcolor: 'background-color', text: 'color' 
 const colouring = ['style', ...Object.keys(attributes)]
 const coloured = colouring.map((name) => `[${name}]`).join()
 
-/** Mails bring colours that were chosen for white paper: in the dark each becomes as light as it was dark. */
-export function turnColours(page: Document, content: HTMLElement) {
-  turnStyleSheets(page, content)
-  for (const element of content.querySelectorAll<HTMLElement>(coloured)) turnElement(element)
-}
+/** The class of the style sheets that are for the dark only. */
+export const NIGHT = 'night'
 
 /**
- * The same for a mail that is being written. It must leave as it was meant, so its elements stay as they are, and rules of the
- * page, which is no part of it, show them in other colours. Answers what has to be done when it has changed.
+ * Mails bring colours that were chosen for white paper: in the dark each becomes as light as it was dark. The mail itself stays
+ * as it is, for it may leave or be copied from: rules of the page, which is no part of it, show it in other colours. Answers
+ * what has to be done when it has changed.
  */
 export function showTurnedColours(page: Document, content: HTMLElement) {
   // Quoted tables have thousands of cells that look alike.
   const known = new Set<string>()
-  const sheet = page.head.appendChild(page.createElement('style'))
-  turnStyleSheets(page, content)
+  const sheet = page.head.appendChild(newNightSheet(page))
+  for (const own of content.querySelectorAll('style')) {
+    const copy = newNightSheet(page, own)
+    page.body.append(copy)
+    turnRules(copy.sheet?.cssRules)
+  }
+  page.addEventListener('copy', showPaper)
+  page.addEventListener('cut', showPaper)
   return () => {
     for (const element of content.querySelectorAll<HTMLElement>(coloured)) {
       const colours = JSON.stringify(colouring.map((name) => element.getAttribute(name)))
@@ -35,51 +39,51 @@ export function showTurnedColours(page: Document, content: HTMLElement) {
   }
 }
 
-function turnElement(element: HTMLElement) {
-  turnStyle(element.style)
-  for (const name of Object.keys(attributes)) {
-    const value = element.getAttribute(name)
-    if (value) element.setAttribute(name, opposite(value))
-  }
+/** What is copied takes along the colours in which it shows just then, and would be unreadable on paper. */
+function showPaper(this: Document) {
+  const sheets = this.querySelectorAll<HTMLStyleElement>(`style.${NIGHT}`)
+  for (const sheet of sheets) sheet.disabled = true
+  setTimeout(() => {
+    for (const sheet of sheets) sheet.disabled = false
+  })
+}
+
+function newNightSheet(page: Document, { textContent = '', media = '' } = {}) {
+  return Object.assign(page.createElement('style'), { className: NIGHT, textContent, media })
 }
 
 function describe(element: HTMLElement) {
-  const copy = element.cloneNode() as HTMLElement
-  turnElement(copy)
-  const style = painted.flatMap((name) => {
-    const value = copy.style.getPropertyValue(name)
-    return value ? [`${name}: ${value} !important`] : []
-  })
   const own = element.getAttribute('style')
+  const colours = turnStyle(element.style, '!important')
   return [
-    ...(own && style.length ? [`[style=${CSS.escape(own)}] { ${style.join('; ')} }\n`] : []),
-    // Like the attributes themselves, any other rule outdoes these.
+    // Like the mail's own, one that counts more still does, and any rule outdoes an attribute.
+    ...(own && colours ? [`:where([style=${CSS.escape(own)}]) { ${colours} }\n`] : []),
     ...Object.entries(attributes).flatMap(([name, property]) => {
       const value = element.getAttribute(name)
-      const turned = copy.getAttribute(name)
-      return value ? [`:where([${name}=${CSS.escape(value)}]) { ${property}: ${turned} }\n`] : []
+      const colour = value && `${property}: ${opposite(value)}`
+      return colour ? [`:where([${name}=${CSS.escape(value)}]) { ${colour} }\n`] : []
     }),
   ]
 }
 
-function turnStyleSheets(page: Document, content: HTMLElement) {
-  for (const sheet of page.styleSheets) {
-    if (content.contains(sheet.ownerNode)) turnRules(sheet.cssRules)
-  }
-}
-
-function turnRules(rules: CSSRuleList) {
-  for (const rule of rules) {
-    if ('style' in rule) turnStyle(rule.style as CSSStyleDeclaration)
+/** Leaves nothing but the colours. */
+function turnRules(rules: CSSRuleList | undefined) {
+  for (const rule of rules ?? []) {
+    if ('selectorText' in rule) {
+      const { style } = rule as CSSStyleRule
+      style.cssText = turnStyle(style)
+    }
     if ('cssRules' in rule) turnRules(rule.cssRules as CSSRuleList)
   }
 }
 
-function turnStyle(style: CSSStyleDeclaration) {
-  for (const name of painted) {
+function turnStyle(style: CSSStyleDeclaration, priority?: string) {
+  const colours = painted.flatMap((name) => {
     const value = style.getPropertyValue(name)
-    if (value) style.setProperty(name, opposite(value), style.getPropertyPriority(name))
-  }
+    const weight = priority ?? (style.getPropertyPriority(name) && '!important')
+    return value ? [`${name}: ${opposite(value)} ${weight}`] : []
+  })
+  return colours.join('; ')
 }
 
 const turned = new Map<string, string>()

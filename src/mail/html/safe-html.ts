@@ -1,6 +1,7 @@
 import DOMPurify from 'dompurify'
 import { currentSession } from '@/core/session'
 import { theme } from '@/ui/theme'
+import { NIGHT } from './night-colours'
 
 /** What a mail has no use for: it sends the reader's words elsewhere, or leads the page away. */
 const FORBIDDEN = [
@@ -45,7 +46,7 @@ export function mailPage({ id, body = '', style = '', withForeignPictures }: Mai
   return `<!DOCTYPE html><html><head><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta name="referrer" content="no-referrer"><base target="_blank">
 <meta name="viewport" content="width=device-width, initial-scale=1.0"><style>${style}
-${theme.brightness === 'dark' ? paper + night : paper}</style></head><body><div id="${id}">${body}</div></body></html>`
+${paper}</style><style class="${NIGHT}">${theme.brightness === 'dark' ? night : ''}</style></head><body><div id="${id}">${body}</div></body></html>`
 }
 
 /** Wide pictures become as narrow as the screen, and tables as far as no word breaks: "500" is no "50" and "0". No mail may cut itself off: it can't know its frame. */

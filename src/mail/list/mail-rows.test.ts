@@ -1,5 +1,6 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
+import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
 import { MailRows } from './mail-rows'
@@ -36,4 +37,18 @@ it('an old mail that is pinned does not tell how far down the list has got', asy
   expect(server.requests.at(-1)?.body).toMatchObject({ last_id: Math.min(...others) })
   while (!list.allLoaded) await list.loadMore()
   expect(list.rows).toHaveLength(mails.filter(({ read }) => read === '0').length)
+})
+
+it.each([
+  ['boss', true],
+  ['demo', false],
+])('a mail that %s had to approve stays when it is approved no more: %s', async (code, stays) => {
+  const list = newList()
+  await list.loadMore()
+  const row = list.rows[0]
+  if (!row) throw new Error('no mail')
+  Object.assign(row, { approve_status: '1', approve_op_code: code })
+  vi.spyOn(pages, 'push').mockImplementation(async () => void (row.approve_status = '0'))
+  await list.openRow(row)
+  expect(list.rows.includes(row)).toBe(stays)
 })

@@ -19,7 +19,7 @@ import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
 import { omitDeleted } from '../record/fetch-mail'
-import { approval, isPinned, parseMailRecord, type MailRecord } from '../record/mail-record'
+import { isPinned, parseMailRecord, type MailRecord } from '../record/mail-record'
 
 /** The mails of a list, and what one can do with them there. */
 export class MailRows extends Model {
@@ -80,10 +80,11 @@ export class MailRows extends Model {
   /** What became of the mail there decides whether it still belongs here. */
   private async openMailFromList(mail: MailRecord) {
     const wasSent = mail.sent === '1'
-    const verdict = verdictOn(mail)
+    const wasForApproval = isMailOwnedByCurrentUser(mail)
     const hasLeft = await pages.push<boolean>('/mail/view', mail)
     const isSent = mail.sent === '1' && !wasSent
-    if (hasLeft || isSent || verdictOn(mail) !== verdict) this.removeMails([mail])
+    const isJudged = wasForApproval && !isMailOwnedByCurrentUser(mail)
+    if (hasLeft || isSent || isJudged) this.removeMails([mail])
     else this.showChanges(mail)
   }
 
@@ -181,6 +182,3 @@ export class MailRows extends Model {
     this.list.removeRows(mails.map(this.list.rowKey))
   }
 }
-
-/** Servers may say nothing of a mail that nobody has to approve. */
-const verdictOn = ({ approve_status }: MailRecord) => approve_status ?? approval.none

@@ -4,11 +4,14 @@ export interface MailAddress {
   address: string
 }
 
-/** A name in quotes may hold the separators; a quote within a word (5" pipe, Chris') begins none. */
-const listItem = /(?:(?<![^\s,;<])(?:"[^"]*"|'[^']*'(?=\s*<))|[^,;\n])+/g
+/**
+ * A name in quotes may hold the separators, those of a Chinese keyboard, too; a quote within a word (5" pipe, Chris') begins
+ * none.
+ */
+const listItem = /(?:(?<![^\s,;，；、<])(?:"[^"]*"|'[^']*'(?=\s*<))|[^,;，；、\n])+/g
 /** Whatever people write around it; nobody's address begins or ends with such signs. */
 const plainAddress =
-  /(?<!\p{Script=Latin})[\w.!#$%&'*+/=?^`{|}~-]+@[\p{Script=Latin}\d.-]*[\p{Script=Latin}\d]/u
+  /(?<!\p{Script=Latin})(?!')[\w.!#$%&'*+/=?^`{|}~-]+@[\p{Script=Latin}\d.-]*[\p{Script=Latin}\d]/u
 
 /** The entries of a list. What stands before a separator without an address belongs to the name that follows. */
 export function splitMailAddressList(text: string | null | undefined): string[] {

@@ -207,6 +207,17 @@ it('asks before it sends what another device has sent', async () => {
   expect(await mailServer.boxes.open('buyer@example.com', 'demo123')).toHaveLength(count ?? 0)
 })
 
+it('leaves no time for a second tap before a stored mail has left', async () => {
+  const { account } = await signIn()
+  const { mail } = await mailSending().saveComposedMail(compose(account))
+  sendAnyway()
+  const isBlocked = new Set<boolean>()
+  const watch = setInterval(() => isBlocked.add(overlay.blocks))
+  expect(await sendStoredMail({ ...mail, op_code: 'demo' })).toBe(true)
+  clearInterval(watch)
+  expect([...isBlocked]).toEqual([true])
+})
+
 it('does not send what was thrown away on another device', async () => {
   const { account } = await signIn()
   const { mail } = await mailSending().saveComposedMail(compose(account))

@@ -47,15 +47,17 @@ export async function sendStoredMailByServer(mail: MailRecord, onListChanged: ()
 }
 
 /** What is sent is what the user has seen, and only once; he is told what is in the way. */
-function mayLeave(mail: MailRecord) {
-  return tryOperation(async () => {
-    const wasSent = mail.sent === '1'
+async function mayLeave(mail: MailRecord) {
+  const wasSent = mail.sent === '1'
+  // Whoever saw nothing happen meanwhile would tap again, and send it twice.
+  const isAsSeen = await runOperation(async () => {
     const isSame = await refreshMail(mail)
     if (mail.sent === '1' && !wasSent && !(await wantsToSendAgain())) return false
-    if (isSame) return checkRecipientsFiled(recipientsOf(mail), mail.note_content)
-    showWarningToast(translateKey('mail.changed_meanwhile'))
-    return false
-  })
+    if (!isSame) showWarningToast(translateKey('mail.changed_meanwhile'))
+    return isSame
+  }, preparingTexts())
+  const recipients = recipientsOf(mail)
+  return isAsSeen && tryOperation(() => checkRecipientsFiled(recipients, mail.note_content))
 }
 
 /** What is needed to send it; undefined, and the user knows why, when it must not leave. */

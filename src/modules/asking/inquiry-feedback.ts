@@ -25,8 +25,9 @@ export const feedbackGoods = goodsPart({
 })
 
 class FeedbackForms extends ModuleForms {
+  /** The server calls it as the form of any module, and knows its fields by another name. */
   protected override get mainForm() {
-    return 'feedback'
+    return super.mainForm === 'main' ? 'feedback' : super.mainForm
   }
 
   override getStructurePath() {

@@ -22,6 +22,8 @@ export const commissionRules: EditRules = {
     discountrate: followWith((cost) => cost.changeDiscountRate()),
     commmoneyone: followWith((cost) => cost.changeAmount()),
     commmoneytwo: followWith((cost) => cost.changeAmount()),
+    commamt: followWith((cost) => cost.recalculate()),
+    discountamt: followWith((cost) => cost.recalculate()),
   },
 }
 
@@ -60,7 +62,7 @@ class Cost {
   changeDiscountMode() {
     this.lock('commamt', this.isCommissionWorkedOut)
     this.lock('discountamt', this.isDiscountWorkedOut)
-    this.recalculate()
+    this.changeAmount()
   }
 
   changeCommissionRate() {
@@ -89,7 +91,7 @@ class Cost {
   }
 
   /** What one of them leaves is what the other one is worked out from. */
-  private recalculate() {
+  recalculate() {
     const { commissionMode } = this
     if (commissionMode === '0') {
       if (this.isDiscountWorkedOut) this.calculateDiscount({ after: 'commamt' })

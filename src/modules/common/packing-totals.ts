@@ -14,11 +14,7 @@ const hidden = { hidden: true, readOnly: true }
 /** The sums of a bill follow its goods as long as the user wants that; otherwise he writes them by hand. */
 export const packingTotalRules: EditRules = {
   fields: { moduleid: hidden, billid: hidden },
-  async prepare(row, { bill }) {
-    // The company can hide them: what isn't there would count as nothing.
-    await findGoods(bill)?.load()
-    fillPackingTotals(row, totalsFor(row, bill))
-  },
+  prepare: (row, { bill }) => fillPackingTotals(row, totalsFor(row, bill)),
   follow(row, { bill }) {
     watch(
       () => totalsFor(row, bill),

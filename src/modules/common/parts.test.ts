@@ -55,6 +55,7 @@ test.each([
   [{ calcommtype: '1', commrate: '10', discountrate: '10' }, [90, 100]],
   [{ commrate: '10', discountrate: '10', calcommtype: '2' }, [100, 100]],
   [{ caldiscounttype: '3', commamt: '7', discountamt: '8', commrate: '10' }, [7, 8]],
+  [{ caldiscounttype: '1', discountrate: '10', commamt: '50' }, [50, 95]],
 ])('with %o commission and discount are %j', async (entered, amounts) => {
   const row = await openCard('cost')
   row.applyFormData({ productsum: 900, contractfeesum: 100, calcommtype: 0, caldiscounttype: 0 })
@@ -77,16 +78,27 @@ test.each(['commrate', 'productsum'])(
   },
 )
 
-test('an import leaves the commission and the discount that it brings', async () => {
+test('amounts written by hand give way when they are to follow from their rates', async () => {
+  const row = await openCard('cost')
+  const rates = { commrate: 10, discountrate: 10, calcommtype: 1, caldiscounttype: 3 }
+  const sums = { productsum: 900, contractfeesum: 100 }
+  row.applyFormData({ ...sums, commamt: 7, discountamt: 8, ...rates })
+  enter(row, { caldiscounttype: '0' })
+  expect([row.data.commamt, row.data.discountamt]).toEqual([90, 100])
+})
+
+test.each([
+  [{ commamt: 77, discountamt: 5, commrate: 3, calcommtype: 0, caldiscounttype: 3 }, [77, 5]],
+  [{ calcommtype: 1, commrate: 10, discountrate: 10 }, [90, 100]],
+])('an import that brings %o leads to the amounts %j', async (brought, amounts) => {
   const row = await openCard('cost')
   row.applyFormData({ productsum: 0, contractfeesum: 0, calcommtype: 0, caldiscounttype: 0 })
-  const brought = { commamt: 77, discountamt: 5, commrate: 3, calcommtype: 0, caldiscounttype: 3 }
   page.edited.rules?.takeUpImport(() => {
     for (const [name, value] of Object.entries({ ...brought, productsum: 1000 })) {
       row.findFormField(name)?.setFormFieldValue(value)
     }
   })
-  expect(row.data).toMatchObject(brought)
+  expect([row.data.commamt, row.data.discountamt]).toEqual(amounts)
 })
 
 test('sums that another program has written are no change for who only looks at them', async () => {
@@ -156,6 +168,11 @@ test('goods are summed up for the customs, and take back what is changed there',
   const changed = goods.filter(({ data }) => data.cdhsname === 'Kitchen goods')
   expect(changed.length).toBeGreaterThan(0)
   expect(changed.every(({ data }) => data.cdhsno === first?.data.cdhsno)).toBe(true)
+  server.disturb('sale/save', { status: 503 })
+  await page.save()
+  server.disturb('sale/save')
+  await summary.summarizeRows()
+  expect(block.table.rows.size).toBe(codes.size)
 })
 
 test('the summary of goods adds up what it is told to', () => {
@@ -217,6 +234,7 @@ describe('what the company has added', () => {
 
   test.each([
     [{ buttons: { add: true, delete: false } }, [true, false]],
+    [{ buttons: { add: '0', delete: 1 } }, [false, true]],
     [{ buttons: { add: true, delete: true }, is_readonly: '1' }, [false, false]],
     [{}, [false, false]],
   ])('a table with %o lets rows come and go: %j', (granted, offered) => {

@@ -152,10 +152,8 @@ const changeCustomer: FieldRule = {
 }
 
 function offerFinalCustomers(row: RecordRowModel, { companies }: Customer) {
-  const field = row.findFormField('finalcustid')
-  if (!field) return
-  field.redefine({ editorType: 'etSelectKey' })
-  field.options = companies.map(({ id, custname }) => ({ key: textOf(id), text: textOf(custname) }))
+  const options = companies.map(({ id, custname }) => ({ key: textOf(id), text: textOf(custname) }))
+  row.findFormField('finalcustid')?.offer(options)
 }
 
 /** Any customer can stand there, and any text. */

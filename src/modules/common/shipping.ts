@@ -69,8 +69,6 @@ export const feeOfContract = (field: string): EditRules => ({
       },
     },
   },
-  // The company can hide them.
-  prepare: (_row, { bill }) => findGoods(bill)?.load(),
   follow(row, { bill }) {
     const offer = (numbers: string[]) => {
       const contract = row.findFormField('contractno')

@@ -30,8 +30,11 @@ export const codeOfChosen = (name: string, code: string): FieldRules => ({
       const { dictionary, editorType, selectedItems } = field
       // Only the choice itself tells the code of somebody whom the server has found.
       const chosen = item && editorType !== 'etDictMulti' ? [item] : selectedItems
+      const isCode = (key: string) => dictionary?.getDictionaryValueByKey(key) !== undefined
       // Imports can bring the name where a choice leaves the code.
-      const codes = chosen.map(({ key }) => dictionary?.getDictionaryKeyByValue(key) ?? key)
+      const codes = chosen.map(({ key }) =>
+        isCode(key) ? key : (dictionary?.getDictionaryKeyByValue(key) ?? key),
+      )
       fill({ [code]: codes.join(';') })
     },
   },

@@ -7,12 +7,12 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 function contactValue(field: FormField) {
   const { fieldType, value, definition } = field
   const isNumber = fieldType === 'ftInt' || fieldType === 'ftFloat'
+  // The only flag that is a number on the server.
+  if (definition.dataKey === 'isfinished') return isTrue(value) ? 1 : 0
   if (value === undefined && !isNumber) return null
   switch (definition.dataKey) {
     case 'linkemail':
       return textOf(value).split(';').filter(Boolean).join(';')
-    case 'isfinished':
-      return isTrue(value) ? 1 : 0
     case 'reminded':
     case 'isbreak':
       return isTrue(value) ? '1' : '0'

@@ -1,3 +1,4 @@
+import { isTrue } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { ModuleAction } from '@/bills/model/module'
 import { runOperation } from '@/ui/overlay/run-operation'
@@ -7,7 +8,7 @@ const markContactFinished = (isFinished: boolean): ModuleAction => ({
   title: isFinished ? 'agenda.mark_done' : 'agenda.mark_undone',
   icon: isFinished ? 'task_alt' : 'restore',
   inAnyState: true,
-  when: ({ isfinished }) => (Number(isfinished) === 1) !== isFinished,
+  when: ({ isfinished }) => isTrue(isfinished) !== isFinished,
   run: ({ id, session, listener }) =>
     runOperation(
       async () => {

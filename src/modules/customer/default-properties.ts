@@ -40,9 +40,11 @@ async function takeFromRecord({ bill, table }: BillBlock) {
   head?.onFieldChange(({ field }) => {
     if (field.definition.dataKey !== TYPE_FIELD) return
     // What the user has put in stays, and is there again if he returns to the former type.
-    const { isModified, received } = row
+    const { isUnsaved, received } = row
+    const changed = [...row.loadedValues]
     row.rebuildFormFields({ definitions: propertiesOf(bill), data: row.data, moduleId })
-    Object.assign(row, { isUnsaved: isModified, received })
+    Object.assign(row, { isUnsaved, received })
+    for (const [name, before] of changed) row.loadedValues.set(name, before)
     void row.loadRowDictionaries()
   })
 }

@@ -38,6 +38,10 @@ function folderOf(product: RecordRowModel, storedId = product.recordId) {
   return folder
 }
 
+/** Which fields a product has, also where the server doesn't tell its folder. */
+const schemeOf = (product: RecordRowModel | undefined, folder: ProductType | undefined) =>
+  folder?.schemeId || Number(product?.data.schemeid)
+
 /** A new product begins in a folder, with the fields and the numbers that this one has. */
 export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
   folders.set(product, Promise.resolve(folder))
@@ -63,7 +67,7 @@ export const productHead: EditRules = {
     if (folder?.autoNumPowerId && isNumberedByType) {
       numberField(row, 'goodscode', { module_id: TYPE_NUMBERS, rule: folder.autoNumPowerId })
     }
-    await showFieldsOfScheme(row, folder?.schemeId)
+    await showFieldsOfScheme(row, schemeOf(row, folder))
   },
 }
 
@@ -87,11 +91,11 @@ export const specificationRows: EditRules = {
   },
   async prepare(row, { block }) {
     await offerUnits(row)
-    const isFirst = row.isNew && otherSpecifications(row, block).length === 0
+    // Several can come in at once.
+    const isFirst = row.isNew && !otherSpecifications(row, block).some(isDefault)
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
     const folder = row.owner && (await folderOf(row.owner))
-    const schemeId = folder?.schemeId || Number(row.owner?.data.schemeid)
-    await showFieldsOfScheme(row, schemeId)
+    await showFieldsOfScheme(row, schemeOf(row.owner, folder))
   },
 }
 

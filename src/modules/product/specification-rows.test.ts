@@ -69,6 +69,17 @@ async function storedDefaults(id: number) {
   return rows.map(({ isdefault }) => isdefault)
 }
 
+test('of the specifications that a new product gets at once the first is the default', async () => {
+  const page = await edit((specifications) => {
+    for (const specno of ['S', 'M']) specifications.addRecord({ specno })
+  }, -1)
+  const specifications = partOf(page.bill, 'spec')
+  const rows = [...specifications.table.rows.values()]
+  await Promise.all(rows.map((row) => page.edited.prepareRow(specifications, row)))
+  expect(rows.map(isDefault)).toEqual([true, false])
+  page.close()
+})
+
 test('a default that is switched off at once stays one, and the server hears of it', async () => {
   const tap = (place: number, flag: boolean) => (specifications: BillBlock) => {
     const row = [...specifications.table.rows.values()][place]

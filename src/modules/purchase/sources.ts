@@ -4,9 +4,10 @@ import type { EditRules, ImportOffer } from '@/bills/model/edit-rules'
 import type { Bill } from '@/bills/model/bill'
 import { findGoods } from '../common/goods'
 
-/** What a purchase is made from, as its head says in "billtype". */
+/** What a purchase is made from, as its head says in "billtype". The company's form need not have that field. */
 const sources: Readonly<Record<string, 'other' | 'contract' | 'task' | 'replenishment' | 'parts'>> =
   {
+    '': 'other',
     '-1': 'other',
     0: 'contract',
     1: 'task',

@@ -32,8 +32,9 @@ const passTaskTypeOn: FieldRule = {
 
 /** The server compares what is to be done with stored goods and what was: it hears of both whenever they are saved. */
 const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
-  if (goods.isNew) return
-  const type = Number(bill.head?.findFormField('tasktype')?.loadedValue) || 0
+  const ofTask = bill.head?.findFormField('tasktype')
+  if (goods.isNew || !ofTask) return
+  const type = Number(ofTask.loadedValue) || 0
   for (const name of ['oldtasktype', 'tasktype']) {
     const field = goods.findFormField(name)
     if (!field?.assigned) field?.setFieldValue(type)

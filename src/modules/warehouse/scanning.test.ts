@@ -365,3 +365,14 @@ test('an article is counted by its code, in each of its places', async () => {
   ])
   vi.unstubAllGlobals()
 })
+
+test('who may not see what is on the books counts, and the difference stays as it is', async () => {
+  const { goods, page } = await openBill(counting, 24)
+  const [row] = goods.table.rows.values()
+  const { amount: _, ...data } = row?.data ?? {}
+  const definitions = row?.fields.map(({ definition }) => definition) ?? []
+  row?.rebuildFormFields({ definitions, data: { ...data, caluamount: 4 } })
+  if (row) await page.edited.prepareRow(goods, row)
+  fieldOf(row, 'actamount').enterText('2')
+  expect(row?.data).toMatchObject({ actamount: 2, caluamount: 4 })
+})

@@ -62,9 +62,8 @@ export class DeclarationSummary extends Page {
   private replaceRows(rows: readonly JsonMap[]) {
     const { block } = this
     block.table.removeAllRows()
-    return rows.flatMap((values, index) => {
-      const data = { ...values, [block.keyField]: -index - 1 }
-      const row = block.table.putRowFromMap(data, { isNew: true })
+    return rows.flatMap((values) => {
+      const row = block.addRecord({ ...values, [block.keyField]: undefined })
       return row ? valuesOfRow(block, row) : []
     })
   }

@@ -6,5 +6,6 @@ export default {
   ...rows,
   name: 'summary',
   edit: SummaryEdit,
+  isMadeAtOnce: true,
   isCopied: () => false,
 } satisfies BlockType

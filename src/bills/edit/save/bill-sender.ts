@@ -2,13 +2,13 @@ import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../../model/bill'
 import { withBlocksBelow } from '../../model/bill-block'
 import { pathOf } from '../../model/module'
 import type { SentRecords } from './carry-changes'
 import { buildSaveBody } from './save-body'
+import { showsSame } from './touched'
 
 /** So many of the newest records are looked through for the one that was just sent. */
 const NEWEST = 10
@@ -89,11 +89,10 @@ export class BillSender {
   private isSent(head: RecordRowModel, record: JsonMap) {
     const sent = this.sent.get(head) ?? {}
     if (textOf(record.recguid)) return record.recguid === sent.recguid
-    return head.fields.every(({ assigned, autoNumber, definition }) => {
-      const show = ({ [definition.dataKey]: value }: JsonMap) =>
-        formatFieldValueForDisplay(definition, value)
-      return !assigned || !!autoNumber || show(sent) === show(record)
-    })
+    return head.fields.every(
+      ({ assigned, autoNumber, definition }) =>
+        !assigned || !!autoNumber || showsSame(definition, sent, record),
+    )
   }
 }
 

@@ -8,7 +8,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import { getFieldTypedValue } from './saved-value'
-import { isAsReceived, touchedPairs, touchedRows } from './touched'
+import { isAsReceived, showsSame, touchedPairs, touchedRows } from './touched'
 
 /** Something that the user has done to a record, ready to be done again in a newer version of it. */
 export interface CarriedChange {
@@ -83,7 +83,21 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     others.delete(known.recordId)
     return changesOfValues(row, known, origin, block)
   })
-  return [...removals, ...changes]
+  const all = [...removals, ...changes]
+  const isMadeAnew = block.type.isMadeAtOnce && ownWork.some(({ isNew }) => isNew)
+  return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all
+}
+
+/** What is put together all at once is so by one of the two: with the rows of both it would count everything twice. */
+function replaceAll(
+  { table, caption }: BillBlock,
+  others: readonly number[],
+  changes: readonly CarriedChange[],
+): CarriedChange[] {
+  const isContested = others.length > 0 || changes.some(({ rival }) => rival)
+  const rival = isContested ? translateKey('common.others_changed', caption) : undefined
+  const removal = { redo: () => table.removeListRow(...others) }
+  return [removal, ...changes].map((change) => ({ ...change, rival }))
 }
 
 /** Whether the user has written something in a row himself, or has put it in. */
@@ -138,7 +152,9 @@ function isStoredAs(
   other: RecordRowModel,
   sent: SentRecords,
 ) {
-  const isAlike = (name: string) => textOf(row.data[name]) === textOf(other.data[name])
+  // The user may have changed it since.
+  const data = sent.get(row) ?? row.data
+  const isAlike = (name: string) => textOf(data[name]) === textOf(other.data[name])
   if (!row.isNew || (above && link && !isAlike(link.field))) return false
   if (isCard) return true
   if (!sent.has(row) || table.rows.has(other.recordId)) return false
@@ -146,8 +162,10 @@ function isStoredAs(
   // These have no guid of their own.
   const keysOfBill = [kind.masterKey, above?.kind.masterKey].map((name) => name?.toLowerCase())
   const keys = [keyField, ...keysOfBill]
-  return row.fields.every(({ definition: { dataKey }, value }) => {
-    return value === undefined || keys.includes(dataKey) || isAlike(dataKey)
+  return row.fields.every(({ definition }) => {
+    const { dataKey } = definition
+    const isOpen = data[dataKey] === undefined || keys.includes(dataKey)
+    return isOpen || showsSame(definition, data, other.data)
   })
 }
 

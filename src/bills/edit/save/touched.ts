@@ -1,5 +1,7 @@
 import { toRaw } from 'vue'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
+import { formatFieldValueForDisplay } from '@/forms/display/field-value'
+import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../../model/bill-block'
 
@@ -37,6 +39,14 @@ export const changedFiles = ({ files, directories }: BillBlock) => ({
 export function guidsOfChangedFiles(block: BillBlock) {
   const { files, directories } = changedFiles(block)
   return new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
+}
+
+/** Whether a field says the same in both records. The server may write it otherwise: a day with its time for example. */
+export function showsSame(definition: FieldDefinition, one: JsonMap, other: JsonMap) {
+  const [shown, otherShown] = [one, other].map(({ [definition.dataKey]: value }) =>
+    formatFieldValueForDisplay(definition, value),
+  )
+  return shown === otherShown
 }
 
 /** Whether the server tells the same of both. */

@@ -40,10 +40,10 @@ export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
 
 /**
  * Adds those who were typed or pasted, and answers what of it is no address. Those from a column of a table have only
- * blanks between them, those typed on a Chinese keyboard its own signs.
+ * blanks between them.
  */
 export function takeTypedRecipients(recipients: MailAddress[], text: string): string {
-  const list = text.replace(/[；，、]/g, ';').replace(/(@\S+)\s+(?=[^\s<])/g, '$1;')
+  const list = text.replace(/(@\S+)\s+(?=[^\s<])/g, '$1;')
   const entries = splitMailAddressList(list)
   const isAddress = (entry: string) => isPlausibleMailAddress(extractAngleBracketAddress(entry))
   const named = entries.filter(isAddress).map((entry) => parseNamedMailAddress(entry))

@@ -18,9 +18,13 @@ const numberOf = ({ data }: RecordRowModel, name: string) => Number(data[name]) 
 const missingIn = (row: RecordRowModel) =>
   addDecimals(numberOf(row, 'amount'), -numberOf(row, 'actamount'))
 
+/** Missing for who may not see what is on the books: nothing would count as the stock. */
+const differenceIn = (row: RecordRowModel) =>
+  'amount' in row.data ? row.findFormField('caluamount') : undefined
+
 /** The difference has no sign: its colour tells whether something lacks or is left over. */
 function colourDifference(row: RecordRowModel) {
-  const difference = row.findFormField('caluamount')
+  const difference = differenceIn(row)
   const missing = missingIn(row)
   if (difference) {
     difference.valueColor = missing > 0 ? 'var(--danger)' : missing < 0 ? 'var(--primary)' : ''
@@ -29,13 +33,13 @@ function colourDifference(row: RecordRowModel) {
 
 export const countedRows: EditRules = {
   prepare(row) {
-    row.findFormField('caluamount')?.setFieldValue(Math.abs(missingIn(row)))
+    differenceIn(row)?.setFieldValue(Math.abs(missingIn(row)))
     colourDifference(row)
   },
   rules: {
     actamount: {
       run(_change, { row, fill }) {
-        fill({ caluamount: Math.abs(missingIn(row)) })
+        if (differenceIn(row)) fill({ caluamount: Math.abs(missingIn(row)) })
         colourDifference(row)
       },
     },
