@@ -39,10 +39,7 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   const opening = page.waitForEvent('download')
   await sheet.getByRole('button', { name: 'Notes.txt' }).tap()
   expect((await opening).suggestedFilename()).toBe('Notes.txt')
-  // Until it is gone there are two buttons of that name.
-  await expect(page.getByRole('dialog')).toHaveCount(0)
 
-  await tile.tap()
   const sharing = page.waitForEvent('download')
   await sheet.getByRole('button', { name: 'Share' }).tap()
   expect((await sharing).suggestedFilename()).toBe('Notes.txt')

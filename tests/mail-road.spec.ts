@@ -40,9 +40,11 @@ const redInquiry = () =>
     from: 'linyue@example.com',
     to: 'linyue@example.com',
     subject: 'Red letters',
-    html: `<style>body{font-size:30px} td{color:#cc0000}</style><table><tr>
+    html: `<style>:root{color-scheme:light dark} body{font-size:30px} td{color:#cc0000}
+      @media (prefers-color-scheme:dark){td{color:white !important}}</style><table><tr>
       ${'<td style="background:#ffe08a">Description</td><td><span>12500</span></td>'.repeat(4)}</tr></table>
-      <img src="data:image/gif;base64,${redDot}" width="120" height="80">`,
+      <img src="data:image/gif;base64,${redDot}" width="120" height="80">
+      <p style="color:#333333 !important">Best regards</p><div>Your warehouse</div>`,
   })
     .compile()
     .build()
@@ -347,6 +349,9 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
       .first()
       .evaluate((element) => getComputedStyle(element).color)
   await expect.poll(() => colourOf('12500')).toBe('rgb(255, 168, 168)')
+  expect(await colourOf('Best regards')).toBe('rgb(204, 204, 204)')
+  const root = body(page).locator('xpath=..')
+  await expect(root).toHaveCSS('color-scheme', 'light')
   // No number is broken, however narrow its column.
   const cell = body(page).getByText('12500').first()
   expect(await cell.evaluate((element) => element.getClientRects().length)).toBe(1)
@@ -367,6 +372,10 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
     .tap({ position: { x: 20, y: 12 } })
   await page.keyboard.type('Good morning')
   await page.keyboard.press('ControlOrMeta+V')
+  // Joined lines keep the colours that they have on paper.
+  const line = body(page).getByText('Your warehouse')
+  await line.evaluate((element) => getSelection()?.collapse(element, 0))
+  await page.keyboard.press('Backspace')
   await page.emulateMedia({ colorScheme: 'light' })
   await expect.poll(() => colourOf('Good morning')).toBe('rgb(31, 35, 41)')
   expect(await colourOf('12500')).toBe('rgb(204, 0, 0)')
@@ -376,6 +385,7 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
   expect(subject).toBe('RE: Red letters')
   expect(html).toContain('<td style="color: rgb(204, 0, 0); background: rgb(255, 224, 138);">')
   expect(html).toMatch(/Good morning<span style="color: rgb\(204, 0, 0\)[^>]*>12500/)
+  expect(html).toMatch(/Best regards<span style="color: rgb\(31, 35, 41\)[^>]*>Your warehouse/)
 })
 
 test('a mail that is being written outlives the app', async ({ page, address, erp }) => {

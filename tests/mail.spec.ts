@@ -47,6 +47,15 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   })
   await expect(body.locator('img[src^="data:image/png"]')).toHaveCount(1)
 
+  // A spreadsheet keeps the lines of its tables in a style sheet.
+  await body.evaluate((editor) => {
+    const clipboardData = new DataTransfer()
+    const sheet = '<style><!-- .xl65 { border: .5pt solid windowtext } --></style>'
+    const row = '<tr><td class="xl65">3000</td><td class="xl65">12.50</td></tr>'
+    clipboardData.setData('text/html', `${sheet}<table>${row}</table>`)
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  })
+
   // A new line in a quotation opens it.
   await body.evaluate((editor) => {
     const text = editor.querySelector('blockquote')?.firstChild
@@ -63,6 +72,7 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   const { html } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
   expect(html).toMatch(/bold[^<]*>Yes, gladly/)
   expect(html).toContain('in between')
+  expect(html).toMatch(/border[^>]*solid[^>]*>12\.50/)
   expect(html).not.toContain('onerror')
   expect(await page.title()).not.toBe('run')
 })

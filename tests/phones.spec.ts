@@ -110,12 +110,10 @@ for (const system of ['ios', 'android'] as const) {
       const sheet = dialogs(page, { name: '装箱单.pdf' })
       await button(page, '装箱单.pdf').tap()
       await sheet.getByRole('button', { name: '装箱单.pdf' }).tap()
-      await expect(sheet).toBeHidden()
-      await button(page, '装箱单.pdf').first().tap()
+      const handedOver = () => phone.handedOver.map(([name]) => name)
+      await expect.poll(handedOver).toEqual(['FileOpener.open'])
       await sheet.getByRole('button', { name: 'Share' }).tap()
-      await expect
-        .poll(() => phone.handedOver.map(([name]) => name))
-        .toEqual(['FileOpener.open', 'Share.share'])
+      await expect.poll(handedOver).toEqual(['FileOpener.open', 'Share.share'])
       const [[, { filePath }] = ['', Object()]] = phone.handedOver
       expect(readFileSync(new URL(filePath)).equals(buffer)).toBe(true)
     })

@@ -28,8 +28,8 @@ export function remainingOf(
   leftOf: (goods: Row[]) => Row[],
 ): (bill: Row) => Row {
   return (bill) => {
-    // Nothing more comes of what somebody has completed by hand.
-    const open = bill.isfinish === 1 ? [] : leftOf(records.rowsOf('product', bill))
+    // Nothing more comes in of what somebody has completed by hand. What was to go out is told all the same.
+    const open = bill.isCompleted ? [] : leftOf(records.rowsOf('product', bill))
     return { ...bill, [field]: open.reduce((sum, row) => sum + quantityOf(row), 0) }
   }
 }

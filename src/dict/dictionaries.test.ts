@@ -348,6 +348,8 @@ describe('what a record keeps of a choice', () => {
   it.each<[string, DictionaryDefinition, string, string, string[]]>([
     ['both separators', byKey, 'a,b;c', '', ['a Anna', 'b Bo', 'c Cem']],
     ['an entry that is gone', byKey, 'a;x', '', ['a Anna', 'x x']],
+    ['captions beside their keys', byKey, 'Anna;Bo', 'a;b', ['a Anna', 'b Bo']],
+    ['keys that are kept twice', byKey, 'a;x', 'a;x', ['a Anna', 'x x']],
     [
       'separators in captions',
       byCaption,
@@ -435,6 +437,23 @@ describe('the picker of users', () => {
     const picker = await openUsers({ scopeType: 'ctAuthManaged', scopeText: 'x|1600' })
     server.disturb('system/login-user')
     expect(codesIn(picker.organizations).length).toBeGreaterThan(20)
+  })
+
+  it('offers those without a department, too, but not where a field asks for staff', async () => {
+    const users = stored('DictUser')
+    const { rows } = users
+    users.rows = () =>
+      rows().map((row) => (row.opcode === 'boss' ? { ...row, organizeid: 0 } : row))
+    users.version += 1
+    const findBoss = async (options: MemberPickerOptions) => {
+      const picker = await openUsers(options)
+      picker.searchMembers('boss')
+      return picker.shownMembers.map(({ code }) => code)
+    }
+    expect(await findBoss({})).toEqual(['boss'])
+    expect(await findBoss({ inDepartments: true })).toEqual([])
+    users.rows = rows
+    users.version += 1
   })
 
   it('chooses whole departments, and finds users by any of their names', async () => {

@@ -64,11 +64,13 @@ export class DictionaryDefinition {
   /**
    * The entries that a record's text stands for. What the dictionary lacks stays as the record has it. A record can keep
    * the keys beside the captions: only they tell who is meant where two are called the same, or one has another name now.
+   * `isOne`: the text is a single choice, whatever stands in it.
    */
-  findSelectedItems(text: string, keys = ''): DictionaryItem[] {
+  findSelectedItems(text: string, keys = '', { isOne = false } = {}): DictionaryItem[] {
     if (!text) return []
-    const parts = this.splitEntries(text)
-    if (this.usesSystemNumbers || (keys && !this.savesKeys)) {
+    const parts = isOne ? [text] : this.splitEntries(text)
+    const holdsKeys = this.savesKeys && parts.some((part) => this.findEntry(part))
+    if (this.usesSystemNumbers || (keys && !holdsKeys)) {
       const ownKeys = splitMultiValue(keys)
       // Captions that are unknown here can be joined by "," as well: no key may be left over.
       const captions = parts.length < ownKeys.length ? splitMultiValue(text) : parts

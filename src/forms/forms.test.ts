@@ -314,11 +314,13 @@ describe('a form', () => {
       'linker undefined',
       '_linker undefined',
       '_custname 43',
+      'custid 43',
       'custname Garden Ltd',
       'linker Bo',
     ])
     customer.clearInput()
-    expect([customer.text, field(row, '_custname').value]).toEqual(['', undefined])
+    const keys = ['_custname', 'custid'].map((name) => field(row, name).value)
+    expect([customer.text, ...keys]).toEqual(['', undefined, undefined])
   })
 
   it('lets a page name the field that limits a choice, and the dictionary', async () => {
@@ -354,6 +356,16 @@ describe('a form', () => {
     expect([await keyOfOther({}), await keyOfOther({ country: 'DE' })]).toEqual(['Other', 'Other'])
   })
 
+  it('takes a text that was typed in place of a choice as a whole', () => {
+    const row = new RecordRowModel(1, 1)
+    const definition = { field_name: 'port', sys_type: 'nvarchar', dict_name: 'DictHaven' }
+    row.rebuildFormFields({
+      definitions: parseFieldDefinitions([{ ...definition, control_string: '1' }]),
+      data: { port: 'Ghent; Bruges' },
+    })
+    expect(field(row, 'port').selectedItems.map(({ value }) => value)).toEqual(['Ghent; Bruges'])
+  })
+
   it('reads a choice after the one that it depends on, wherever that stands', () => {
     const entry = (key: string, value: string, filter: string) => ({ key, value, filter })
     dictionaryCache()
@@ -385,7 +397,7 @@ describe('a form', () => {
     ['a stored text', 1, 'nvarchar', '40'],
     ['a stored number', 1, 'int', '12'],
     ['the text of a copy', -1, 'nvarchar', '12'],
-  ])('tells keys from entries that are called by numbers in %s', (_, id, sys_type, place) => {
+  ])('tells keys from entries that are called by numbers in %s', async (_, id, sys_type, place) => {
     const entries = { 40: '12', 12: '40', 7: 'Large' }
     dictionaryCache()
       .getCachedDictionary('DictHaven')
@@ -400,6 +412,7 @@ describe('a form', () => {
       ]),
       data: { store: 3, place: 12, other: 'Large' },
     })
+    await row.loadRowDictionaries()
     expect(row.data).toEqual({ store: 3, place, other: '7' })
   })
 

@@ -120,6 +120,13 @@ test.each([
   expect(fieldOf(row, name).text).toMatch(/[^\d]/)
 })
 
+test('what a page chooses from is there from the beginning', async () => {
+  // So far nobody has asked for it.
+  await startSignedInSession(await login('demo123', 'demo'))
+  const { page } = await open(production, -1, { kind: 'other' })
+  expect(fieldOf(page.head, 'factoryname').dictionary?.dict_name).toBe('DictCustFast')
+})
+
 test('a customer at home has a province, any other a port', async () => {
   const { head } = (await open(customer)).page
   for (const [country, dictionary] of [

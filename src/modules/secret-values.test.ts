@@ -2,11 +2,16 @@ import { expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import type { BillModule } from '@/bills/model/module'
-import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
+import {
+  BillEditRouteArgs,
+  BillViewRouteArgs,
+  ProductSelectRouteArgs,
+} from '@/bills/model/route-args'
 import { BillViewPage } from '@/bills/view/bill-view-page'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import customer from './customer'
 import product from './product'
+import { ProductSelectPage } from './product/product-select-page'
 
 await connectSampleServer()
 
@@ -32,6 +37,15 @@ test.each([
     { details: details(name), isOnForm: edited.findFormField(name)?.is_visible },
   ])
   expect(Object.fromEntries(found)).toEqual(expected)
+})
+
+test.each([
+  ['warehouse', '******'],
+  ['demo', 'text'],
+])('%s sees the price of products that he can choose as %s', async (user, shown) => {
+  await startSignedInSession(await login('demo123', user))
+  const page = new ProductSelectPage(new ProductSelectRouteArgs(0, false))
+  expect(page.rewrite('text', 'fobprice', {})).toBe(shown)
 })
 
 async function openForm(module: BillModule, place: string) {

@@ -220,7 +220,7 @@ test('goods that are chosen from the products bring their price, in the currency
   ] as const) {
     const { page } = await open(module)
     fieldOf(page.head, 'moneykind').setFormFieldValue('3')
-    await page.edited.imports.runImportOfKind(importKind, [`spec-${product?.productspecid}`])
+    await page.edited.imports.runImport(importKind, `spec-${product?.productspecid}`)
     const [goods = {}] = partOf(page.bill, 'product').recordsOf()
     expect(goods).toMatchObject({ goodscname: product?.goodscname, goodsunit: product?.goodsunit })
     expect(goods.price).toBeCloseTo(price, 3)

@@ -133,7 +133,8 @@ async function followStock(path: string, { row, block, bill, signal }: RuleConte
   if (isStrayed(row)) {
     places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
   } else if (placedIn(places, row) === quantity) return
-  if (warehouseKey(row.data[goingOut.warehouse])) {
+  // Goods that nobody has named yet lie nowhere.
+  if (warehouseKey(row.data[goingOut.warehouse]) && textOf(row.data.goodscode)) {
     const stock = await loadStock(bill.session, path, row, signal)
     if (signal.aborted) return
     changeRowsTogether(() => takeFromPlaces(findSources(places, row, stock), quantity))

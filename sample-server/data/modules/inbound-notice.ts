@@ -24,13 +24,13 @@ export const inboundNotice = billModule(6301, {
       { kind: 630102, from: 2101, leftBy: [6301, 6312] },
     ],
     remaining: { field: 'leftnum', later: [6312, 6321] },
-    marks: { 4: { isfinish: 1 }, 5: { isfinish: 0 } },
+    marks: { 4: { isCompleted: true }, 5: { isCompleted: false } },
     paths: {
       'left-num': path(bill, ({ body, records }) => ({
         data: records.find(body.bill_id)?.leftnum,
       })),
       'undo-complete': path(bill, ({ body, records }) => ({
-        data: records.find(body.bill_id)?.isfinish === 1,
+        data: !!records.find(body.bill_id)?.isCompleted,
       })),
       'can-delete': path(bill, ({ body, records, recordsOf }) => {
         const notice = records.find(body.bill_id)

@@ -36,7 +36,7 @@ export async function runSentOperation(
   let isCancelled = false
   let isUnanswered = false
   const work = () =>
-    runJob(text, async ({ signal }) => {
+    runJob(`${text}...`, async ({ signal }) => {
       signal.addEventListener('abort', () => (isCancelled = true))
       try {
         return await send(signal)

@@ -23,6 +23,7 @@ import { BillEditPage } from './bill-edit-page'
 import { findMistake } from './checks'
 import { RowEditRouteArgs } from './row-edit-args'
 import { RowEditPage } from './row-edit-page'
+import { numberField } from '../rules/prepare-record'
 import { DetailRows } from '../block-types/rows/detail-rows'
 import { DeclarationSummary } from '../block-types/summary/declaration-summary'
 import { buildSaveBody } from './save/save-body'
@@ -668,9 +669,11 @@ describe('two who save the same contract', () => {
   })
 
   test.each([
-    ['yes', 'mine'],
-    ['no', 'theirs'],
-  ])('have the goods summed up once: %s', async (answer, kept) => {
+    ['yes', 'mine', 'sums up, too'],
+    ['no', 'theirs', 'sums up, too'],
+    ['yes', 'mine', 'changes the former summary'],
+    ['no', 'theirs', 'changes the former summary'],
+  ])('have the goods summed up once: %s, %s, where one %s', async (answer, kept, work) => {
     const id = await makeContract()
     const sumUp = async (page: BillEditPage, cdhsname: string) => {
       const { engine } = page.edited
@@ -681,10 +684,17 @@ describe('two who save the same contract', () => {
       await summary.summarizeRows()
       type(firstOf(page, 'declare_sum'), { cdhsname })
     }
+    const isFormer = work !== 'sums up, too'
+    if (isFormer) {
+      const { page } = await open(id)
+      await sumUp(page, 'former')
+      await page.save()
+    }
     const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
     await sumUp(theirs, 'theirs')
     await theirs.save()
-    await sumUp(mine, 'mine')
+    if (isFormer) type(firstOf(mine, 'declare_sum'), { cdhsname: 'mine' })
+    else await sumUp(mine, 'mine')
     answers.push(answer)
     await mine.save()
     expect(question()).toContain('common.others_changed')
@@ -837,13 +847,15 @@ test('a row without a guid is stored once, also if the user goes on with it afte
   const count = (await stored()).length
   const row = partOf(page.bill, '验货安排').addRecord({ inspectdate: '2027-03-01' })
   if (!row) throw new Error('no row')
-  type(row, { place: 'Ningbo' })
+  numberField(row, 'passed', { module_id: 1700, rule: 0 })?.redefine({ fieldType: 'ftString' })
+  type(row, { place: 'Ningbo', passed: 'J27***' })
   server.disturb('sale/save', { loseAnswer: true })
   await page.save()
   server.disturb('sale/save')
-  // Databases keep a day with its time.
+  // Databases keep a day with its time, and only the server knows the next number.
   const result = (await stored()).map((one) => ({
     ...one,
+    passed: textOf(one.passed).replace('***', '001'),
     inspectdate: `${textOf(one.inspectdate).slice(0, 10)} 00:00:00`,
   }))
   server.disturb('customize/data', { body: JSON.stringify({ err_code: 0, result }) })
@@ -993,6 +1005,22 @@ describe('a row of goods', () => {
     void page.edited.prepareRow(goodsOf(page), row)
     await page.edited.prepareRow(goodsOf(page), row)
     expect(fieldOf(row, 'specguid').value).toBeTruthy()
+  })
+
+  test('has its amount in copies and summaries, too, also while the data of the customer come', async () => {
+    const { page } = await open()
+    const { engine } = page.edited
+    if (!engine) throw new Error('no formulas')
+    const summary = new DeclarationSummary(partOf(page.bill, 'declare_sum'), engine)
+    await summary.start()
+    server.disturb('import/data', { delay: 50 })
+    await choose(page.head, 'custname', 'Istafield')
+    const row = await addGoods(page, { goodscode: 'X1', goodsnum: '3', price: '2' })
+    answers.push('yes')
+    await Promise.all([summary.summarizeRows(), page.edited.copyRow(goodsOf(page), row)])
+    server.disturb('import/data')
+    expect(goodsOf(page).recordsOf()).toMatchObject([{ amount: 6 }, { amount: 6 }])
+    expect(partOf(page.bill, 'declare_sum').recordsOf()[0]?.ftotalprice).toBeGreaterThan(0)
   })
 
   test('is mended or given up before it is left, and the sum with it', async () => {

@@ -66,6 +66,19 @@ test('goods that nobody has opened keep their quantities in step', async () => {
   expect(quantities).toEqual(rows.map(({ data }) => [48, 48 * (Number(data.unitrate) || 1)]))
 })
 
+test('formulas follow the sums of goods, also back to where these were', async () => {
+  const { bill, head } = await open(sale, 2981, {
+    [`${contract}.[remark]`]: '{FrmBill_InfoSum.FTTable1}.[tqty]',
+  })
+  const [row] = partOf(bill, 'product').table.rows.values()
+  const quantity = Number(row?.data.goodsnum)
+  const sum = Number(partOf(bill, 'bill_sum').openCard()?.data.tqty)
+  for (const more of [5, 0]) {
+    if (row) type(row, { goodsnum: `${quantity + more}` })
+    await vi.waitFor(() => expect(Number(head.data.remark)).toBe(sum + more))
+  }
+})
+
 test('costs that nobody has opened are worked out and saved with a new contract', async () => {
   const page = await open(sale, -1, {
     '{ContractCostInfo.FTblYSB}.[productsum]': `SUM(${goods}.[amount])`,

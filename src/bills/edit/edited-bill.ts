@@ -74,7 +74,7 @@ export class EditedBill implements ImportedBill {
     await this.engine.loadFormulas(formulas)
     await fill?.(this)
     // The kind of a copy decides which numbers it has.
-    this.numberHead()
+    await this.numberHead()
     const { isUnsaved } = head
     const rules = module.head ?? {}
     await prepareRecord(head, rules, { bill })
@@ -127,8 +127,9 @@ export class EditedBill implements ImportedBill {
 
   /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. */
   async copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
-    // The data of a product that was just chosen may still be on their way.
+    // The data of a product that was just chosen may still be on their way, and formulas wait for all that is.
     await from.settle()
+    await this.engine?.finishCalculation()
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
     const to = block.addCopy(values, parent)
     if (!to) return
@@ -202,10 +203,10 @@ export class EditedBill implements ImportedBill {
     return !this.isReadOnly && !block.isReadOnly
   }
 
-  private numberHead() {
+  private async numberHead() {
     const { bill, head } = this
     const { fields, module_id, numbers } = bill.model.module
-    const own = typeof numbers === 'function' ? numbers(head.data, bill) : numbers
+    const own = typeof numbers === 'function' ? await numbers(head.data, bill) : numbers
     const field = numberField(head, fields.bill_no, { module_id, rule: 0, ...own })
     if (field && !head.isNew && isTrue(head.data[fields.auto_no])) field.is_readonly = true
   }

@@ -121,14 +121,12 @@ export class BillImporter implements RuleImports {
     return [...listed, makeProductScheme(own)]
   }
 
-  /** Fills the bill from records that are known already. Answers like `importSelectedRows`. */
-  async runImportOfKind(kind: number, ids: readonly string[], signal?: AbortSignal) {
-    return (await this.importRecords(kind, { ids }, signal))?.missing
-  }
-
-  /** The same, and tells what has come. The source may name single rows of its records. */
+  /**
+   * Fills the bill from records that are known already, or from single rows of them. Answers like `importSelectedRows`, and
+   * tells what has come.
+   */
   async importRecords(kind: number, source: ImportSource, signal?: AbortSignal) {
-    const writer = new ImportWriter(this.head, undefined, source.goods)
+    const writer = new ImportWriter(this.head, undefined, source)
     const missing = await this.importSelectedRows(writer, async () => {
       const detail = await loadImportInterface(kind)
       const table = detail && findImportTargetTable(this.edited.bill, detail)
@@ -137,8 +135,8 @@ export class BillImporter implements RuleImports {
     return missing === undefined ? undefined : { missing, records: writer.records }
   }
 
-  runImport: RuleImports['runImport'] = (kind, key, signal) =>
-    this.runImportOfKind(kind, [key], signal)
+  runImport: RuleImports['runImport'] = (kind, key, signal, before) =>
+    this.importRecords(kind, { ids: [key], before }, signal)
 
   importProduct: RuleImports['importProduct'] = ({ block }, row, product) => {
     const { importKind, source, signal } = product

@@ -9,7 +9,8 @@ import { BillBlock } from '../model/bill-block'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
 import { broughtAlong, takeOutBroughtAlong } from './brought-along'
 import { newGuid, newMasterGuid } from './definitions'
-import type { ImportDetail } from '../model/import-scheme'
+import type { ImportDetail, ImportSource } from '../model/import-scheme'
+import { isChangedSince } from '../rules/import-writing'
 import { parseDesktopAttachmentFile } from './imported-file'
 import { checkImportRowAgainstTable, tellClash } from './row-check'
 import { idUnder, type ImportNode, type ImportTable } from './source-rows'
@@ -49,6 +50,8 @@ export class ImportWriter {
   readonly records: ImportedRecord[] = []
   /** Why rows were left out, or none came. */
   readonly refusals: string[] = []
+  /** What is known of the goods besides. */
+  private readonly goods: JsonMap | undefined
   /** What the record held when the import began. */
   private readonly before: JsonMap
 
@@ -57,17 +60,15 @@ export class ImportWriter {
     private readonly record: RecordRowModel,
     /** The row that new rows of the first table belong to; missing: they belong to the bill. */
     private readonly parent?: RecordRowModel,
-    /** What is known of the goods besides. */
-    private readonly goods?: JsonMap,
+    { goods, before }: Pick<ImportSource, 'goods' | 'before'> = {},
   ) {
-    this.before = { ...record.data }
+    this.goods = goods
+    this.before = before ?? { ...record.data }
   }
 
   /** What the user has changed since the import began. */
   get keptFields() {
-    return this.record.fields.filter((field) =>
-      this.isChanged(this.record, field.definition.dataKey),
-    )
+    return this.record.fields.filter((field) => isChangedSince(this.before, field))
   }
 
   /** `owners`: what has come into the table above. */
@@ -119,11 +120,12 @@ export class ImportWriter {
     const [source] = rows
     if (!source || isKept) return
     this.records.push({ table, row: record, source, detail, isAdded: false })
+    // What follows from the first values keeps none of the others out.
+    const kept = record === this.record ? this.keptFields : []
     for (const child of node.below) takeOutBroughtAlong(child.table, record)
     for (const { source: name, target, fixed } of mappings) {
       const field = record.findFormField(target)
-      const keeps = name === newGuid || name === newMasterGuid || this.isChanged(record, target)
-      if (!field || keeps) continue
+      if (!field || name === newGuid || name === newMasterGuid || kept.includes(field)) continue
       field.setFormFieldValue(fixed ?? source[name])
       this.values.push({ block: table, row: record, fieldName: target })
     }
@@ -146,10 +148,6 @@ export class ImportWriter {
       const card = owner && block.openCard(owner)
       if (card) this.fillRecord({ ...node, rows: [source] }, card, guids)
     }
-  }
-
-  private isChanged(record: RecordRowModel, name: string) {
-    return record === this.record && record.data[name] !== this.before[name]
   }
 
   private appendImportedRows(

@@ -504,7 +504,9 @@ describe('products', () => {
     const { goodscname } = row.data
     expect(goodscname).toBeTruthy()
     expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', color: 'mine' })
-    expect(row.data.cdhsname).toBeTruthy()
+    // They come after the code from which they would follow if the user chose it.
+    const customs = { cdhsname: expect.any(String), addtaxrate: 13, drawbackrate: 13 }
+    expect(row.data).toMatchObject(customs)
     expect(row.data.__product_image_url).toContain('product_id=2')
     expect(goodsOf(page)).toHaveLength(1)
 
@@ -518,6 +520,7 @@ describe('products', () => {
     server.disturb('import/data')
     await choose(row, 'goodscode', 'K1002')
     await page.edited.engine?.finishCalculation()
+    expect(row.data).toMatchObject(customs)
     expect(row.data.__product_image_url).toContain('image_id=0')
     const type = (text: string) => row.findFormField('goodscode')?.enterText(text)
     type('own')
@@ -660,4 +663,24 @@ test('a chosen customer brings his terms, but for what the user has chosen meanw
   await vi.waitFor(() => expect(page.head.data.linker).toBeTruthy())
   expect(page.head.data.pricetermid).toBe('FOB')
   expect(page.head.data.moneykindid).toBe('3')
+})
+
+test('with the data of a customer go the rates of the currency before, but not what is typed meanwhile', async () => {
+  const { head } = await open()
+  const customers = await dictionaryCache().loadDictionary('DictCustFast')
+  const found =
+    customers && (await dictionaryCache().fetchDictionaryPage(customers, { search: 'Elbefield' }))
+  const pounds = { key: '4', value: 'GBP', filter: '' }
+  server.disturb('import/data', { delay: 100 })
+  // The rates are still on their way when the customer is chosen.
+  head.findFormField('moneykindid')?.applyDictionarySelection([pounds])
+  head.findFormField('custname')?.applyDictionarySelection(found?.slice(0, 1) ?? [])
+  head.findFormField('linkemail')?.enterText('typed@example.com')
+  await head.settle()
+  expect(head.data).toMatchObject({
+    linker: 'Mariam Saleh',
+    linkemail: 'typed@example.com',
+    moneykindid: '2',
+    usdrate: 1,
+  })
 })

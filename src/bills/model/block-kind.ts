@@ -93,6 +93,8 @@ export interface BlockKind {
   readonly openRecord?: (record: JsonMap) => unknown
   /** Its rows are goods. */
   readonly goods?: Goods
+  /** Its rows are none, but stand with pictures of those that they are about. */
+  readonly showsGoods?: boolean
   /** The pictures are those of the row's product, to which a bill can only add some of its own. */
   readonly isOfGoods?: boolean
   /** How formulas name it, such as "{ContractCostInfo.FTblYSB}". */

@@ -48,8 +48,16 @@ export interface RuleContext extends RecordPlace {
   readonly imports: RuleImports
 }
 
-/** Fills the bill from the record with the key, unless it is given up first. */
-export type RunImport = (schemeId: number, key: string, signal?: AbortSignal) => Promise<unknown>
+/**
+ * Fills the bill from the record with the key, unless it is given up first. What has been written since the bill held
+ * `before` stays; without it, what is written from now on.
+ */
+export type RunImport = (
+  schemeId: number,
+  key: string,
+  signal?: AbortSignal,
+  before?: JsonMap,
+) => Promise<unknown>
 
 /** The imports that rules can start. */
 export interface RuleImports {

@@ -45,4 +45,6 @@ export interface ImportSource {
   keepsHead?: boolean
   /** What the goods are known to have besides: an article of the stock lies in one place, and is of one lot. */
   goods?: JsonMap
+  /** What the bill held when the records were chosen, if not right now: what has been written since stays. */
+  before?: JsonMap | undefined
 }

@@ -266,7 +266,9 @@ export interface BillModule {
   formulaKey: string
   formulaKind: number
   /** By what its records are numbered, where that isn't the first rule of the module itself. */
-  numbers?: Partial<NumberSource> | ((record: JsonMap, bill: Bill) => Partial<NumberSource>)
+  numbers?:
+    | Partial<NumberSource>
+    | ((record: JsonMap, bill: Bill) => Partial<NumberSource> | Promise<Partial<NumberSource>>)
   /**
    * What must be right besides the required fields, or be confirmed. Answers whether the record may be saved; if not,
    * the user has been told why, or is led to the mistake.

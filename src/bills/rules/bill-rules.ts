@@ -5,7 +5,8 @@ import type { RowModels } from '@/forms/record/row-models'
 import type { Bill } from '../model/bill'
 import { withBlocksBelow } from '../model/bill-block'
 import type { EditRules, RecordPlace } from '../model/edit-rules'
-import { FieldRuleRunner, WrittenFields, type ImportWriting } from './field-rules'
+import { FieldRuleRunner } from './field-rules'
+import { ImportWriting } from './import-writing'
 import type { RuleImports } from '../model/field-rule'
 import { outerSizeRules } from './outer-size'
 import { rulesOfRows } from './row-rules'
@@ -14,7 +15,7 @@ import { rulesOfRows } from './row-rules'
 export class BillRules {
   /** Of those records in which something has changed. */
   private readonly runners = new Map<RecordRowModel, FieldRuleRunner>()
-  private readonly imported: ImportWriting = { fields: undefined }
+  private readonly imported = new ImportWriting()
   private readonly scope = effectScope(true)
   private readonly releases: (() => void)[] = []
 
@@ -41,13 +42,7 @@ export class BillRules {
    * written in the meantime stays as well.
    */
   takeUpImport(write: () => void, kept?: readonly FormField[]) {
-    const before = this.imported.fields
-    this.imported.fields = new WrittenFields(kept)
-    try {
-      write()
-    } finally {
-      this.imported.fields = before
-    }
+    this.imported.takeUp(write, kept)
   }
 
   /** Lets a record that has come in with its values follow them, as if they had been written one by one. */

@@ -8,7 +8,8 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import sale from '@/modules/sale'
 import { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { FieldRuleRunner, WrittenFields, type ImportWriting } from './field-rules'
+import { FieldRuleRunner } from './field-rules'
+import { ImportWriting, WrittenFields } from './import-writing'
 import type { FieldRules, RunImport } from '../model/field-rule'
 import { setUpFields } from '../model/field-setups'
 
@@ -152,7 +153,8 @@ it('a contact who is typed before the data of his customer come stays', async ()
 it('a rule that has to wait leaves what an import or the user has written meanwhile', async () => {
   let answer = () => {}
   const arrival = new Promise<void>((resolve) => (answer = resolve))
-  const imported: ImportWriting = { fields: new WrittenFields() }
+  const imported = new ImportWriting()
+  imported.fields = new WrittenFields()
   const rules: FieldRules = {
     custcontractno: {
       async run(_change, { fill }) {

@@ -1,5 +1,4 @@
-import { toRaw } from 'vue'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { reasonOf } from '@/core/text'
 import type { DictionaryItem } from '@/dict/dictionary'
@@ -12,34 +11,12 @@ import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates
 import { showFailure } from '@/ui/overlay'
 import type { RecordPlace } from '../model/edit-rules'
 import type { FieldSources, FieldRule, FieldRules, RuleImports } from '../model/field-rule'
+import { ImportWriting, isChangedSince, type WrittenFields } from './import-writing'
 
-/** What an import is writing right now: it stays, whatever else follows from it, and starts no other import. */
-export interface ImportWriting {
-  fields: WrittenFields | undefined
-}
-
-export class WrittenFields {
-  private readonly fields: Set<FormField>
-  /** Of rows that came in whole, what came with a value: most of their fields nobody ever asks for. */
-  private readonly namesOfRows = new Map<object, ReadonlySet<string>>()
-
-  constructor(fields?: Iterable<FormField>) {
-    this.fields = new Set(fields)
-  }
-
-  has(field: FormField) {
-    const names = this.namesOfRows.get(toRaw(field.row))
-    return this.fields.has(field) || !!names?.has(field.definition.dataKey)
-  }
-
-  add(field: FormField) {
-    this.fields.add(field)
-  }
-
-  addValuesOf(row: RecordRowModel) {
-    const filled = Object.entries(toRaw(row.data)).filter(([, value]) => value !== undefined)
-    this.namesOfRows.set(toRaw(row), new Set(filled.map(([name]) => name)))
-  }
+interface Choice {
+  change: FieldChange
+  /** What the record held then. */
+  before: JsonMap
 }
 
 interface RunningImport {
@@ -49,7 +26,7 @@ interface RunningImport {
   /** Where an entry is chosen that belongs to the record. */
   entryField: FormField | undefined
   /** What was chosen or typed there last, until its own data come. */
-  entry?: FieldChange
+  entry?: Choice
 }
 
 interface RunningRule {
@@ -77,7 +54,7 @@ export class FieldRuleRunner {
     private readonly rules: FieldRules,
     private readonly place: RecordPlace,
     private readonly imports: RuleImports,
-    private readonly imported: ImportWriting = { fields: undefined },
+    private readonly imported = new ImportWriting(),
   ) {
     row.addRowHook('beforeSave', async () => {
       await this.fillMissingRates()
@@ -129,7 +106,11 @@ export class FieldRuleRunner {
     }
     if (item) this.chosen.set(field, item)
     const isOfUser = !!item || field.isBeingTyped
-    if (isOfUser && field === this.running?.entryField) this.running.entry = change
+    if (isOfUser && field === this.running?.entryField) this.running.entry = this.choiceOf(change)
+  }
+
+  private choiceOf(change: FieldChange): Choice {
+    return { change, before: { ...this.row.data } }
   }
 
   private entryOf({ field, item }: FieldChange) {
@@ -247,24 +228,26 @@ export class FieldRuleRunner {
     this.running = started
     const { signal } = started.ending
     try {
-      await this.importRecord(change, started)
+      await this.importRecord(this.choiceOf(change), started)
     } catch (error) {
       if (!signal.aborted) showFailure(error)
     }
     if (!signal.aborted) this.running = undefined
   }
 
-  private async importRecord(change: FieldChange, running: RunningImport) {
+  private async importRecord({ change, before }: Choice, running: RunningImport) {
     const { importScheme, firstEntry } = this.ruleOf(change.field) ?? {}
     const { signal } = running.ending
     const key = keyOf(change)
     if (!importScheme || !key) return
-    await asConsequence(change.field, () => this.imports.runImport(importScheme, key, signal))
+    await asConsequence(change.field, () =>
+      this.imports.runImport(importScheme, key, signal, before),
+    )
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
     if (signal.aborted) return
     if (first && !running.entry) {
-      asConsequence(change.field, () => running.entryField?.applyDictionarySelection([first]))
+      asConsequence(change.field, () => this.chooseFirst(first, running, before))
     }
     // The user can go on choosing while the data of one come.
     while (running.entry && !signal.aborted) {
@@ -272,6 +255,13 @@ export class FieldRuleRunner {
       running.entry = undefined
       await this.importRecord(entry, running)
     }
+  }
+
+  /** It belongs to the chosen record: what the user has written since he chose that one stays. */
+  private chooseFirst(first: DictionaryItem, running: RunningImport, before: JsonMap) {
+    const kept = this.row.fields.filter((field) => isChangedSince(before, field))
+    this.imported.takeUp(() => running.entryField?.applyDictionarySelection([first]), kept)
+    if (running.entry) running.entry.before = before
   }
 }
 

@@ -6,7 +6,7 @@ const measures = ['outerlength', 'outerwidth', 'outerheight']
 const joinMeasures: FieldRule = {
   isCalculation: true,
   run(_change, { row, fill }) {
-    const parts = measures.map((name) => textOf(row.findFormField(name)?.value) || '0')
+    const parts = measures.map((name) => textOf(row.data[name]) || '0')
     fill({ outersize: parts.join('*') })
   },
 }

@@ -18,6 +18,8 @@ export async function prepareRecord(
   for (const [name, source] of Object.entries(numbers)) numberField(row, name, source)
   await row.loadRowDictionaries()
   await prepare?.(row, place)
+  // It can have named other dictionaries.
+  await row.loadRowDictionaries()
   if (!row.isNew) return
   const newGuid = { valueIfEmpty: newDatedGuid }
   setUpFields(row, { recguid: newGuid, specguid: newGuid, ...presets })

@@ -92,7 +92,7 @@ export class CustomTaskPage extends Page implements RecordListener {
   }
 
   isChosen(row: JsonMap) {
-    return this.billIdOf(row) === this.billId
+    return !!this.billId && this.billIdOf(row) === this.billId
   }
 
   /** Those of the user's own list also say where they stand. */
@@ -115,7 +115,7 @@ export class CustomTaskPage extends Page implements RecordListener {
   /** Shows what a bill holds, to choose among its goods. */
   private async openCustomTaskBill(row: JsonMap) {
     const id = this.billIdOf(row)
-    const bill = await this.loadCustomTaskBill(id)
+    const bill = id ? await this.loadCustomTaskBill(id) : undefined
     if (!bill || this.closed) return
     const products = new PagedRows<JsonMap>({
       rowKey: keyOf,

@@ -79,6 +79,11 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   const asked = requestsTo('purchase/task-product').length
   await page.checkCustomTaskBill(first, true)
   expect(requestsTo('purchase/task-product')).toHaveLength(asked + 1)
+
+  // What the server doesn't name can't be chosen.
+  const nameless = { ...first, id: undefined }
+  await page.checkCustomTaskBill(nameless, true)
+  expect(page.isChosen(nameless)).toBe(false)
 })
 
 test('the import of a task says what its bills are known by', async () => {

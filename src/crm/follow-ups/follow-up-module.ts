@@ -114,8 +114,12 @@ const ofRecord =
   ({ bill }: BillBlock) => ({ track_id, bill_id: bill.id })
 
 /** The steps of a follow-up are there from the beginning. */
-const stepsOf = (config: TrackingConfig, { track_id }: TrackingConfig): BlockKind => ({
+const stepsOf = (
+  config: TrackingConfig,
+  { track_id, product_image }: TrackingConfig,
+): BlockKind => ({
   type: 'rows',
+  showsGoods: product_image,
   path: 'tracking/sub-data',
   query: (block) => ({ ...ofRecord(config)(block), sub_track_id: track_id }),
   formulaKey: `{ChildTrack_TrackID_${track_id}.Table_${track_id}}`,

@@ -27,6 +27,8 @@ export class MemberPicker extends Model {
   organizations: readonly MemberNode[] = []
   /** Who was chosen and is not among them (he may have left), so that the user can drop him. */
   formerMembers: readonly Member[] = []
+  /** Those who belong to no department. */
+  otherMembers: readonly OrganizationUser[] = []
   readonly selection: Selection<Member>
   private units: readonly OrganizationUnit[] = []
   private members: readonly OrganizationUser[] = []
@@ -45,7 +47,8 @@ export class MemberPicker extends Model {
   }
 
   get shownMembers(): readonly Member[] {
-    return [...this.formerMembers, ...this.organizations.flatMap(membersOf)]
+    const { formerMembers, organizations, otherMembers } = this
+    return [...formerMembers, ...organizations.flatMap(membersOf), ...otherMembers]
   }
 
   load() {
@@ -68,8 +71,10 @@ export class MemberPicker extends Model {
 
   private async loadMembers() {
     const { units, users } = await loadOrganizationData()
-    this.members = markRaw(await limitMembers(users, this.options))
+    const members = await limitMembers(users, this.options)
     this.units = markRaw(units)
+    const { inDepartments } = this.options
+    this.members = markRaw(inDepartments ? this.buildTree(members).flatMap(membersOf) : members)
     this.searchMembers(this.searchText)
   }
 
@@ -78,7 +83,11 @@ export class MemberPicker extends Model {
     const wanted = text.trim().toLowerCase()
     const fits = ({ name, pinyin, code, englishName }: Member) =>
       [name, pinyin, code, englishName].some((part) => part.toLowerCase().includes(wanted))
-    this.organizations = markRaw(this.buildTree(this.members.filter(fits)))
+    const found = this.members.filter(fits)
+    const tree = this.buildTree(found)
+    const placed = new Set(tree.flatMap(membersOf))
+    this.organizations = markRaw(tree)
+    this.otherMembers = markRaw(found.filter((member) => !placed.has(member)))
     this.formerMembers = markRaw(this.findFormerMembers().filter(fits))
   }
 
@@ -98,8 +107,7 @@ export class MemberPicker extends Model {
   private findFormerMembers() {
     const { multiple, selection = [] } = this.options
     if (!multiple) return []
-    const all = this.buildTree(this.members).flatMap(membersOf)
-    const present = new Set(all.map(({ code }) => code.toLowerCase()))
+    const present = new Set(this.members.map(({ code }) => code.toLowerCase()))
     return selection.filter(({ key }) => !present.has(key.toLowerCase())).map(toMember)
   }
 }

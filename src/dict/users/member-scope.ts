@@ -9,6 +9,8 @@ export interface MemberScope {
   /** What the type needs to know: ids or codes joined by ";", or a module's id or a right after a "|". */
   scopeText?: string
   excludeSelf?: boolean
+  /** Only those who belong to a department. */
+  inDepartments?: boolean
 }
 
 type Test = (user: OrganizationUser) => boolean

@@ -147,9 +147,9 @@ export class FormField {
    * name, such as "custid" to "custname", its parent.
    */
   get linkedField(): FormField | undefined {
-    const { dataKey, parent_field_name } = this.definition
-    const isOwnKey = parent_field_name === dataKey.replace(/name$/, 'id')
-    return this.givenLink ?? (isOwnKey ? this.row.findFormField(parent_field_name) : undefined)
+    const { ownKey, definition } = this
+    const isParent = ownKey?.definition.dataKey === definition.parent_field_name
+    return this.givenLink ?? (isParent ? ownKey : undefined)
   }
 
   set linkedField(field) {
@@ -221,12 +221,12 @@ export class FormField {
     if (default_value && this.value === undefined) this.setFieldValue(default_value)
   }
 
-  /** Where the choice depends on another field, the server sends the caption in place of the key. */
+  /** Where the choice depends on another field, the server sends the caption in place of the key. Answers whether it did. */
   findKeysOfCaptions() {
     const { value, dictionary } = this
-    if (typeof value !== 'string' || !dictionary || !this.keepsKeys) return
+    if (typeof value !== 'string' || !dictionary || !this.keepsKeys) return false
     const { parent } = this
-    if (!parent) return
+    if (!parent) return false
     const parents = splitMultiValue(parent.keys).filter(Boolean)
     // Entries can be called by numbers, too. A column for numbers holds only keys, and so does a record made here.
     const holdsKeys = this.fieldType === 'ftInt' || this.row.isNew
@@ -236,6 +236,7 @@ export class FormField {
     const listed = value.split(',').map(keyOf)
     const isList = listed.every((key) => key !== undefined)
     this.keep(isList ? listed.join(';') : joinParts(value.split(';'), keyOf))
+    return this.value !== value
   }
 
   // What an editor shows.
@@ -285,7 +286,9 @@ export class FormField {
     // Where another field takes the keys, only they tell what is chosen.
     const isLinked = dictionary?.savesKeys && linkedField
     const kept = (isLinked || this).keys
-    return dictionary?.findSelectedItems(kept, (companion ?? linkedField)?.keys) ?? []
+    // What somebody has typed can hold a separator.
+    const isOne = this.editorType === 'etDictInput'
+    return dictionary?.findSelectedItems(kept, (companion ?? linkedField)?.keys, { isOne }) ?? []
   }
 
   /** The field whose value limits what the dictionary offers. A record and its id can both stand for it. */
@@ -397,9 +400,18 @@ export class FormField {
     return this.row.findFormField(`_${this.field_name}`)
   }
 
-  /** The fields that take the keys of what is chosen here. */
+  /** The key of the record that a name stands for, such as "custid" to "custname". */
+  private get ownKey(): FormField | undefined {
+    const { dataKey } = this.definition
+    return dataKey.endsWith('name')
+      ? this.row.findFormField(dataKey.replace(/name$/, 'id'))
+      : undefined
+  }
+
+  /** The fields that take the keys of what is chosen here. Some forms keep that of a record twice. */
   private get keyFields(): FormField[] {
-    return [this.companion, this.linkedField].filter((field) => field !== undefined)
+    const { companion, linkedField, ownKey } = this
+    return [companion, linkedField, companion && ownKey].filter((field) => field !== undefined)
   }
 
   /** What is chosen, as text. */

@@ -61,6 +61,8 @@ export class RecordRowModel extends Model {
   isReadOnly = false
   private form: FormFields = arrangeFields([])
   private secrecy: FormContent['isSecret']
+  /** The fields in which the server has sent captions, and the keys of these stand by now. */
+  private readonly keyed = markRaw(new Set<string>())
   /** By their places. Of most records in a table nobody ever asks for more than a few. */
   private madeFields: FormField[] = markRaw([])
   private readonly hooks: Record<RowHookKind, RowHook[]> = markRaw({
@@ -266,9 +268,9 @@ export class RecordRowModel extends Model {
   private findKeysOfCaptions(others: readonly string[] = []) {
     const data = toRaw(this.data)
     for (const key of new Set([...this.form.dependents, ...others])) {
-      if (!data[key]) continue
+      if (!data[key] || this.keyed.has(key)) continue
       const field = this.findFormField(key)
-      if (!field?.assigned) field?.findKeysOfCaptions()
+      if (field && !field.assigned && field.findKeysOfCaptions()) this.keyed.add(key)
     }
   }
 
@@ -286,6 +288,7 @@ export class RecordRowModel extends Model {
       const key = name.toLowerCase()
       const definition = definitions[places.get(key) ?? -1]
       record[key] = definition ? readFieldValue(definition, data[name]) : data[name]
+      this.keyed.delete(key)
     }
     return record
   }

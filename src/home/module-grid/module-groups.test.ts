@@ -53,4 +53,9 @@ it("shows the server's follow-ups in a group of their own", () => {
   expect(groups.map(({ isTrack }) => isTrack)).toEqual([false, false, false, false, true, false])
   expect(groups[4]?.modules).toEqual([390_003, 390_002])
   expect(writeGroups(groups)).not.toContain('39000')
+
+  const old = readGroups(JSON.stringify([saved('跟单管理', [390_001], { isTrack: undefined })]))
+  placeFollowUps(old, [390_002])
+  expect(old.filter(({ isTrack }) => isTrack)).toMatchObject([{ modules: [390_002] }])
+  expect(old).toHaveLength(2)
 })

@@ -37,12 +37,14 @@ const defaultGroups = moduleGroups.map(({ title, modules }) => ({
 export const routeOfGroup = ({ title, isTrack }: WorkspaceModuleGroup) =>
   isTrack ? '/tracking' : moduleGroups.find((group) => group.title === title)?.route
 
+const FOLLOW_UPS_TITLE = 't.home.documentary_management'
+
 /** How older versions saved the names of their groups. */
 const formerTitles: Record<string, string> = {
   出口业务: 't.home.export_business',
   资金款项: 't.home.funding',
   仓库管理: 't.module.warehouse_management',
-  跟单管理: 't.home.documentary_management',
+  跟单管理: FOLLOW_UPS_TITLE,
   未分组: 't.home.unclassified',
 }
 
@@ -79,17 +81,19 @@ function parseGroups(text: string): WorkspaceModuleGroup[] {
 }
 
 function moduleGroupFromMap({ title, children, isAllowDelete, isTrack }: JsonMap) {
-  const name = textOf(title)
+  const savedName = textOf(title)
+  const name = formerTitles[savedName] ?? savedName
   const modules = listMaps(children)
     // What was taken out of a group is still listed there, and shown among those without a group.
     .filter(({ isShow }) => isAllowDelete === false || isShow !== false)
     .map(({ moduleId }) => Number(moduleId))
     .filter((id) => !isFollowUp(id))
   return {
-    title: formerTitles[name] ?? name,
+    title: name,
     modules,
     isAllowDelete: isAllowDelete !== false,
-    isTrack: isTrack === true,
+    // The oldest files say it by the name alone.
+    isTrack: isTrack === true || name === FOLLOW_UPS_TITLE,
   }
 }
 
@@ -130,7 +134,7 @@ export function placeFollowUps(groups: WorkspaceModuleGroup[], followUps: readon
   if (!followUps.length) return
   let home = groups.find(({ isTrack }) => isTrack)
   if (!home) {
-    home = { ...makeGroup('t.home.documentary_management'), isTrack: true }
+    home = { ...makeGroup(FOLLOW_UPS_TITLE), isTrack: true }
     const last = groups.findIndex(({ isAllowDelete }) => !isAllowDelete)
     groups.splice(last, 0, home)
   }

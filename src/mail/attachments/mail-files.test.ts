@@ -1,11 +1,23 @@
 import { expect, it } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
-import { loadSourceAttachments } from './mail-files'
+import { parseMailRecord } from '../record/mail-record'
+import { loadMailAttachments, loadSourceAttachments } from './mail-files'
+
+const server = await connectSampleServer()
+setCurrentSession(await login('demo123', 'demo'))
+
+it('asks again for the attachments of a mail that had none yet', async () => {
+  const mail = parseMailRecord({ id: 1 })
+  const answers = [[], [{ name: 'a.csv' }], []]
+  for (const result of answers) {
+    server.disturb('mail/get-attachments', { body: JSON.stringify({ err_code: 0, result }) })
+    await loadMailAttachments(mail)
+  }
+  expect(mail.attachments).toMatchObject([{ name: 'a.csv' }])
+})
 
 it('names an attachment that the server has lost, and fails where only the way to it breaks', async () => {
-  const server = await connectSampleServer()
-  setCurrentSession(await login('demo123', 'demo'))
   const result = ['a.csv', 'b.csv'].map((name) => ({ name, url: `/files/${name}`, is_atta: '1' }))
   server.disturb('mail/get-attachments', { body: JSON.stringify({ err_code: 0, result }) })
   server.disturb('/files/a.csv', { body: '1,2' })

@@ -12,10 +12,11 @@ import type { MailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
 import { attachmentSourceOf, fetchAttachedFile, listAttachments } from '../record/server-files'
 
-/** What is attached to a mail, asked for once. */
-export async function loadMailAttachments(mail: MailRecord): Promise<MailAttachment[]> {
-  mail.attachments ??= await listAttachments(attachmentSourceOf(mail))
-  return mail.attachments
+/** Gets what is attached to a mail, once. Where nothing is, files may still be on their way to the server. */
+export async function loadMailAttachments(mail: MailRecord) {
+  if (mail.attachments) return
+  const found = await listAttachments(attachmentSourceOf(mail))
+  if (found.length) mail.attachments = found
 }
 
 /** The files that are attached to a mail, to be sent once more, and the names of those that the server has lost. */

@@ -3,7 +3,8 @@ import { compressImageForUpload } from '@/core/transfers/pictures'
 import { isComposingKey } from '@/ui/form-items/composing-key'
 import { showFailure } from '@/ui/overlay'
 import { theme } from '@/ui/theme'
-import { showTurnedColours } from '../html/night-colours'
+import { showPaper, showTurnedColours } from '../html/night-colours'
+import { dissolveStyleSheets } from '../html/quotable-html'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { htmlToPlainText } from '../record/mail-body'
 import { leaveQuotation } from './quotation'
@@ -108,6 +109,7 @@ export class HtmlEditor extends Model {
   runEditorCommand(command: EditorCommand, value?: string) {
     const page = this.root?.ownerDocument
     this.root?.focus()
+    if (page) showPaper(page)
     const isStep = command === 'undo' || command === 'redo'
     const canRedo = page?.queryCommandEnabled('redo') ?? false
     if (command === 'undo' && !canRedo) this.latest = this.getEditorInnerHtml()
@@ -214,10 +216,12 @@ function isList(style: string) {
   return style.endsWith('List')
 }
 
-/** Word processors bring their own styles, comments and pictures that lie on their machine. */
+/** Office programs bring their own styles, comments and pictures that lie on their machine. */
 function cleanPastedHtml(html: string) {
   const page = new DOMParser().parseFromString(sanitizeMailHtml(html), 'text/html')
-  for (const element of page.querySelectorAll('style, img[src^="file:"]')) element.remove()
+  // Without its lines a table's numbers would run together.
+  dissolveStyleSheets(page)
+  for (const element of page.querySelectorAll('img[src^="file:"]')) element.remove()
   for (const element of page.querySelectorAll<HTMLElement>('[style], [class], [lang]')) {
     element.removeAttribute('class')
     element.removeAttribute('lang')
@@ -238,7 +242,11 @@ const keptStyles = [
   'font-style',
   'text-decoration',
   'text-align',
-  'border',
+  'border-top',
+  'border-right',
+  'border-bottom',
+  'border-left',
+  'border-collapse',
   'width',
 ]
 

@@ -7,7 +7,7 @@ const painted = [
   'border-bottom-color',
   'border-left-color',
 ]
-const attributes = { color: 'color', bgcolor: 'background-color', text: 'color' }
+const attributes = { color: 'color', bgcolor: 'background-color' }
 const colouring = ['style', ...Object.keys(attributes)]
 const coloured = colouring.map((name) => `[${name}]`).join()
 
@@ -28,24 +28,44 @@ export function showTurnedColours(page: Document, content: HTMLElement) {
     page.body.append(copy)
     turnRules(copy.sheet?.cssRules)
   }
-  page.addEventListener('copy', showPaper)
-  page.addEventListener('cut', showPaper)
+  for (const type of ['copy', 'cut']) page.addEventListener(type, () => showPaper(page))
+  page.addEventListener('beforeinput', ({ inputType }) => {
+    // In a long mail each letter would be late.
+    const isTyping = /^insert(Composition)?Text$/.test(inputType)
+    if (!isTyping || !page.getSelection()?.isCollapsed) showPaper(page)
+  })
   return () => {
+    for (const element of content.querySelectorAll<HTMLElement>('[style*="important"]')) {
+      giveWay(element.style)
+    }
+    const rules: string[] = []
     for (const element of content.querySelectorAll<HTMLElement>(coloured)) {
       const colours = JSON.stringify(colouring.map((name) => element.getAttribute(name)))
-      if (!known.has(colours)) sheet.append(...describe(element))
+      if (!known.has(colours)) rules.push(...describe(element))
       known.add(colours)
     }
+    // The browser reads the whole sheet anew each time.
+    if (rules.length) sheet.append(rules.join(''))
   }
 }
 
-/** What is copied takes along the colours in which it shows just then, and would be unreadable on paper. */
-function showPaper(this: Document) {
-  const sheets = this.querySelectorAll<HTMLStyleElement>(`style.${NIGHT}`)
+/**
+ * What is copied, or joined with another line, takes along the colours in which it shows just then, and would be unreadable
+ * on paper. Nobody sees them change.
+ */
+export function showPaper(page: Document) {
+  const sheets = page.querySelectorAll<HTMLStyleElement>(`style.${NIGHT}`)
   for (const sheet of sheets) sheet.disabled = true
-  setTimeout(() => {
+  requestAnimationFrame(() => {
     for (const sheet of sheets) sheet.disabled = false
   })
+}
+
+/** No rule outdoes what an element itself calls important. */
+function giveWay(style: CSSStyleDeclaration) {
+  for (const name of painted) {
+    if (style.getPropertyPriority(name)) style.setProperty(name, style.getPropertyValue(name))
+  }
 }
 
 function newNightSheet(page: Document, { textContent = '', media = '' } = {}) {

@@ -57,3 +57,15 @@ it('the style sheet of an office program stays with its mail', () => {
   const mail = '<style><!--\n/* Style Definitions */ p.MsoNormal { margin: 0cm }\n--></style>'
   expect(sanitizeMailHtml(`${mail}<p class="MsoNormal">a</p>`)).toContain('margin: 0cm')
 })
+
+it.each([
+  [
+    'bgcolor="#102040" text="white"',
+    '<div style="background-color: rgb(16, 32, 64); color: white;">',
+  ],
+  ['style="background: navy"', '<div style="background-color: navy;">'],
+  ['style="margin: 0"', ''],
+])('letters keep the background of a page with %s', (look, frame) => {
+  const mail = sanitizeMailHtml(`<html><body ${look}><font color="white">a</font></body></html>`)
+  expect(mail).toBe(`${frame}<font color="white">a</font>${frame && '</div>'}`)
+})

@@ -14,17 +14,7 @@ interface Rule {
  */
 export function quotableHtml(html: string): string {
   const page = new DOMParser().parseFromString(html, 'text/html')
-  const styles = new Map<HTMLElement, string>()
-  for (const { selector, style } of readStyleSheets(page)) {
-    for (const element of findElements(page, selector)) {
-      styles.set(element, (styles.get(element) ?? '') + style)
-    }
-  }
-  // What an element says itself comes last, and so counts more.
-  for (const [element, style] of styles) {
-    element.style.cssText = style + (element.getAttribute('style') ?? '')
-  }
-  for (const element of page.querySelectorAll('style')) element.remove()
+  dissolveStyleSheets(page)
   for (const element of page.body.querySelectorAll<HTMLElement>('[style]')) {
     const { style } = element
     // Who has not seen it must not send it on.
@@ -39,6 +29,21 @@ export function quotableHtml(html: string): string {
   content.append(...page.body.childNodes)
   // Whatever its margins draw upwards stays below the writer's words.
   return `<div style="overflow: auto">${content.outerHTML}</div>`
+}
+
+/** Writes what they say into the elements themselves. */
+export function dissolveStyleSheets(page: Document) {
+  const styles = new Map<HTMLElement, string>()
+  for (const { selector, style } of readStyleSheets(page)) {
+    for (const element of findElements(page, selector)) {
+      styles.set(element, (styles.get(element) ?? '') + style)
+    }
+  }
+  // What an element says itself comes last, and so counts more.
+  for (const [element, style] of styles) {
+    element.style.cssText = style + (element.getAttribute('style') ?? '')
+  }
+  for (const element of page.querySelectorAll('style')) element.remove()
 }
 
 /** The rules of all style sheets, those that count most last. */

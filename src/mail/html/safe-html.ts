@@ -18,12 +18,28 @@ const FORBIDDEN = [
 
 /** The signs of a comment in which office programs hide their style sheets from browsers of the last century. */
 const styleComment = /(<style\b[^>]*>\s*)<!--|-->(?=\s*<\/style>)/gi
+/** What a mail has for a dark phone would stand on this app's white paper, or be turned into light colours. */
+const darkMedia = /(prefers-color-scheme\s*:\s*)dark/gi
 
 /** The body of a mail without anything that runs or asks for input. */
 export function sanitizeMailHtml(html: string): string {
   // With them the whole sheet would pass for a trick.
-  const plain = html.replace(styleComment, '$1')
-  return DOMPurify.sanitize(plain, { FORBID_TAGS: FORBIDDEN, FORCE_BODY: true })
+  const plain = html.replace(styleComment, '$1').replace(darkMedia, '$1none')
+  const options = { FORBID_TAGS: FORBIDDEN, ADD_ATTR: ['text'], FORCE_BODY: true }
+  return withBackground(DOMPurify.sanitize(plain, { ...options, RETURN_DOM: true }))
+}
+
+/** What stands in a page; white letters keep the background that the page has given them. */
+function withBackground(page: Element | null) {
+  if (!(page instanceof HTMLElement)) return ''
+  // One of the app's own document would load foreign pictures.
+  const frame = page.ownerDocument.createElement('div')
+  const { style } = frame
+  style.backgroundColor = page.style.backgroundColor || page.getAttribute('bgcolor') || ''
+  if (!style.backgroundColor) return page.innerHTML
+  style.color = page.style.color || page.getAttribute('text') || ''
+  frame.append(...page.childNodes)
+  return frame.outerHTML
 }
 
 interface MailPageOptions {
@@ -52,7 +68,7 @@ ${paper}</style><style class="${NIGHT}">${theme.brightness === 'dark' ? night : 
 /** Wide pictures become as narrow as the screen, and tables as far as no word breaks: "500" is no "50" and "0". No mail may cut itself off: it can't know its frame. */
 const paper = `
 html { color: #1f2329; font: 16px/1.5 system-ui, sans-serif; }
-html:root { position: static !important; overflow: auto hidden !important; }
+html:root { color-scheme: light !important; position: static !important; overflow: auto hidden !important; }
 html:root body { position: static !important; overflow: visible !important; }
 body { margin: 0; }
 body > div { padding: 8px 16px; overflow-wrap: break-word; }

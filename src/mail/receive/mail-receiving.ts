@@ -80,7 +80,8 @@ class MailReceiving extends Model implements ReceiveListener {
   onStep(step: ReceiveStep, n: number, total: number) {
     this.show(n, total)
     const text = translateKey(stepTexts[step]) + n + translateKey('mail.seal_up')
-    this.add('normal', text + translateKey('public.comma') + allMails(total))
+    // The unit is only a blank in English.
+    this.add('normal', text.trimEnd() + translateKey('public.comma') + allMails(total))
   }
 
   onIncoming(n: number, total: number, text: string, isNormal: boolean) {

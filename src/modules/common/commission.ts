@@ -138,8 +138,9 @@ class Cost {
     if (field) field.is_readonly = isLocked
   }
 
+  /** The record also holds what the form of the user lacks. */
   private textOf(name: string) {
-    return textOf(this.context.row.findFormField(name)?.value)
+    return textOf(this.context.row.data[name])
   }
 
   private numberOf(name: string) {

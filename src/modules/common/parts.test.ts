@@ -78,6 +78,22 @@ test.each(['commrate', 'productsum'])(
   },
 )
 
+test.each(['contractfeesum', 'discountamt', 'calcommtype', 'caldiscounttype'])(
+  'the commission counts with the %s that the user does not see',
+  async (secret) => {
+    const row = await openCard('cost')
+    const rates = { commrate: 10, discountrate: 10, calcommtype: 1, caldiscounttype: 0 }
+    const sums = { productsum: 900, contractfeesum: 100, commmoneyone: 0, discountamt: 100 }
+    const definitions = row.fields.map(({ definition }) => definition)
+    row.rebuildFormFields({
+      definitions: definitions.filter(({ dataKey }) => dataKey !== secret),
+      data: { ...sums, ...rates },
+    })
+    enter(row, { productsum: '1900' })
+    expect(row.data.commamt).toBe(secret === 'discountamt' ? 190 : 180)
+  },
+)
+
 test('amounts written by hand give way when they are to follow from their rates', async () => {
   const row = await openCard('cost')
   const rates = { commrate: 10, discountrate: 10, calcommtype: 1, caldiscounttype: 3 }

@@ -14,8 +14,14 @@ export function setWorkedOutValue(field: FormField, value: unknown) {
   const isSame = (other: unknown) =>
     textOf(convertFieldValue(definition, other)) === textOf(converted)
   if (isSame(field.value)) return
-  if (isSame(field.loadedValue)) field.setFieldValue(converted)
+  if (isSame(field.loadedValue)) putBack(field)
   else field.workOut(converted)
+}
+
+/** It counts as no change any more, but others may follow from it. */
+function putBack(field: FormField) {
+  field.setFieldValue(field.loadedValue)
+  field.row.announceChange({ field })
 }
 
 /**
@@ -46,7 +52,7 @@ export function followRows({ find, part, resultOf }: FollowingField) {
   watch(result, () => {
     if (hasNews()) return write()
     const field = find()
-    if (field?.isWorkedOut) field.setFieldValue(field.loadedValue)
+    if (field?.isWorkedOut) putBack(field)
   })
 }
 

@@ -63,7 +63,7 @@ export const contactRows: EditRules = {
 const regions = { home: 'DictProvince', abroad: 'DictHaven' }
 
 function offerProvinces(row: RecordRowModel) {
-  const isHome = equalsIgnoringCase(textOf(row.findFormField('country')?.value), 'CHINA')
+  const isHome = equalsIgnoringCase(textOf(row.data.country), 'CHINA')
   row.findFormField('province')?.redefine({ dict_name: isHome ? regions.home : regions.abroad })
 }
 

@@ -22,8 +22,10 @@ const { fee } = costParts('', '{frmBillNoticeChargeInfo.FTTable1}')
 
 /** Whoever sends the invoice should be who has signed the contract. */
 async function confirmFactory({ head: notice }: Bill) {
-  const signed = notice?.findFormField('signfactoryname')
-  if (!signed || signed.value === notice?.findFormField('producername')?.value) return true
+  const [signed, issuer] = ['signfactoryname', 'producername'].map((name) =>
+    notice?.findFormField(name),
+  )
+  if (!signed || !issuer || signed.value === issuer.value) return true
   const question = asQuestion(translateKey('invoice.whether_to_save'))
   return (await showConfirmDialog(question)) === 'yes'
 }

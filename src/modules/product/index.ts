@@ -5,7 +5,7 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import { isSecretPrice } from './prices'
 import { productBlocks } from './product-blocks'
 import { ProductEditPage } from './product-edit-page'
-import { productHead } from './product-head'
+import { numbersOfProduct, productHead } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { ProductReview } from './product-review'
 import { ProductRows } from './product-rows'
@@ -28,6 +28,7 @@ export default defineModule({
   approvalOption: 50116,
   approval: [['aotReferAudit'], ['aotPass'], ['aotReturnDraft'], ['aotExecToDraft']],
   createReview: () => new ProductReview(),
+  numbers: numbersOfProduct,
   report: { right: 50111 },
   loadBoxes: async () => [],
   listPage: ProductListPage,

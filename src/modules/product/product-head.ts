@@ -1,9 +1,10 @@
-import { isTrue } from '@/core/json'
+import { isTrue, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { debugLog } from '@/core/log'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
+import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { ProductType } from '@/dict/product-types/product-type'
@@ -11,7 +12,6 @@ import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { typedChoice, type FieldSetups } from '@/bills/model/field-setups'
-import { numberField } from '@/bills/rules/prepare-record'
 import { showWarningToast } from '@/ui/overlay'
 import { loadSchemeFilter } from './product-schemes'
 import { isDefault, keepDefaultSpecification, makeOnlyDefault } from './specification-rows'
@@ -48,6 +48,13 @@ export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
   product.findFormField('typeid')?.setFieldValue(folder.productTypeId)
 }
 
+/** Some companies number the products of each folder apart. */
+export async function numbersOfProduct(_product: JsonMap, { head, copiedFrom }: Bill) {
+  const isNumberedByType = (await readSystemOption(NUMBERS_BY_TYPE_OPTION)) === 1
+  const folder = isNumberedByType && head ? await folderOf(head, copiedFrom) : undefined
+  return folder?.autoNumPowerId ? { module_id: TYPE_NUMBERS, rule: folder.autoNumPowerId } : {}
+}
+
 /** Whatever a new one was made from: nobody has approved it yet, and it is in use. */
 const beginning: FieldSetups = {
   status: { value: '0' },
@@ -63,10 +70,6 @@ export const productHead: EditRules = {
   async prepare(row, { bill }) {
     // A copy lies beside the original.
     const folder = await folderOf(row, bill.copiedFrom)
-    const isNumberedByType = (await readSystemOption(NUMBERS_BY_TYPE_OPTION)) === 1
-    if (folder?.autoNumPowerId && isNumberedByType) {
-      numberField(row, 'goodscode', { module_id: TYPE_NUMBERS, rule: folder.autoNumPowerId })
-    }
     await showFieldsOfScheme(row, schemeOf(row, folder))
   },
 }
@@ -90,7 +93,7 @@ export const specificationRows: EditRules = {
     barcode: { module_id: moduleIds.product, rule: 1 },
   },
   async prepare(row, { block }) {
-    await offerUnits(row)
+    offerUnits(row)
     // Several can come in at once.
     const isFirst = row.isNew && !otherSpecifications(row, block).some(isDefault)
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
@@ -100,11 +103,11 @@ export const specificationRows: EditRules = {
 }
 
 /** Units come from the dictionary that the form names, or from that of all goods. */
-async function offerUnits(row: RecordRowModel) {
-  const units = ['goodsunit', 'hsunit'].flatMap((name) => row.findFormField(name) ?? [])
-  const unnamed = units.filter(({ dict_name }) => !dict_name)
-  for (const unit of unnamed) unit.redefine({ dict_name: 'DictNumUnt' })
-  if (unnamed.length) await row.loadRowDictionaries()
+function offerUnits(row: RecordRowModel) {
+  for (const name of ['goodsunit', 'hsunit']) {
+    const unit = row.findFormField(name)
+    if (!unit?.dict_name) unit?.redefine({ dict_name: 'DictNumUnt' })
+  }
 }
 
 export const supplyRows: EditRules = {

@@ -6,6 +6,7 @@ import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { BillViewRouteArgs, type ProductSelectRouteArgs } from '@/bills/model/route-args'
 import { TableForms } from '@/bills/model/table-forms'
 import { pickDictionaryItems } from '@/dict/picker'
+import { SECRET_TEXT, type TextRewriter } from '@/forms/display/shown-field'
 import { deviceNumber } from '@/forms/layouts/form-layout'
 import { formLayoutService } from '@/forms/layouts/layout-service'
 import { ModuleForms } from '@/forms/structures/module-forms'
@@ -15,6 +16,7 @@ import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import { Selection } from '@/ui/sheets/selection'
 import { FolderFilter } from './folder-filter'
+import { isSecretPrice } from './prices'
 
 /** Here a row is a specification together with its product. */
 const FORM = 501101
@@ -24,7 +26,10 @@ export class ProductSelectPage extends Page {
   readonly title = translateKey('product.product_choice')
   readonly filters: readonly ListFilter[]
   readonly list: PagedRows<JsonMap>
-  readonly selection = new Selection<JsonMap>(({ productspecid }) => [Number(productspecid)])
+  /** Not every dictionary tells the specification of what a search has found. */
+  readonly selection = new Selection<JsonMap>(({ productspecid, recguid }) => [
+    Number(productspecid) || recguid,
+  ])
   private readonly folders: FolderFilter
   private readonly session = currentSession()
   private readonly forms = new TableForms({ form_id: FORM }, this.session)
@@ -51,6 +56,9 @@ export class ProductSelectPage extends Page {
   get form() {
     return this.forms.list
   }
+
+  readonly rewrite: TextRewriter = (text, fieldName) =>
+    isSecretPrice(fieldName) ? SECRET_TEXT : text
 
   /** Finds products wherever they lie. */
   async searchProducts() {

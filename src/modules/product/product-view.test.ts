@@ -4,11 +4,13 @@ import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
 import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
+import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import product from '.'
 import { ProductActions } from './product-actions'
 import { ProductEditPage } from './product-edit-page'
+import { fileNewProduct } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { SpecificationReviewed } from './product-review'
 import { ProductViewPage } from './product-view-page'
@@ -18,10 +20,11 @@ vi.mock('@/ui/dialogs/panels', () => ({
 }))
 
 const server = await connectSampleServer()
-// Whoever holds the right for it moves products out of all lists.
+// Whoever holds the right for it moves products out of all lists, and folders can have numbers of their own.
 const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
 const optionRows = options?.rows() ?? []
-if (options) options.rows = () => [...optionRows, { code: '50143', name: '1' }]
+const ownOptions = ['50143', '50107'].map((code) => ({ code, name: '1' }))
+if (options) options.rows = () => [...optionRows, ...ownOptions]
 await startSignedInSession(await login('demo123', 'demo'))
 
 test('a product can be made though nobody can tell which fields it has', async () => {
@@ -131,4 +134,21 @@ test('a product goes into the shopping box and out of it', async () => {
   expect(await actionsIn('tkShop').removeFromBox()).toBe(true)
   expect(await listBox()).toEqual([])
   expect(listener.onRowsChanged).toHaveBeenCalledExactlyOnceWith([7], { removed: true })
+})
+
+test('a product is numbered as its folder says, whatever holds for the others', async () => {
+  const rules = [{ id: 1, rule_type: 1, rule_str: 'K' }]
+  const result = [
+    { id: 1, power_id: 9999, child_no: 3, auto_create_mode: 0, rules },
+    { id: 2, power_id: 501, child_no: 0, auto_create_mode: 2, rules },
+  ]
+  currentSession().cache.forgetCachedValue('AutoNumberConfig')
+  server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result }) })
+  const folder = { ...makeRoot('tkCompany', ''), productTypeId: 1, autoNumPowerId: 3 }
+  const fill = ({ head }: Bill) => head && fileNewProduct(head, folder)
+  const page = new ProductEditPage(product, new BillEditRouteArgs(-1, undefined, { fill }), vi.fn())
+  await page.start()
+  server.disturb('autonumber/list')
+  expect(page.head.findFormField('goodscode')?.autoNumber?.canGenerate).toBe(true)
+  page.close()
 })

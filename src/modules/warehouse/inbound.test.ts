@@ -142,6 +142,19 @@ test('what a purchase brings is put into places before it counts as received', a
   await vi.waitFor(() => expect(goods.data.num).toBe(bought + 4))
 })
 
+test('only the way in that belongs to a bill is fixed', async () => {
+  const wayIn = async (module: ModuleDefinition) => {
+    const field = (await open(module)).page.head.findFormField('instoretype')
+    return [field?.value, field?.is_readonly]
+  }
+  const ways = await Promise.all([purchase, inboundBills.other, inboundBills.saleBack].map(wayIn))
+  expect(ways).toEqual([
+    ['1', true],
+    ['6', false],
+    [undefined, false],
+  ])
+})
+
 test('two who receive the same goods at once are told what no longer fits', async () => {
   const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -2) })
   enter(first.page.head, { storageid: '1' })

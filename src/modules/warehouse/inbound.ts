@@ -82,12 +82,15 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
   const locks: FieldLock[] = [
     { when: (_row, { bill }) => isAudited(bill), fields: ['instoretype', 'linkno'] },
   ]
-  // Other ways in have kinds of their own, among which one chooses.
-  const isChosen = moduleId === moduleIds.otherInbound
+  // Other ways in have kinds of their own, among which one chooses. What comes back has none that is known here.
+  const isFixed = storeType !== undefined && moduleId !== moduleIds.otherInbound
   return {
     fields: {
       ...operatorFields,
-      instoretype: { readOnly: !isChosen, definition: { dict_name: 'Dict_InstoreType' } },
+      instoretype: {
+        definition: { dict_name: 'Dict_InstoreType' },
+        ...(isFixed && { readOnly: true }),
+      },
       billtype: { readOnly: true },
     },
     presets: {

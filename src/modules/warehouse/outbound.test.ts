@@ -15,7 +15,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { placesBelow, placesOf } from '@/warehouse/places'
+import { placesBelow, placesOf, sumOf } from '@/warehouse/places'
 import { settleDifference, spread } from '@/warehouse/stock-places'
 import {
   outboundNotice as noticeData,
@@ -215,6 +215,20 @@ test('goods that go out are taken from where they lie, once for each choice of a
   expect(overlay.content?.text).toBe('common.save_success')
 })
 
+test('the warehouse can be chosen before the goods', async () => {
+  const { page, goods } = await open(outboundBills.sale)
+  const row = goods.addRecord()
+  if (!row) throw new Error('no row')
+  await page.edited.prepareRow(goods, row)
+  enter(row, { outstorageid: `${article.warehouseId}`, goodsnum: 5 })
+  await row.settle()
+  expect(row.data.outstorageid).toBe(`${article.warehouseId}`)
+  enter(row, { goodscode, specno })
+  await nextTick()
+  await row.settle()
+  expect(sumOf(placesBelow(goods)?.recordsOf(row.data) ?? [], 'stocknum')).toBe(5)
+})
+
 test('when somebody else has taken the last ones meanwhile, the goods are named and nothing is lost', async () => {
   const { page, row, taken } = await openWithGoods(total())
   await row.runBeforeSaveHooks()
@@ -319,11 +333,13 @@ test('a notice leads to its outbound bill until somebody completes it by hand', 
   void actions[0]?.action?.()
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalled())
   const [, change] = listener.onRowsChanged.mock.lastCall ?? []
-  const completed = offered({ ...notice, ...change.rows[0] })
-  expect([completed.bills, completed.actions.map(({ title }) => title)]).toEqual([
-    [],
-    ['warehouse.undo_manual_complete'],
-  ])
+  for (const completed of [{ ...notice, ...change.rows[0] }, notices.find(Number(notice.id))]) {
+    const { bills, actions } = offered(completed)
+    expect([bills, actions.map(({ title }) => title)]).toEqual([
+      [],
+      ['warehouse.undo_manual_complete'],
+    ])
+  }
 })
 
 test('a new notice says that its number is an automatic one, unless somebody types another', async () => {

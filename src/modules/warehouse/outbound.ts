@@ -69,7 +69,7 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
   presets: {
     ...draftFields,
     writetime: { valueIfEmpty: currentDay },
-    outtype: { value: outType, readOnly: true },
+    ...(outType !== undefined && { outtype: { value: outType, readOnly: true } }),
     billtype: { value: 0, readOnly: true },
     ...headPresets,
   },

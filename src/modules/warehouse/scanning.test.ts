@@ -243,7 +243,7 @@ async function scanFromSecondPlace(module: BillModule, path: string) {
   const data = { value, module_id: module.module_id }
   const [article] = listMaps((await currentSession().loadData(path, { data }))?.data)
   const { goods, page } = await openBill(module)
-  const found = [101, 102].map((locationid) => ({
+  const found = [101, 102, 9999].map((locationid) => ({
     ...article,
     instorageid: 1,
     locationid,
@@ -264,6 +264,8 @@ async function scanFromSecondPlace(module: BillModule, path: string) {
 
 test('an article leaves the place that the user has chosen', async () => {
   const moved = await scanFromSecondPlace(movement, 'transfer/code')
+  const offered = vi.mocked(showBottomSheetPanel).mock.lastCall?.[1] as { rows: JsonMap[] }
+  expect(offered.rows.map(({ locationid }) => locationid)).toEqual(['A-01', 'A-02', '9999'])
   const asked = server.requests.findLast(({ path }) => path === 'transfer/storage-detail')
   expect(asked?.body).toMatchObject({ location_id: 102, lot_no: 'L102', instorage_id: 1 })
   expect(moved.row?.data.lotno).toBe('L102')
@@ -343,18 +345,20 @@ test('an article is counted by its code, in each of its places', async () => {
   }
   await count(row?.barcode, `${Number(row?.amount) - 3}`)
   await vi.waitFor(() => expect(goods.recordsOf()[0]?.caluamount).toBe(3))
+  const question = () => vi.mocked(showTextInputSheet).mock.lastCall?.[0]
+  expect(question()).toContain('warehouse.number_of_copies')
   await count('4711')
   await vi.waitFor(() => expect(overlay.content?.text).toBe('warehouse.product_not_found'))
   await count(row?.barcode, '1.2.3')
   await vi.waitFor(() => expect(overlay.content?.text).toBe('public.wrong_input'))
   expect(goods.recordsOf()[0]?.caluamount).toBe(3)
+  const counted = goods.table.rows.get(Number(row?.checkproductid))
   // Some form or other doesn't tell how many decimals there can be.
-  goods.table.rows
-    .get(Number(row?.checkproductid))
-    ?.findFormField('actamount')
-    ?.redefine({ precision: 0 })
+  fieldOf(counted, 'actamount').redefine({ precision: 0 })
+  fieldOf(counted, 'amount').is_visible = false
   await count(row?.barcode, '7.5')
   await vi.waitFor(() => expect(goods.recordsOf()[0]?.actamount).toBe(7.5))
+  expect(question()).not.toContain('warehouse.number_of_copies')
   vi.stubGlobal('navigator', { language: 'de-DE' })
   const { filter } = vi.mocked(showTextInputSheet).mock.lastCall?.[1] ?? {}
   expect(['7,5', '７．５', '7。5', '-7a'].map((typed) => filter?.(typed))).toEqual([
@@ -371,7 +375,10 @@ test('who may not see what is on the books counts, and the difference stays as i
   const [row] = goods.table.rows.values()
   const { amount: _, ...data } = row?.data ?? {}
   const definitions = row?.fields.map(({ definition }) => definition) ?? []
-  row?.rebuildFormFields({ definitions, data: { ...data, caluamount: 4 } })
+  row?.rebuildFormFields({
+    definitions: definitions.filter(({ dataKey }) => dataKey !== 'amount'),
+    data: { ...data, caluamount: 4 },
+  })
   if (row) await page.edited.prepareRow(goods, row)
   fieldOf(row, 'actamount').enterText('2')
   expect(row?.data).toMatchObject({ actamount: 2, caluamount: 4 })

@@ -163,8 +163,10 @@ async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[
     const words: JsonMap = {}
     for (const [key, [dictionary, name]] of Object.entries(named)) {
       const text = textOf(row[key])
+      // Places of which the server hasn't told the names can be told apart by their numbers.
       words[key] = words[name] =
-        dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(text) ?? ''
+        dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(text) ??
+        (Number(text) > 0 ? text : '')
     }
     return { ...row, ...words }
   })

@@ -49,6 +49,8 @@ export class DeclarationSummary extends Page {
   async summarizeRows() {
     if ((await showConfirmDialog(translateKey('common.summary_confirm'))) !== 'yes') return
     if (!this.fields.length) return showInfoToast(translateKey('common.summary_check'))
+    // What the goods hold may still follow from what is on its way.
+    await this.engine.finishCalculation()
     const goods = this.goods.map(({ data }) => data)
     const rows = buildSummaryRows(goods, this.fields, this.scheme?.fields ?? [])
     await this.engine.calculateAfterImport(async (values) => {

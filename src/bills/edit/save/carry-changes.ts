@@ -73,8 +73,11 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
     return [{ rival, redo: () => target.table.removeListRow(other.recordId) }]
   })
-  const ownWork = touchedRows(block, (row) => hasOwnValues(row, origin))
-  const changes = touchedRows(block).flatMap((row) => {
+  const changed = touchedRows(block, (row) => hasOwnValues(row, origin))
+  const isMadeAnew =
+    block.type.isMadeAtOnce && changed.some(({ recordId }) => !target.table.rows.has(recordId))
+  const ownWork = isMadeAnew ? [...block.table.rows.values()] : changed
+  const changes = (isMadeAnew ? ownWork : touchedRows(block)).flatMap((row) => {
     // It comes along with its owner.
     if (block.ownerOf(row) && !target.ownerOf(row)) return []
     const known = others.get(row.recordId) ?? findStored(row)
@@ -84,7 +87,6 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     return changesOfValues(row, known, origin, block)
   })
   const all = [...removals, ...changes]
-  const isMadeAnew = block.type.isMadeAtOnce && ownWork.some(({ isNew }) => isNew)
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all
 }
 
@@ -162,10 +164,11 @@ function isStoredAs(
   // These have no guid of their own.
   const keysOfBill = [kind.masterKey, above?.kind.masterKey].map((name) => name?.toLowerCase())
   const keys = [keyField, ...keysOfBill]
-  return row.fields.every(({ definition }) => {
+  return row.fields.every((field) => {
+    const { definition } = field
     const { dataKey } = definition
     const isOpen = data[dataKey] === undefined || keys.includes(dataKey)
-    return isOpen || showsSame(definition, data, other.data)
+    return isOpen || isNumbering(field, data) || showsSame(definition, data, other.data)
   })
 }
 
@@ -227,8 +230,9 @@ function nameOf({ isCard, caption, caption_detail }: BillBlock, row: RecordRowMo
 }
 
 /** The server has put a number in place of the asterisks. One that the user has typed is a change like any other. */
-function isNumbering(field: FormField) {
+function isNumbering(field: FormField, data = field.row.data) {
   const { row, field_name } = field
   const numbered = field.autoNumber ? field : row.findFormField(field_name.replace(/^_+/, ''))
-  return row.isNew && !!numbered?.autoNumber && numbered.text.includes('*')
+  const isNumbered = row.isNew && !!numbered?.autoNumber
+  return isNumbered && textOf(data[numbered.definition.dataKey]).includes('*')
 }

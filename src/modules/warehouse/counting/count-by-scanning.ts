@@ -18,9 +18,11 @@ const numberOf = ({ data }: RecordRowModel, name: string) => Number(data[name]) 
 const missingIn = (row: RecordRowModel) =>
   addDecimals(numberOf(row, 'amount'), -numberOf(row, 'actamount'))
 
-/** Missing for who may not see what is on the books: nothing would count as the stock. */
-const differenceIn = (row: RecordRowModel) =>
-  'amount' in row.data ? row.findFormField('caluamount') : undefined
+/** Missing for who may not see what is on the books: it would count as nothing. */
+function differenceIn(row: RecordRowModel) {
+  const isKnown = 'amount' in row.data || row.findFormField('amount')
+  return isKnown ? row.findFormField('caluamount') : undefined
+}
 
 /** The difference has no sign: its colour tells whether something lacks or is left over. */
 function colourDifference(row: RecordRowModel) {
@@ -71,9 +73,11 @@ async function scanCountingBarcode(edited: OpenBill, block: BillBlock) {
 function enterCountedQuantity(row: RecordRowModel) {
   const { goodscode, specno, goodscname, actamount } = row.data
   const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
+  // Some companies have their stock counted by people who don't know what to expect.
+  const isShown = row.findFormField('amount')?.is_visible
   const stock = `${translateKey('warehouse.number_of_copies')}:${formatNumberText(numberOf(row, 'amount'))}`
   const before = counted.has(row) && translateKey('warehouse.already_counted', textOf(actamount))
-  const question = `${translateKey('warehouse.please_enter_quantity')}(${stock})`
+  const question = translateKey('warehouse.please_enter_quantity') + (isShown ? `(${stock})` : '')
   return showTextInputSheet([name, question, before].filter(Boolean).join('\n'), {
     keyboard: 'decimal',
     maximumLines: 1,
