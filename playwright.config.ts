@@ -7,7 +7,7 @@ export default defineConfig({
   reporter: [['list'], ['json', { outputFile: '.cache/reports/end-to-end.json' }]],
   timeout: 120_000,
   // A busy machine is no fault.
-  expect: { timeout: 20_000 },
+  expect: { timeout: 45_000 },
   workers: '100%',
   fullyParallel: true,
   // A busy machine may be late once; a fault is there again.

@@ -7,6 +7,9 @@ import { sale } from '../data/modules/sale.ts'
 import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
 
+/** The others count their changes in "chgno". */
+const countedAsTimes = ['production', 'purchase', 'task']
+
 export default (store: Store): Area => {
   const area: Area = {
     'sale/executor': call(
@@ -24,6 +27,7 @@ export default (store: Store): Area => {
 
   for (const module of billModules.filter(({ boxes }) => boxes.length)) {
     const records = store.recordsOf(module)
+    const countField = countedAsTimes.includes(module.module) ? 'chtimes' : 'chgno'
     const isRunning = (row: Row | undefined) =>
       !!row && ['2', '3'].includes(`${row.approvestatus}`) && row.execstatus === '1'
 
@@ -31,7 +35,7 @@ export default (store: Store): Area => {
       { bill_id: 'integer' },
       ({ body, account }) => {
         const row = findRecord(records, account.user, body.bill_id)
-        return row?.chgno
+        return row?.[countField]
           ? { is_pop: true, msg: `${row[module.numberField]} 已变更过，是否再次变更？` }
           : { is_pop: false }
       },
@@ -63,9 +67,9 @@ export default (store: Store): Area => {
             {},
           )
         }
-        const chgno = Number(row.chgno ?? 0) + 1
-        records.put(Object.assign({}, row, { approvestatus: '0', execstatus: '0', chgno }))
-        return { chgno }
+        const count = Number(row[countField] ?? 0) + 1
+        records.put({ ...row, approvestatus: '0', execstatus: '0', [countField]: count })
+        return { [countField]: count }
       },
     )
   }

@@ -1,8 +1,9 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { deviceBindings } from '../../sample-server/data/devices.ts'
+import { changeAvatar } from './avatar/change-avatar'
 import { cropPicture } from './avatar/crop-picture'
 import { BindRequest } from './device-binding/bind-request'
 import { DeviceBindings } from './device-binding/device-bindings'
@@ -98,4 +99,12 @@ test('a picture that no phone can hold is refused with the reason', async () => 
   Object.defineProperty(picture, 'size', { value: 31 * 1024 * 1024 })
   expect(await cropPicture(picture)).toBeUndefined()
   expect(overlay.content?.text).toContain('common.picture_too_large')
+})
+
+test('the first avatar of a user shows as any other', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  currentSession().avatar = ''
+  await changeAvatar(new File(['picture'], 'avatar.jpg', { type: 'image/jpeg' }))
+  expect(overlay.content?.text).toBe('common.modify_success')
+  expect(currentSession().avatar).toContain('user_code=boss&')
 })

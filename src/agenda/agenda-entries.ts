@@ -17,15 +17,20 @@ import {
 /** The user's entries around the days that he looks at, and the day that he has chosen among them. */
 export class AgendaEntries extends Model {
   selectedDay = new Date()
-  /** The server has answered: a day without entries is a free one. */
-  isFilled = false
   /** Why the last answer didn't come. */
   error = ''
   private entries: readonly AgendaRecord[] = []
   private range: DayRange | undefined
+  private readonly answered: ReturnType<typeof toDateRange>[] = []
   private loading = new AbortController()
   private readonly session = currentSession()
   private readonly stopFollowing = onAppEvent('agendaChanged', () => void this.followChange())
+
+  /** The server has told what the chosen day brings: without entries it is a free one. */
+  get isFilled() {
+    const day = formatDateText(this.selectedDay)
+    return this.answered.some(({ begin_date, end_date }) => begin_date <= day && day < end_date)
+  }
 
   get ofSelectedDay() {
     const day = formatDateText(this.selectedDay)
@@ -44,7 +49,14 @@ export class AgendaEntries extends Model {
     this.range = range
     this.loading.abort()
     this.loading = new AbortController()
-    await this.renew(range, this.loading.signal)
+    const { signal } = this.loading
+    await this.renew(range, signal)
+    // Whoever chooses a day and turns the page at once has left before its entries came.
+    if (!signal.aborted && !this.error && !this.isFilled) await this.renewSelectedDay(signal)
+  }
+
+  private renewSelectedDay(signal: AbortSignal) {
+    return this.renew({ start: this.selectedDay, end: this.selectedDay }, signal)
   }
 
   /** What lies outside of the range stays, so that the chosen day keeps its entries while the user looks elsewhere. */
@@ -58,11 +70,10 @@ export class AgendaEntries extends Model {
       const others = this.entries.filter(
         ({ id, start_time, end_time }) =>
           !ids.has(id) &&
-          ((start_time ?? '') > `${data.end_date} 24` ||
-            (end_time ?? start_time ?? '') < data.begin_date),
+          ((start_time ?? '') >= data.end_date || (end_time ?? start_time ?? '') < data.begin_date),
       )
       this.entries = markRaw([...others, ...found])
-      this.isFilled = true
+      this.answered.push(data)
       this.error = ''
     } catch (error) {
       if (!signal.aborted) this.error = reasonOf(error)
@@ -88,9 +99,8 @@ export class AgendaEntries extends Model {
 
   /** Entries are also made elsewhere, such as on a calendar above this one. */
   async followChange() {
-    const { selectedDay } = this
     // The chosen day may lie outside of what the calendar shows.
-    await this.renew({ start: selectedDay, end: selectedDay }, this.session.signal)
+    await this.renewSelectedDay(this.session.signal)
     await this.reload()
   }
 }

@@ -22,7 +22,7 @@ beforeAll(async () => {
 afterEach(() => {
   vi.unstubAllEnvs()
   vi.useRealTimers()
-  server.disturb('agenda/add')
+  for (const path of ['agenda/add', 'agenda/edit']) server.disturb(path)
   overlay.hide()
 })
 
@@ -223,12 +223,37 @@ describe('the calendar', () => {
     enter({ title: 'changed', content: 'Booth 12' })
     await page.saveAgendaRecord()
     await vi.waitFor(() => expect(titles()).toEqual(['trip', 'changed']))
+    // The server has it, and the user may leave it at that.
+    server.disturb('agenda/edit', { loseAnswer: true })
+    enter({ title: 'changed again' })
+    await page.saveAgendaRecord()
+    await vi.waitFor(() => expect(titles()).toEqual(['trip', 'changed again']))
 
     // He goes on to the next month while the list is still loading.
     const following = entries.followChange()
     await entries.load({ start: new Date(2030, 3, 1), end: new Date(2030, 3, 30) })
     await following
     expect(lastBody('agenda/get')).toEqual({ begin_date: '2030-04-01', end_date: '2030-05-01' })
+  })
+
+  it('calls a day free only once the server has told so', async () => {
+    const entries = new AgendaEntries()
+    const month = (index: number) => ({
+      start: new Date(2032, index, 1),
+      end: new Date(2032, index + 1, 0),
+    })
+    await entries.load(month(0))
+    entries.selectedDay = new Date(2032, 0, 31)
+    expect(entries.isFilled).toBe(true)
+
+    const loading = entries.load(month(1))
+    entries.selectedDay = new Date(2032, 1, 20)
+    expect(entries.isFilled).toBe(false)
+    // He turns the page before the month has come.
+    await entries.load(month(2))
+    await loading
+    expect(entries.isFilled).toBe(true)
+    expect(lastBody('agenda/get')).toEqual({ begin_date: '2032-02-20', end_date: '2032-02-21' })
   })
 
   it('asks for half a year on both sides of a day, whatever the months have', async () => {

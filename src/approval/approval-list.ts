@@ -141,7 +141,8 @@ export class ApprovalList extends Model {
   private async loadApprovalPage(request: PageRequest<ApprovalEntry>) {
     const [entries] = await Promise.all([this.loadEntries(request), this.loadRowsOfModule()])
     const { pageCounts, rows, signal } = request
-    const isTold = pageCounts.row_count > 0 || !(rows.length || entries.length)
+    // Further pages count nothing.
+    const isTold = !rows.length && (pageCounts.row_count > 0 || !entries.length)
     if (isTold && !signal.aborted) this.count = pageCounts.row_count
     return entries
   }

@@ -115,7 +115,8 @@ export class ApprovalPage extends Page {
   /** Has the user say something to bills, and tells him how the decision on each has ended. */
   async approve(operation: Decision['operation'], entries: readonly ChosenEntry[]) {
     const [first] = entries
-    if (!first || this.isSending) return
+    if (!first) return showInfoToast(translateKey('common.dict_hint_text'))
+    if (this.isSending) return
     const verb = translateKey(operation === 'aotPass' ? 'approval.pass' : 'approval.turn_down')
     const isOne = entries.length === 1
     const title = isOne ? `${verb}: ${first.entry.flag_title}` : `${verb} (${entries.length})`

@@ -85,8 +85,8 @@ export class DictionaryDefinition {
   /** What a user reads of a record's text. What the dictionary lacks shows as the record has it. */
   captionsOf(text: string): string {
     if (!this.savesKeys) return text
-    // Numbers are 0 from the start, and that is the key of hardly any entry.
-    if (text === '0' && !this.findEntry(text)) return ''
+    // Numbers are 0 from the start, and -1 where a choice was taken back: hardly any entry has such a key.
+    if (['0', '-1'].includes(text) && !this.findEntry(text)) return ''
     return this.findSelectedItems(text)
       .map(({ value }) => value)
       .join(';')

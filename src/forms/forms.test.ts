@@ -192,16 +192,19 @@ describe('the layouts', () => {
   })
 })
 
-it('opens a module without the fields of what the company has added, if these are refused', async () => {
+it.each([
+  ['the fields of what the company has added', 'customize/field-list'],
+  ["the user's own layouts", 'ui/form-set-change'],
+])('opens a module without %s, if these are refused', async (_, path) => {
   await signIn()
   const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
-  server.disturb('customize/field-list', { body: refusal })
+  server.disturb(path, { body: refusal })
   const forms = new ModuleForms(1700, 'sale')
   await forms.load()
   expect(overlay.content?.text).toBe('没有权限')
-  server.disturb('customize/field-list', { status: 500 })
+  server.disturb(path, { status: 500 })
   await expect(forms.load()).rejects.toThrow()
-  server.disturb('customize/field-list')
+  server.disturb(path)
 })
 
 it('fetches the layout of a follow-up, which is kept apart', async () => {

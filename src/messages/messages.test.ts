@@ -123,6 +123,8 @@ describe('a push message', () => {
     await openPushExtras({ module_id: 900, id, type: 0 })
     expect(overlay.content?.look).toBe('error')
     server.disturb('message/get')
+    await openPushExtras({ module_id: 900, id: 999_999, type: 0 })
+    expect(overlay.content?.text).toBe('common.bill_not_exist')
     await openPushExtras({ id: 4 })
     await openPushExtras({})
     await expect(openPushExtras({ module_id: 'abc' })).rejects.toThrow('module_id')

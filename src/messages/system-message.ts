@@ -1,6 +1,7 @@
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { readFields, type FieldValues } from '@/core/record-fields'
 import type { UserSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 
 /** By the server's numbers; any other one is an unknown kind. */
 export const messageTypes = {
@@ -61,5 +62,6 @@ export function markMessages(
 
 export async function loadSystemMessage(session: UserSession, id: number, signal?: AbortSignal) {
   const answer = await session.loadData('message/get', { data: { id }, signal })
-  return isJsonMap(answer?.message) ? parseSystemMessage(answer.message) : undefined
+  if (!isJsonMap(answer?.message)) throw new Error(translateKey('common.bill_not_exist'))
+  return parseSystemMessage(answer.message)
 }

@@ -279,7 +279,11 @@ test('shipping documents name whom one chooses', async () => {
   expect(documents.data.senderhead).toContain('Co')
   expect(documents.data.senderhead).not.toContain(custname)
   expect(fieldOf(documents, 'custheadkind').text).toBe('')
-  expect(fieldOf(documents, 'senderheadkind').text).not.toBe('')
+  const company = fieldOf(documents, 'senderheadkind')
+  expect(company.text).not.toBe('')
+  // Other programs write that for none.
+  company.setFieldValue('-1')
+  expect(company.text).toBe('')
 })
 
 test('shipping documents follow the customer of the bill, but for what is typed by hand', async () => {

@@ -2,7 +2,7 @@ import { refusal } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { uploadFile } from '@/core/transfers/uploads'
 import { translateKey } from '@/core/translations'
-import { avatarVersion } from '@/ui/controls/avatar-version'
+import { avatarAddress, avatarVersion } from '@/ui/controls/avatars'
 import { showFailure, showSuccessToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 
@@ -22,6 +22,8 @@ export async function changeAvatar(picture: File) {
       return session.postForResult('system/change-avatar', { file_guid: uploaded.guid })
     })
     if (!isDone) return
+    // Who had none until now has no address of it either.
+    session.avatar ||= avatarAddress(session.userName, 128)
     avatarVersion.value = Date.now()
     showSuccessToast(translateKey('common.modify_success'))
   } catch (error) {

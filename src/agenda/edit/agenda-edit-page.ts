@@ -198,11 +198,12 @@ export class AgendaEditPage extends Page {
     }
     this.saving = true
     const waiting = translateKey('public.saving')
-    const isSaved = await runOperation(() => this.send(edited), { waiting })
+    const tellChange = () => fireAppEvent('agendaChanged')
+    const isSaved = await runOperation(() => this.send(edited), { waiting, recheck: tellChange })
     this.saving = false
     if (!isSaved) return
     showSuccessToast(translateKey('agenda.successfully_saved'))
-    fireAppEvent('agendaChanged')
+    tellChange()
     this.finish()
   }
 

@@ -612,4 +612,17 @@ describe('a record that is deleted', () => {
     expect(await remove({})).toMatchObject({ isDone: true, stored: trashed })
     server.disturb('sale/save')
   })
+
+  test('may be so as long as the server can’t be asked', async () => {
+    server.disturb('sale/save', { loseAnswer: true, delay: 100 })
+    const before = server.requests.length
+    const removing = remove({})
+    const sent = () => server.requests.slice(before).map(({ path }) => path)
+    await vi.waitFor(() => expect(sent()).toContain('sale/save'))
+    server.disturb('sale/get', { status: 503 })
+    expect((await removing).isDone).toBe(false)
+    expect(overlay.content?.text).toContain('common.may_be_done')
+    server.disturb('sale/get')
+    server.disturb('sale/save')
+  })
 })

@@ -10,6 +10,12 @@ import { refuseMoved } from './current-state'
 
 const IN_TRASH = '1'
 
+interface Removal {
+  send: (record: JsonMap) => Promise<boolean>
+  /** Lists go on showing what lies in the trash. */
+  keepsDeleted: boolean
+}
+
 /**
  * Puts a record into the trash, or deletes one for good that the user sees there. It is looked at first: to a server that
  * is asked twice, the second time means for good. Fails if the record has gone on meanwhile.
@@ -18,7 +24,7 @@ export async function removeRecord(
   model: ModuleModel,
   shown: JsonMap,
   listener: RecordListener,
-  send: (record: JsonMap) => Promise<boolean>,
+  { send, keepsDeleted }: Removal,
 ) {
   const { module } = model
   const id = Number(shown[module.fields.id])
@@ -37,11 +43,13 @@ export async function removeRecord(
       record = isLive(record) ? { ...record, status: IN_TRASH } : undefined
     } catch (error) {
       if (!(error instanceof RequestError && error.mayHaveArrived)) throw error
-      record = await fetch().catch(() => record)
+      record = await fetch().catch(() => {
+        throw new Error(`${error.message}\n${translateKey('common.may_be_done')}`)
+      })
       if (!isDone(record)) throw error
     }
   }
-  listener.onRowsChanged([id], record ? { rows: [record] } : { removed: true })
+  listener.onRowsChanged([id], record && keepsDeleted ? { rows: [record] } : { removed: true })
   return true
 }
 

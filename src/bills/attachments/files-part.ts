@@ -98,7 +98,9 @@ export class FilesPart extends Page {
     const files = this.filesIn(directory)
     if (files.length) {
       const also = translateKey('common.directory_delete_file_confirm', dirname)
-      const isRemoved = (await showConfirmDialog(also)) === 'yes'
+      const answer = await showConfirmDialog(also)
+      if (!answer) return
+      const isRemoved = answer === 'yes'
       for (const file of files) {
         if (isRemoved) file.markAttachmentRemoved()
         else moveOut(file)

@@ -118,6 +118,9 @@ describe('files in directories', () => {
   ])('%s when their directory is deleted', async (_, answer, left) => {
     const { bill, part, run } = await openFiles(2970 + left)
     part.tab = 1
+    // Who backs out of the second question gives up nothing.
+    await run('deleteDir', 'yes', '')
+    expect(part.tabs).toHaveLength(2)
     await run('deleteDir', 'yes', answer)
     expect(part.tabs).toEqual(['common.all'])
     expect(part.files).toHaveLength(left)

@@ -676,9 +676,7 @@ describe('two who save the same contract', () => {
   ])('have the goods summed up once: %s, %s, where one %s', async (answer, kept, work) => {
     const id = await makeContract()
     const sumUp = async (page: BillEditPage, cdhsname: string) => {
-      const { engine } = page.edited
-      if (!engine) throw new Error('no formulas')
-      const summary = new DeclarationSummary(partOf(page.bill, 'declare_sum'), engine)
+      const summary = new DeclarationSummary(partOf(page.bill, 'declare_sum'), page.edited)
       await summary.start()
       answers.push('yes')
       await summary.summarizeRows()
@@ -1009,9 +1007,7 @@ describe('a row of goods', () => {
 
   test('has its amount in copies and summaries, too, also while the data of the customer come', async () => {
     const { page } = await open()
-    const { engine } = page.edited
-    if (!engine) throw new Error('no formulas')
-    const summary = new DeclarationSummary(partOf(page.bill, 'declare_sum'), engine)
+    const summary = new DeclarationSummary(partOf(page.bill, 'declare_sum'), page.edited)
     await summary.start()
     server.disturb('import/data', { delay: 50 })
     await choose(page.head, 'custname', 'Istafield')

@@ -50,18 +50,20 @@ export function findRowMistake(row: RecordRowModel, caption: string): Mistake | 
   row.showsMessages ||= row.isNew
   // What a stored record has always lacked keeps nobody from changing the rest of it.
   const isChecked = ({ assigned }: FormField) => row.isNew || assigned
-  const isWrong = (one: FormField) => editorKindOf(one) && (one.message || lacksNumber(one))
+  const isWrong = (one: FormField) => editorKindOf(one) && (one.message || lacksAnswer(one))
   const field = row.fields.find((one) => isChecked(one) && isWrong(one))
   if (!field) return undefined
-  const isMissing = field.required && (!field.text || lacksNumber(field))
-  const message = isMissing
+  const message = lacksAnswer(field)
     ? translateKey('common.table_field_value_required', caption, field.label)
     : `${field.label}: ${field.message}`
   return { field, message }
 }
 
-/** Whole numbers are 0 from the start. What somebody has written or chosen is an answer, though. */
-function lacksNumber({ required, fieldType, is_readonly, assigned, text }: FormField) {
-  if (!required || fieldType !== 'ftInt' || is_readonly) return false
-  return !text || (text === '0' && !assigned)
+/** Whole numbers are 0 from the start. What somebody has written or chosen is an answer, though, and a switch always is. */
+function lacksAnswer(field: FormField) {
+  const { required, is_readonly, fieldType, assigned, text, value } = field
+  if (!required || is_readonly || editorKindOf(field) === 'switch') return false
+  // A picture has no text.
+  if (value instanceof Uint8Array) return false
+  return !text || (fieldType === 'ftInt' && text === '0' && !assigned)
 }

@@ -167,6 +167,7 @@ export class ImportWriter {
     // Each new row is held against them: raw ones are read fastest.
     const records = block.recordsOf(parent?.data).map((record) => toRaw(record))
     const rowsAbove = rowsByGuid(owners && block.above)
+    const { fields } = block
     for (const [index, source] of rows.entries()) {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
@@ -175,7 +176,7 @@ export class ImportWriter {
       // Others of the part above may well have the same below them.
       const findSiblings = () =>
         rowAbove ? records.filter((record) => block.belongsTo(record, rowAbove.data)) : records
-      const clash = checkImportRowAgainstTable(mappings, source, findSiblings)
+      const clash = checkImportRowAgainstTable(mappings, source, fields, findSiblings)
       if (clash) {
         this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue

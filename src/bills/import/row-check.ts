@@ -2,6 +2,8 @@ import { textOf, type JsonMap } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { findShownField } from '@/forms/display/shown-field'
+import { readFieldValue } from '@/forms/fields/convert'
+import type { FieldDefinition } from '@/forms/fields/definition'
 import type { BillBlock } from '../model/bill-block'
 import type { ImportFieldMapping } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
@@ -14,18 +16,26 @@ interface Clash {
   fields: readonly ImportFieldMapping[]
 }
 
+/** `fields`: those of the table. It keeps numbers and flags in one way, while servers write them in several. */
 export function checkImportRowAgainstTable(
   mappings: readonly ImportFieldMapping[],
   source: JsonMap,
+  fields: readonly FieldDefinition[],
   findRecords: () => readonly JsonMap[],
 ): Clash | undefined {
-  const checked = mappings.filter((mapping) => mapping.source in source)
+  const checked = mappings
+    .filter((mapping) => (mapping.exists_check || mapping.same_check) && mapping.source in source)
+    .map((mapping) => {
+      const field = fields.find(({ dataKey }) => dataKey === mapping.target)
+      const value = source[mapping.source]
+      return { ...mapping, text: textOf(field ? readFieldValue(field, value) : value) }
+    })
+  if (!checked.length) return undefined
   const unique = checked.filter(({ exists_check }) => exists_check)
   const shared = checked.filter(({ same_check }) => same_check)
-  if (!unique.length && !shared.length) return undefined
   for (const [index, record] of findRecords().entries()) {
-    const agrees = (mapping: ImportFieldMapping) =>
-      equalsIgnoringCase(textOf(source[mapping.source]), textOf(record[mapping.target]))
+    const agrees = ({ target, text }: { target: string; text: string }) =>
+      equalsIgnoringCase(text, textOf(record[target]))
     const otherNumber = index + 1
     if (unique.length && unique.every(agrees)) {
       return { message: 'common.import_check_duplicate', otherNumber, fields: unique }

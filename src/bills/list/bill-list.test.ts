@@ -337,6 +337,27 @@ test('customers and products ask in their own ways', async () => {
   expect(lastRequest('product/batch-get')).toMatchObject({ type_kind: 4, cust_id: 12 })
 })
 
+test('a customer whom the user follows stays in that list, whatever is done with him', async () => {
+  await signIn()
+  const data = { bill_id: 7, operator_type: 1 }
+  await currentSession().getPostData('customer/attention', { data })
+  const page = await openList(customer)
+  await chooseSort(page, 'customer.follow_customers')
+  const followed = page.rows.list.findRow(7)
+  page.rows.onRowsChanged([7], { rows: [{ ...followed, approvestatus: '1' }] })
+  await vi.waitFor(() => expect(page.rows.list.loading).toBeUndefined())
+  expect(columnOf(page, 'id')).toContain(7)
+})
+
+test('a deleted customer leaves the list, which stays where the user has got', async () => {
+  await signIn()
+  const { rows } = await openList(customer, { warning: { id: 3, label: '' } })
+  const draft = rows.list.rows.find((row) => rows.rowActions(row)[0]?.dangerous) ?? {}
+  expect(await rows.removeRow(draft)).toBe(true)
+  expect(rows.has(Number(draft.id))).toBe(false)
+  expect(rows.list.loading).toBeUndefined()
+})
+
 test.each([
   [{ status: '1', approvestatus: '2', execstatus: '1' }, ['cancel']],
   [{ status: '0', approvestatus: '1' }, ['pending']],

@@ -202,11 +202,10 @@ export class BillRows extends Model implements RowsOrigin {
 
   /** Into the trash, or from there for good. Answers whether the record is there now. */
   async removeRow(row: JsonMap) {
+    const { keepsDeleted } = this
     // Lists don't tell all of a record.
     const send = (record: JsonMap) => this.sendRemoval({ ...record, ...row })
-    const isDone = await this.runDelete(() => removeRecord(this.model, row, this, send))
-    if (isDone && !this.keepsDeleted) this.onRowsChanged([this.idOf(row)], { removed: true })
-    return isDone
+    return this.runDelete(() => removeRecord(this.model, row, this, { send, keepsDeleted }))
   }
 
   protected async sendRemoval(row: JsonMap) {
@@ -262,9 +261,9 @@ export class BillRows extends Model implements RowsOrigin {
   onRecordSaved(id: number, values: JsonMap) {
     const { listener, origin, belongs = () => true } = this.options
     listener?.onRecordSaved(id, values)
-    if (id < 1) return void this.list.refresh()
     // A new record belongs into both, an older one only where it was.
     if (origin && (origin.has(id) || !this.has(id))) origin.onRecordSaved(id, values)
+    if (id < 1) return void this.list.refresh()
     if (this.has(id)) return this.putValues(id, values)
     // Whoever goes on with a record that has left doesn't bring it back.
     if (this.gone.has(id)) return

@@ -21,3 +21,17 @@ test('a new row leaves nothing to save when it is taken out again', async () => 
   goods?.removeRecords(row?.recordId ?? 0)
   expect([files?.isModified, goods?.isModified]).toEqual([false, false])
 })
+
+test('a card below the goods is edited where it shows, whatever case its guid has', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const model = await getOrCreateModuleModel(sale)
+  const sub = { customize_table: [{ id: 1, customize_table: 'x', show_mode: 2 }] }
+  model.forms.structure = { sub: { fix_form: [{ name: 'product', sub }] } }
+  const [goods] = new Bill(model, 1).blocks
+  const [first, second] = [goods?.addRecord({ recguid: 'a1' }), goods?.addRecord()]
+  const cards = goods?.childBlocks.find(({ name }) => name === 'x')
+  cards?.table.loadRows([{ propertyid: 7, _guid: 'A1' }])
+  expect(cards?.recordsOf(first?.data)).toHaveLength(1)
+  expect(cards?.openCard(first)?.recordId).toBe(7)
+  expect(cards?.openCard(second)?.data._guid).toBe(second?.data.recguid)
+})

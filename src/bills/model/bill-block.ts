@@ -266,11 +266,9 @@ export class BillBlock extends Model implements FormulaBlock {
   openCard(parent?: RecordRowModel) {
     const { link } = this.kind
     const { rows } = this.table
-    const guid = link && parent && textOf(parent.data[link.parentField])
-    const known = [...rows.values()].find(
-      ({ data }) => !link || !guid || textOf(data[link.field]) === guid,
-    )
-    const keys = { recguid: newDatedGuid(), ...(link && guid && { [link.field]: guid }) }
+    const known = [...rows.values()].find(({ data }) => this.belongsTo(data, parent?.data))
+    const owner = link && parent && { [link.field]: textOf(parent.data[link.parentField]) }
+    const keys = { recguid: newDatedGuid(), ...owner }
     return known ?? this.table.getOrCreateRowModel(nextDetailRowId(rows.keys()), keys)
   }
 

@@ -5,6 +5,12 @@ export const withPlainGuids = (record: JsonMap): JsonMap =>
   Object.fromEntries(
     Object.entries(record).map(([name, value]) => [
       name,
-      typeof value === 'string' && /guid$/i.test(name) ? value.trim() : value,
+      /guid$/i.test(name) ? withoutBlanks(value) : value,
     ]),
   )
+
+/** A record can also name several others. */
+function withoutBlanks(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutBlanks)
+  return typeof value === 'string' ? value.trim() : value
+}

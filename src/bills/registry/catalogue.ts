@@ -161,7 +161,7 @@ export const moduleGroups: readonly ModuleGroup[] = [
         moduleIds.contactRecord,
         'module.customer_contact',
         { ...listRoutes('/contactInfo'), list: '/contactInfo/index' },
-        { icon: 'customer', query_kind: 90006, add_right: 90001, approvals: '' },
+        { icon: 'customer', query_kind: 90006, add_right: 90011, approvals: '' },
       ),
     ],
   },
@@ -229,7 +229,6 @@ export const moduleGroups: readonly ModuleGroup[] = [
         approvals: '待批开票',
       }),
       bill(moduleIds.inquiryTask, 'module.inquireTask', listRoutes('/inquireTask'), {
-        add_right: 0,
         approvals: '待批询价任务',
       }),
       bill(moduleIds.inquiry, 'module.inquire', listRoutes('/inquire'), {

@@ -143,10 +143,12 @@ it('a contact who is typed before the data of his customer come stays', async ()
     if (scheme === 170006) await new Promise<void>((resolve) => (answer = resolve))
   })
   await choose(contract, 'custname', 'DictCustFast', 0)
-  contract.findFormField('linker')?.enterText('Somebody new')
+  // Only his telephone is known, which is nobody's key.
+  contract.findFormField('linker')?.enterText('13912345678')
+  contract.findFormField('linker')?.finishInput()
   answer()
   await contract.settle()
-  expect(valuesOf(contract, 'linker', 'linkemail')).toEqual(['Somebody new', undefined])
+  expect(valuesOf(contract, 'linker', 'linkemail')).toEqual(['13912345678', undefined])
   expect(imports).toEqual([170006])
 })
 
@@ -192,6 +194,23 @@ it('a new customer takes the place of what is still coming for the former one', 
   expect(signals.map((signal) => signal?.aborted)).toEqual([true, false])
   expect(valuesOf(contract, 'linker', 'linkemail')).toEqual([undefined, undefined])
 })
+
+it.each([
+  ['custname', 'DictCustFast'],
+  ['linker', 'DictCustLinkerFast'],
+])(
+  'what has failed to come with %s does so when the same is chosen again',
+  async (name, dictionary) => {
+    const load = vi.fn(async () => {})
+    load.mockRejectedValueOnce(new Error('no connection'))
+    follow(contract, { custid: { importScheme: 170006 }, linker: { run: load } }, load)
+    for (const calls of [1, 2, 2]) {
+      await choose(contract, name, dictionary, 0)
+      await contract.settle()
+      expect(load).toHaveBeenCalledTimes(calls)
+    }
+  },
+)
 
 it('a currency brings its rates, or takes away those of the former one, until a save finds them', async () => {
   const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })

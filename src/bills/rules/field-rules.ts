@@ -14,7 +14,9 @@ import type { FieldSources, FieldRule, FieldRules, RuleImports } from '../model/
 import { ImportWriting, isChangedSince, type WrittenFields } from './import-writing'
 
 interface Choice {
-  change: FieldChange
+  field: FormField
+  /** That of the chosen record; empty where none was chosen. */
+  key: string
   /** What the record held then. */
   before: JsonMap
 }
@@ -110,7 +112,7 @@ export class FieldRuleRunner {
   }
 
   private choiceOf(change: FieldChange): Choice {
-    return { change, before: { ...this.row.data } }
+    return { field: change.field, key: keyOf(change), before: { ...this.row.data } }
   }
 
   private entryOf({ field, item }: FieldChange) {
@@ -144,7 +146,7 @@ export class FieldRuleRunner {
     if (!work) return
     row.saveAfter(
       work.catch((error: unknown) => {
-        if (!signal.aborted) showFailure(error)
+        if (!signal.aborted) tellFailure(error, change.field)
       }),
     )
   }
@@ -221,33 +223,31 @@ export class FieldRuleRunner {
     if (running && (running.field !== field || running.value === field.value)) return
     running?.ending.abort()
     this.running = undefined
-    if (!keyOf(change)) return
+    const choice = this.choiceOf(change)
+    if (!choice.key) return
     const { firstEntry } = this.ruleOf(field) ?? {}
     const entryField = this.row.findFormField(firstEntry?.field)
     const started = { field, value: field.value, ending: new AbortController(), entryField }
     this.running = started
     const { signal } = started.ending
     try {
-      await this.importRecord(this.choiceOf(change), started)
+      await this.importRecord(choice, started)
     } catch (error) {
-      if (!signal.aborted) showFailure(error)
+      if (!signal.aborted) tellFailure(error, field, entryField)
     }
     if (!signal.aborted) this.running = undefined
   }
 
-  private async importRecord({ change, before }: Choice, running: RunningImport) {
-    const { importScheme, firstEntry } = this.ruleOf(change.field) ?? {}
+  private async importRecord({ field, key, before }: Choice, running: RunningImport) {
+    const { importScheme, firstEntry } = this.ruleOf(field) ?? {}
     const { signal } = running.ending
-    const key = keyOf(change)
     if (!importScheme || !key) return
-    await asConsequence(change.field, () =>
-      this.imports.runImport(importScheme, key, signal, before),
-    )
+    await asConsequence(field, () => this.imports.runImport(importScheme, key, signal, before))
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
     if (signal.aborted) return
     if (first && !running.entry) {
-      asConsequence(change.field, () => this.chooseFirst(first, running, before))
+      asConsequence(field, () => this.chooseFirst(first, running, before))
     }
     // The user can go on choosing while the data of one come.
     while (running.entry && !signal.aborted) {
@@ -265,6 +265,12 @@ export class FieldRuleRunner {
   }
 }
 
+/** Whoever chooses the same again tries again. */
+function tellFailure(error: unknown, ...chosen: (FormField | undefined)[]) {
+  for (const field of chosen) if (field) field.isIncomplete = true
+  showFailure(error)
+}
+
 /** The rate of the former currency would be worse than none. */
 function fillExchangeRate(field: FormField, currencyId: string, target: string) {
   field.emptyReason = ''
@@ -279,7 +285,7 @@ function fillExchangeRate(field: FormField, currencyId: string, target: string) 
 
 /** Empty for a text that was only typed: it names no record. */
 function keyOf({ field, item }: FieldChange) {
-  const key = item?.key ?? textOf(field.value)
+  const key = item?.key ?? (field.isBeingTyped ? '' : textOf(field.value))
   return Number(key) > 0 ? key : ''
 }
 

@@ -18,9 +18,10 @@ export async function askForModuleSearch({
   title,
   module_id,
   query_kind,
-}: Pick<BillModule, 'title' | 'module_id' | 'query_kind'>) {
+  track_id,
+}: Pick<BillModule, 'title' | 'module_id' | 'query_kind' | 'track_id'>) {
   const session = currentSession()
-  const load = () => QueryScheme.load(session, { module_id, query_kind })
+  const load = () => QueryScheme.load(session, { module_id, query_kind, track_id })
   const scheme = await askForConditions(translateKey(title), load)
   return scheme && new BillSearchRouteArgs({ scheme })
 }

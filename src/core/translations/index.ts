@@ -8,6 +8,7 @@ export {
   localizeServerText,
 } from './packs'
 export {
+  isTextOfKey,
   loadLocalization,
   locale,
   localeCode,

@@ -1,6 +1,7 @@
 import { reactive, readonly, shallowReactive } from 'vue'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { equalsIgnoringCase } from '@/core/text'
 import chineseTexts from '../../../public/locale/zh.json'
 import sharedChineseTexts from '../../../public/packages/zarn_common/locale/zh.json'
 import { formatText } from './format-text'
@@ -42,6 +43,11 @@ export function translateKey(key: string, ...values: unknown[]): string {
   const own = locale.languageCode === defaultLanguage ? lookUp(tables.companyModules, key) : ''
   const text = own || lookUp(tables.current, key) || lookUp(tables.fallback, key) || key
   return values.length ? formatText(text, ...values) : text
+}
+
+/** Whether the server means what a key stands for: some write in Chinese, whatever the language in use. */
+export function isTextOfKey(text: string, key: string) {
+  return [translateKey(key), lookUp(chinese, key)].some((own) => equalsIgnoringCase(own, text))
 }
 
 /** Changes the language. One whose tables are missing or broken leads to Chinese. */

@@ -2,15 +2,14 @@ import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { readJsonMap, refusal } from '@/core/requests'
 import { currentSession } from '@/core/session'
-import { equalsIgnoringCase } from '@/core/text'
-import { translateKey } from '@/core/translations'
+import { isTextOfKey, translateKey } from '@/core/translations'
 import { openScanPage, type ScanTab } from '@/scan/open'
 import { showCenteredToast, showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openCustomerWith } from '../open-customer'
 
-/** What a card says, piece by piece, each under its name in the user's language. */
+/** What a card says, piece by piece, each under its name. */
 interface CardItem {
   name: string
   value: string
@@ -68,9 +67,7 @@ async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]>
 /** What of a card goes into the fields of a customer and of his first contact. */
 export function readCardValues(items: readonly CardItem[]) {
   const valuesOf = (...keys: string[]) =>
-    items
-      .filter(({ name }) => keys.some((key) => equalsIgnoringCase(name, translateKey(key))))
-      .map(({ value }) => value)
+    items.filter(({ name }) => keys.some((key) => isTextOfKey(name, key))).map(({ value }) => value)
   const textFor = (...keys: string[]) => keys.flatMap((key) => valuesOf(key)).join(';')
 
   const names = valuesOf('customer.name')

@@ -45,6 +45,14 @@ it('shows the cells of the layout, the first one as the title', () => {
   expect(linesOf({ layout, fields, rewrite })[1]).toEqual(['Currency: USD', 'Amount:'])
 })
 
+it('has no place for what the user may not see, nor its currency there', () => {
+  const priced = new FormLayout(2, 0)
+  const price = { field_name: 'price', field_caption: 'Price', row_id: 1, col_id: 2 }
+  priced.phone = [...layout.phone, ...parseFormSetFields([price])]
+  const [, line] = linesOf({ layout: priced, fields, pairedFields: { price: 'currency' } })
+  expect(line).toEqual(['Currency: USD', 'Amount: 1200.50'])
+})
+
 it('shows the first five visible fields without a layout', () => {
   const lines = linesOf({ fields })
   expect(lines.map(([text]) => text)).toEqual([

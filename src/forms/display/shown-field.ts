@@ -32,6 +32,10 @@ export interface ShownField {
   image: string | Uint8Array
 }
 
+/** A layout also has places for fields that this user may not see: they are neither in the form nor in the record. */
+export const isOffered = ({ data, fields }: RecordView, name: string) =>
+  !fields?.length || name in data || !!findShownField(fields, name)
+
 /** Those with a place of their own: not what shows in front of another one of them. */
 export function withoutPartners(entries: readonly FormSetField[], pairedFields: PairedFields = {}) {
   const partners = entries.map(({ field_name }) => pairedFields[field_name])

@@ -1,6 +1,7 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { once } from '@/core/once'
 import { currentSession, perSession, type UserSession } from '@/core/session'
+import { showRefusal } from '@/ui/overlay'
 import { FormLayout, parseFormSetFields, type FormLayoutRequest } from './form-layout'
 import { LayoutScheme } from './layout-scheme'
 
@@ -41,9 +42,9 @@ class FormLayoutService {
     }))
   }
 
-  /** Makes sure that the layouts of the forms are here, the user's own and those that everybody has. */
+  /** Makes sure that the layouts of the forms are here. Where the user's own are refused, those of everybody serve. */
   async syncFormLayoutChanges(forms: readonly FormLayoutRequest[]) {
-    await Promise.all([this.loadAllFormLayouts(), this.own.loadForms(forms)])
+    await Promise.all([this.loadAllFormLayouts(), this.own.loadForms(forms).catch(showRefusal)])
   }
 
   /** The user's own layout if it shows anything, else the one that everybody has, maybe under another number. */

@@ -206,6 +206,18 @@ describe('typing', () => {
     expect(field.text).toBe(left)
   })
 
+  it('comes before any message, unless a save has failed or the program tells why it left the field empty', () => {
+    const { row, field } = makeRecord('money', { required: true })
+    field.setFieldValue(0)
+    field.setFormFieldValue(undefined)
+    expect(field.shownMessage).toBeUndefined()
+    field.emptyReason = 'no rate'
+    expect(field.shownMessage).toBe('no rate')
+    field.emptyReason = ''
+    row.findInvalidField()
+    expect(field.shownMessage).toBe('common.field_required')
+  })
+
   it('into a number with a dictionary gives a number, not a key', () => {
     const field = make('money', { dict_name: 'DictTaxRate' })
     field.enterText('0.174')

@@ -51,12 +51,15 @@ export class FormField {
   private typedText: string | undefined
   /** What it got last because it follows from other fields. */
   private workedOut: { value: FieldValue } | undefined
+  private isEntered = false
   private givenLink: FormField | undefined
   /** What the page has said of it, whatever its form says. */
   private readonly wanted: Partial<Record<'is_visible' | 'is_readonly' | 'required', boolean>> = {}
 
   /** The one whose change has led to the new value; missing where somebody has written that himself. */
   cause: FormField | undefined
+  /** Whether something that follows from its value has failed to come: the same can then be chosen again. */
+  isIncomplete = false
 
   // What a page may want besides.
   validators: readonly FieldValidator[] = noValidators
@@ -182,6 +185,11 @@ export class FormField {
     return this.row.loadedValues.has(this.definition.dataKey)
   }
 
+  /** Whether the user has had a hand in that. */
+  get isTouched() {
+    return this.assigned && this.isEntered
+  }
+
   /** A value from the program: it is converted, counts as a change, and is announced. */
   setFormFieldValue(value: unknown) {
     this.takeOver(convertFieldValue(this.definition, value))
@@ -270,9 +278,10 @@ export class FormField {
     return undefined
   }
 
-  /** The message once the user has been here, or has tried to save. */
+  /** The message once the user has been here, or has tried to save. Why the program has failed is told at once. */
   get shownMessage() {
-    return this.assigned || this.row.showsMessages ? this.message : undefined
+    const isDue = this.isTouched || this.row.showsMessages || this.emptyReason
+    return isDue ? this.message : undefined
   }
 
   get dictionary() {
@@ -323,7 +332,7 @@ export class FormField {
   enterText(text: string) {
     this.assign(readTypedText(this.definition, text))
     this.typedText = text
-    this.row.notifyEditorChange({ field: this })
+    this.announceEntry()
   }
 
   /** The input is left: it now shows what the field has understood. */
@@ -358,11 +367,12 @@ export class FormField {
     const keys = items.map(({ key }) => key).join(';')
     const captions = items.map(({ value }) => value).join(';')
     const kept = this.keepsKeys ? keys : captions
-    if (kept === this.keys && keys === this.chosenKeys) return
-    this.assign(kept || undefined)
     const others = this.keyFields
+    const isSame = kept === this.keys && keys === this.chosenKeys
+    if (isSame && ![this, ...others].some(({ isIncomplete }) => isIncomplete)) return
+    this.assign(kept || undefined)
     for (const field of others) field.assign(convertFieldValue(field.definition, keys))
-    this.row.notifyEditorChange({ field: this, item: items[0] }, others)
+    this.announceEntry(items[0], others)
   }
 
   toggleStrictMatch() {
@@ -388,7 +398,12 @@ export class FormField {
 
   private take(value: FieldValue) {
     this.assign(value)
-    this.row.notifyEditorChange({ field: this })
+    this.announceEntry()
+  }
+
+  private announceEntry(item?: DictionaryItem, others?: readonly FormField[]) {
+    this.isEntered = true
+    this.row.notifyEditorChange({ field: this, item }, others)
   }
 
   private valueOfOption({ key, text }: PickOption) {
@@ -449,6 +464,7 @@ export class FormField {
     this.row.data[dataKey] = value
     this.typedText = undefined
     this.workedOut = undefined
+    this.isIncomplete = false
     const cause = currentCause()
     this.cause = cause === this ? undefined : cause
     this.autoNumber?.forgetAllocation()

@@ -42,9 +42,8 @@ function countBetween(unit: FormulaValue, first: FormulaValue, second: FormulaVa
 
 function move(unit: FormulaValue, amount: FormulaValue, from: FormulaValue): FormulaValue {
   const date = parseDateTimeValue(from)
-  const count = amount === null ? undefined : readNumber(textOf(amount))
-  if (!date || typeof count !== 'bigint' || unit === null) return 0n
-  const steps = Number(count)
+  const steps = Number(readNumber(textOf(amount)))
+  if (!date || !Number.isInteger(steps) || unit === null) return 0n
   const name = unitName(unit)
   if (name === 'D') return validDate(addDays(date, steps))
   if (name === 'M') return validDate(addMonths(date, steps))

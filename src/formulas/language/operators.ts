@@ -145,7 +145,8 @@ function isLike(text: FormulaValue, pattern: FormulaValue): boolean {
 
 /** Only whole days move a date. */
 function moveDate(date: Date, days: FormulaValue, direction: 1 | -1): Date {
-  return typeof days === 'bigint' ? validDate(addDays(date, Number(days) * direction)) : date
+  const count = isNumber(days) ? Number(days) : NaN
+  return Number.isInteger(count) ? validDate(addDays(date, count * direction)) : date
 }
 
 export const operators = {

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
-import { login, startSignedInSession } from '@/core/session'
+import { moduleIds } from '@/core/module-ids'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import { findModuleEntry } from '@/bills/registry/catalogue'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { ModuleGridPage } from './module-grid-page'
 
@@ -27,4 +29,20 @@ it('follow-ups that did not come are asked for again, and "Cancel" puts them bac
   expect(titles()).toHaveLength(before.length - 1)
   page.cancelEditing()
   expect(titles()).toEqual(before)
+})
+
+it('a module offers a new record to those who hold the right to make it', () => {
+  const session = currentSession()
+  const rights = { [moduleIds.inquiryTask]: 180201, [moduleIds.contactRecord]: 90011 }
+  const offersNew = (id: number) => {
+    const entry = findModuleEntry(id)
+    const menu = entry ? new ModuleGridPage().menuOf(entry) : []
+    return menu.some(({ title }) => title === 'tracking.new')
+  }
+  for (const [module, right] of Object.entries(rights)) {
+    Object.assign(session, { rights: {} })
+    expect(offersNew(Number(module))).toBe(false)
+    Object.assign(session, { rights: { [Math.trunc(right / 100)]: [right] } })
+    expect(offersNew(Number(module))).toBe(true)
+  }
 })

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { onAppEvent } from '@/core/events'
-import { HomeTabBar, TabBarNavDoubleTap } from './home-tabs'
+import { TabBarNavDoubleTap } from '@/core/events/tab-bar-nav'
+import { HomeTabBar } from './home-tabs'
 
 test('a tap switches the tab once; the second of two quick ones is told as such', async () => {
   vi.useFakeTimers()

@@ -1,14 +1,8 @@
 import { fireAppEvent } from '@/core/events'
+import { TabBarNavDoubleTap, type TabBarNav } from '@/core/events/tab-bar-nav'
 import { Model } from '@/core/model'
 import { pages } from '@/ui/page-stack/pages'
 import { DoubleTap } from '@/ui/tabs/double-tap'
-
-export type TabBarNav = 'workspace' | 'modules' | 'message' | 'person'
-
-/** The shown tab was tapped twice in a row: its page may scroll to the top or reload. */
-export class TabBarNavDoubleTap {
-  constructor(readonly tab: TabBarNav) {}
-}
 
 interface HomeTab {
   nav: TabBarNav

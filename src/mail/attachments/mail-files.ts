@@ -51,10 +51,10 @@ async function getCopy({ guid, name, url }: MailAttachment) {
   const copy = `${guid || url}/${name}`
   // Some servers tell the size that it had on its way, encoded, so that says nothing.
   const found = await findDownloadedFile(copy)
-  if (found || !url) return found
+  if (found) return found
   const path = `download/${copy}`
   const options = { errorKey: 'mail.file_download_failure_check' }
-  return (await downloadFileWithProgress(url, path, options)) ? path : undefined
+  return (await downloadFileWithProgress(url ?? '', path, options)) ? path : undefined
 }
 
 /** What the picture for a file goes by. */

@@ -47,6 +47,9 @@ it.each([
   ['Ann <mailto:Ann@b.example>', { name: 'Ann', address: 'Ann@b.example' }],
   ["'ann@b.example'", { name: '', address: 'ann@b.example' }],
   ['josé@b.example', { name: '', address: 'josé@b.example' }],
+  ['(HK) Li <a@b.example>', { name: '(HK) Li', address: 'a@b.example' }],
+  ['"Li" (a@b.example)', { name: 'Li', address: 'a@b.example' }],
+  ['Li [mailto:a@b.example]', { name: 'Li', address: 'a@b.example' }],
   ['\u202Ennah <a@b.example>', { name: 'nnah', address: 'a@b.example' }],
 ])('reads %j', (text, entry) => {
   expect(parseNamedMailAddress(text)).toEqual(entry)
@@ -140,5 +143,6 @@ it('fills templates with data, which stays text', () => {
   expect(fillProductPlaceholders(template, product, user)).toBe(
     'Mug<img src="http://erp.example:80/file/download/501/g1" alt="No Product Image" />',
   )
+  expect(fillProductPlaceholders(template, { name: 'Mug', picture: null }, user)).toBe('Mug')
   expect(fillProductPlaceholders(template, {}, user)).toBe('np')
 })

@@ -7,7 +7,7 @@ import { showPaper, showTurnedColours } from '../html/night-colours'
 import { dissolveStyleSheets } from '../html/quotable-html'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { htmlToPlainText } from '../record/mail-body'
-import { leaveQuotation } from './quotation'
+import { markQuotation } from './quotation'
 
 /** What can be switched on for the text at the cursor. */
 export const textStyles = [
@@ -25,11 +25,12 @@ type EditorCommand =
   | 'insertHTML'
   | 'insertImage'
   | 'insertLineBreak'
+  | 'insertNewlineInQuotedContent'
   | 'redo'
   | 'styleWithCSS'
   | 'undo'
 
-/** Travels with the mail, too. */
+/** Travels with the mail, too; to the last blank as other clients write it, so that theirs is found again. */
 const mailStyle = `blockquote {
   font: normal helvetica, sans-serif;
   margin-top: 10px;
@@ -37,7 +38,7 @@ const mailStyle = `blockquote {
   margin-left: 20px;
   padding-left: 15px;
   border-left: 3px solid #ccc;
-}`
+}\n\n  `
 
 /** The body of a mail while it is written, in a page of its own within a frame. */
 export class HtmlEditor extends Model {
@@ -54,6 +55,8 @@ export class HtmlEditor extends Model {
   private readonly future: string[] = []
   /** What stood there before the browser began to undo it. */
   private latest: string | undefined
+  /** WebKit announces what a command does as if the user did it. */
+  private isLeaving = false
   /** What the places of each name hold, and held before: undoing must not bring that back. */
   private readonly places = new Map<string, { value: string; before: Set<string> }>()
 
@@ -162,16 +165,13 @@ export class HtmlEditor extends Model {
     page.addEventListener('selectionchange', () => this.followSelection())
     page.addEventListener('click', (event) => event.preventDefault())
     root.addEventListener('keydown', (event) => this.breakLine(event))
-    root.addEventListener('beforeinput', (event) => {
-      if (event.inputType !== 'insertParagraph') return
-      if (leaveQuotation(page.getSelection(), root)) event.preventDefault()
-    })
+    root.addEventListener('beforeinput', (event) => this.leaveQuotation(event))
     const showColours = theme.brightness === 'dark' ? showTurnedColours(page, root) : () => {}
     showColours()
     root.addEventListener('input', (event) => {
       this.changes += 1
       showColours()
-      if ((event as InputEvent).inputType?.startsWith('history')) return
+      if ((event as InputEvent).inputType?.startsWith('history')) return this.showPlaces()
       this.future.length = 0
       this.latest = undefined
     })
@@ -193,6 +193,16 @@ export class HtmlEditor extends Model {
     if (event.key !== 'Enter' || isComposingKey(event) || this.active.some(isList)) return
     event.preventDefault()
     this.runEditorCommand('insertLineBreak')
+  }
+
+  /** Opens a quotation at the cursor, so that one can answer in between. */
+  private leaveQuotation(event: InputEvent) {
+    if (event.inputType !== 'insertParagraph' || this.isLeaving) return
+    if (!markQuotation(this.root)) return
+    event.preventDefault()
+    this.isLeaving = true
+    this.runEditorCommand('insertNewlineInQuotedContent')
+    this.isLeaving = false
   }
 
   private paste(event: ClipboardEvent) {

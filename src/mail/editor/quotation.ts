@@ -1,22 +1,11 @@
-/** Opens a quotation at the cursor, so that one can answer in between; answers whether there was one. */
-export function leaveQuotation(selection: Selection | null, editor: Element): boolean {
-  const quotation = outermostQuotation(selection?.anchorNode ?? null, editor)
-  if (!selection?.rangeCount || !quotation) return false
-  const range = selection.getRangeAt(0)
-  range.deleteContents()
-  range.setEndAfter(quotation)
-  const rest = range.extractContents()
-  const line = editor.ownerDocument.createElement('p')
-  line.append(editor.ownerDocument.createElement('br'))
-  quotation.after(line, rest)
-  selection.collapse(line, 0)
-  return true
-}
-
-function outermostQuotation(start: Node | null, editor: Element) {
-  let found: Element | undefined
-  for (let node = start; node && node !== editor; node = node.parentNode) {
-    if (node.nodeName === 'BLOCKQUOTE') found = node as Element
+/** Readies the quotation at the cursor for the browser's own command, which opens none but such; answers whether there is one. */
+export function markQuotation(editor: Element | undefined): boolean {
+  const selection = editor?.ownerDocument.getSelection()
+  let quotation: Element | undefined
+  let node = selection?.rangeCount ? selection.getRangeAt(0).startContainer : null
+  for (; node && node !== editor; node = node.parentNode) {
+    if (node.nodeName === 'BLOCKQUOTE') quotation = node as Element
   }
-  return found
+  quotation?.setAttribute('type', 'cite')
+  return !!quotation
 }

@@ -46,6 +46,7 @@ it.each([
   [{ condition: 11 }, true],
   [{ condition: 99 }, true],
   [{ condition: 1, operator: 0, rule_value: 'shop.example' }, true],
+  [{ condition: 1, operator: 0 }, true],
   [{ condition: 55, operator: 0 }, false],
 ])('a mail goes to colleagues by the rule %j: %s', async (rule, fits) => {
   expect(await fitsDistributeRule(parseMailDistributeRule(rule), mail)).toBe(fits)

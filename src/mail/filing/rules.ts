@@ -44,7 +44,7 @@ export async function findMergeRule(session: UserSession, email: string, merge_t
 export function parseMailDistributeRule(map: JsonMap) {
   const { rule_value, ...rule } = readFields(map, distributeFields)
   const op_codes = Array.isArray(map.op_codes) ? map.op_codes.map(textOf) : []
-  return { ...rule, value: rule_value, op_codes }
+  return { ...rule, value: rule_value ?? '', op_codes }
 }
 
 type RuleText = (mail: MailRecord) => string | null | Promise<string | null>
@@ -96,7 +96,7 @@ async function compareRuleValue(
   texts: Record<number, RuleText>,
 ) {
   const textOfMail = texts[condition ?? -1]
-  // A rule without a value would fit every mail.
+  // Nobody is asked where a mail is filed: without a value a rule would take every one.
   if (!textOfMail || value === null) return false
   const text = ((await textOfMail(mail)) ?? '').toLowerCase()
   const wanted = value.toLowerCase()

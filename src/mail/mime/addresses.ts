@@ -39,9 +39,9 @@ export function parseNamedMailAddress(text: string, defaultName = ''): MailAddre
   // Signs that turn the writing round would turn the address behind the name, too.
   const name = text
     .slice(0, place.index)
-    .replace(/\p{Bidi_Control}|\bmailto:$/giu, '')
+    .replace(/\p{Bidi_Control}|[([<]?(?:\bmailto:)?$/giu, '')
     .trim()
-  return { name: name.replace(/^["'(]|["']$/g, '').trim() || defaultName, address }
+  return { name: name.replace(/^["']|["']$/g, '').trim() || defaultName, address }
 }
 
 /** The addresses of a list as it stands in a mail's record, without the names. */

@@ -107,7 +107,8 @@ export class MailViewPage extends Page {
 
   private async answer(kind: Parameters<typeof answerMail>[1]) {
     const { mail, body } = this
-    if (body.loadState === 'loading') {
+    // An answer waits for what it quotes.
+    if (kind === 'forward' && body.loadState === 'loading') {
       return showInfoToast(`${translateKey('mail.content_not_loaded')}...`)
     }
     await answerMail(mail, kind, { body: body.html })

@@ -18,7 +18,6 @@ export default defineModule({
   ...billModuleEntry(moduleIds.inquiryTask),
   module_name: 'inquireTask',
   fields: { bill_no: 'inquiretaskno' },
-  add_right: 180201,
   rights: { edit: 180201, edit_audited: 180207, edit_unaudited: 180213, return_draft: 180220 },
   approval: [
     ['aotReferAudit', 0],

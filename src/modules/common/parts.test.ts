@@ -165,7 +165,8 @@ test('goods are summed up for the customs, and take back what is changed there',
   }
   const engine = new FormulaEngine(page.bill, 0, 0)
   await engine.start([sum])
-  const summary = new DeclarationSummary(block, engine)
+  page.edited.engine = engine
+  const summary = new DeclarationSummary(block, page.edited)
   await summary.start()
   await summary.summarizeRows()
   const goods = [...partOf(page.bill, 'product').table.rows.values()]
@@ -189,6 +190,32 @@ test('goods are summed up for the customs, and take back what is changed there',
   server.disturb('sale/save')
   await summary.summarizeRows()
   expect(block.table.rows.size).toBe(codes.size)
+})
+
+test('goods take back what was changed in their summary, and keep the rest', async () => {
+  const fields = ['cdhsname', 'cdhsno'].map((name) => ({
+    to_field_name: name,
+    from_field_name: name,
+    is_update: true,
+  }))
+  const result = { scheme: [], fields }
+  server.disturb('common/sum-condition', { body: JSON.stringify({ err_code: 0, result }) })
+  const block = partOf(page.bill, 'declare_sum')
+  const summary = new DeclarationSummary(block, page.edited)
+  await summary.start()
+  server.disturb('common/sum-condition')
+  const [row] = partOf(page.bill, 'product').table.rows.values()
+  if (!row) throw new Error('no goods')
+  for (const name of ['addtaxrate', 'drawbackrate']) row.findFormField(name)?.setFormFieldValue(13)
+  await summary.summarizeRows()
+  const [sum] = block.table.rows.values()
+  for (const cdhsno of [row.data.cdhsno, '7323930000']) {
+    sum?.findFormField('cdhsno')?.setFormFieldValue(cdhsno)
+    sum?.findFormField('cdhsname')?.enterText(`goods of ${cdhsno}`)
+    await summary.writeBackSummary()
+    const cdhsname = `goods of ${cdhsno}`
+    expect(row.data).toMatchObject({ cdhsno, cdhsname, addtaxrate: 13, drawbackrate: 13 })
+  }
 })
 
 test('the summary of goods adds up what it is told to', () => {

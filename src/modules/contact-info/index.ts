@@ -61,7 +61,6 @@ export default defineModule({
     auto_no: '',
   },
   rights: { edit: EDIT_RIGHT, delete: 90012, garbage: 90012, isDeletionApart: true },
-  add_right: EDIT_RIGHT,
   mayEdit: (record) => isLive(record) && hasUserRight(EDIT_RIGHT),
   hasCopies: false,
   actions: finishedMarks,

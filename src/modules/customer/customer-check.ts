@@ -2,7 +2,6 @@ import { editModes } from '@/core/edit-modes'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
-import { loadCached } from '@/core/session/load-cached'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -55,10 +54,8 @@ export function duplicateCheck(bill: Bill): ActionMenuEntry {
 }
 
 async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap> {
-  const known = await loadCached('customer/check-field', () =>
-    session.loadDataList('customer/check-field'),
-  )
-  const fieldsOf = (place: string) => (known ?? []).filter(({ kind }) => kind === place)
+  const compared = await session.loadDataList('customer/check-field')
+  const fieldsOf = (place: string) => compared.filter(({ kind }) => kind === place)
   const contactFields = fieldsOf(places.contacts)
   const customFields = fieldsOf(places.customTables)
   const contactPart = blocks.find(({ name }) => name === 'contact')

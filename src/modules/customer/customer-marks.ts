@@ -10,6 +10,7 @@ export type MarkKind = keyof typeof markKinds
 /** Which customers the signed-in user has marked for himself. */
 class CustomerMarks {
   private readonly marks = new Set<string>()
+  private isTold = false
 
   constructor(private readonly session: UserSession) {}
 
@@ -18,8 +19,9 @@ class CustomerMarks {
     await this.fetch().catch(debugLog)
   }
 
+  /** Undefined: the server has not told yet. */
   has(id: number, kind: MarkKind) {
-    return this.marks.has(keyOf(id, kind))
+    return this.marks.has(keyOf(id, kind)) || (this.isTold ? false : undefined)
   }
 
   async set(id: number, kind: MarkKind, isMarked: boolean) {
@@ -32,6 +34,7 @@ class CustomerMarks {
   private readonly fetch = once(async () => {
     const rows = await this.session.loadDataList('customer/get-common', { data: { cust_id: 0 } })
     for (const row of rows) this.marks.add(`${textOf(row.cust_id)}|${textOf(row.kind)}`)
+    this.isTold = true
     return true
   })
 }

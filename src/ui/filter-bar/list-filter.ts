@@ -87,7 +87,7 @@ export class DateRangeFilter extends OptionFilter {
     return (this.value ? super.title : '') || translateKey('common.show_all')
   }
 
-  /** The first and the last day. */
+  /** The first day, and the one after the last. */
   get range() {
     return computeRelativeDateRange(textOf(this.value))
   }

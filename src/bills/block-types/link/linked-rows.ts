@@ -24,7 +24,8 @@ async function loadLinkedData(block: BillBlock, page_index: number, parent?: Jso
   const record = parent ?? bill.head?.data
   if (bill.id <= 0 || !record) return []
   await forms.load()
-  const above = parent && bill.blocks.find((part) => holds(part, block))
+  // Several links can stand in one part, which has no records.
+  const above = block.above?.kind.type === 'group' ? block.above.above : block.above
   const data = {
     id: Number(entry.id),
     manage_id: Number(entry.kind_id ?? 0),
@@ -56,8 +57,4 @@ function buildLinkArguments(
     const unicode = !!field && textTypes.includes(field.fieldType)
     return { name, value: textOf(record[key]), unicode }
   })
-}
-
-function holds({ childBlocks }: BillBlock, block: BillBlock): boolean {
-  return childBlocks.some((child) => child === block || holds(child, block))
 }

@@ -1,13 +1,14 @@
 import { appendAll } from '@/core/append-all'
 import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
-import type { FormulaEngine } from '@/formulas/engine'
 import { valuesOfRow } from '@/formulas/page'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
+import type { EditedBill } from '../../edit/edited-bill'
 import type { BillBlock } from '../../model/bill-block'
 import { buildSummaryRows, goodsOf, type SumConditionField } from './summary-rows'
 
@@ -26,7 +27,7 @@ export class DeclarationSummary extends Page {
 
   constructor(
     private readonly block: BillBlock,
-    private readonly engine: FormulaEngine,
+    private readonly edited: EditedBill,
   ) {
     super()
   }
@@ -49,11 +50,12 @@ export class DeclarationSummary extends Page {
   async summarizeRows() {
     if ((await showConfirmDialog(translateKey('common.summary_confirm'))) !== 'yes') return
     if (!this.fields.length) return showInfoToast(translateKey('common.summary_check'))
+    const { engine } = this.edited
     // What the goods hold may still follow from what is on its way.
-    await this.engine.finishCalculation()
+    await engine?.finishCalculation()
     const goods = this.goods.map(({ data }) => data)
     const rows = buildSummaryRows(goods, this.fields, this.scheme?.fields ?? [])
-    await this.engine.calculateAfterImport(async (values) => {
+    await engine?.calculateAfterImport(async (values) => {
       appendAll(
         values,
         changeRowsTogether(() => this.replaceRows(rows)),
@@ -73,16 +75,27 @@ export class DeclarationSummary extends Page {
   /** The goods take over what was changed in the summary. */
   async writeBackSummary() {
     if ((await showConfirmDialog(translateKey('common.write_back_confirm'))) !== 'yes') return
-    const written = this.fields.filter(({ is_update }) => is_update)
     for (const { data } of this.block.table.rows.values()) {
       const guids = new Set(goodsOf(data))
       for (const row of this.goods.filter((one) => guids.has(textOf(one.data.recguid)))) {
-        for (const { to_field_name, from_field_name } of written) {
-          const value = data[to_field_name]
-          if (value !== undefined) row.findFormField(from_field_name)?.setFormFieldValue(value)
-        }
+        this.writeBack(data, row)
       }
     }
+  }
+
+  private writeBack(summary: JsonMap, row: RecordRowModel) {
+    const changed = this.fields.filter(({ to_field_name, from_field_name, is_update }) => {
+      const value = textOf(summary[to_field_name])
+      return is_update && value && value !== textOf(row.data[from_field_name])
+    })
+    if (!changed.length) return
+    const write = () => {
+      for (const { to_field_name, from_field_name } of changed) {
+        row.findFormField(from_field_name)?.setFormFieldValue(summary[to_field_name])
+      }
+    }
+    // A customs code, for example, would empty what else was chosen with it.
+    this.edited.rules?.takeUpImport(write, row.fields)
   }
 
   protected override async load() {

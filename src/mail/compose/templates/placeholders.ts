@@ -80,7 +80,7 @@ export function fillProductPlaceholders(html: string, product: JsonMap, user: Us
       if (!field) return ''
       if (!Object.keys(product).length) return words
       const value = textOf(product[field.toLowerCase()])
-      if (type.toLowerCase() !== 'guid') return escapeHtml(value)
+      if (!value || type.toLowerCase() !== 'guid') return escapeHtml(value)
       const guid = value.split('|')[0]?.trim() ?? ''
       const address = user.resolveServerUrl(`/file/download/501/${encodeURIComponent(guid)}`)
       return `<img src="${address}" alt="No Product Image" />`
