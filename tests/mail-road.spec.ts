@@ -242,12 +242,21 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await choose(page, 'Yes')
   await expect(text).not.toContainText('Dear')
   // What comes back greets whoever gets the mail now.
-  await top(page).locator('.summary', { hasText: 'Ann' }).tap()
-  await page.getByLabel('To', { exact: true }).press('Backspace')
-  await page.getByLabel('To', { exact: true }).fill('Bob <buyer@example.com>')
-  await page.getByLabel('Subject').fill('Price list')
+  const replaceRecipient = async (earlier: string, name: string) => {
+    await top(page).locator('.summary', { hasText: earlier }).tap()
+    await page.getByLabel('To', { exact: true }).press('Backspace')
+    await page.getByLabel('To', { exact: true }).fill(`${name} <buyer@example.com>`)
+    await page.getByLabel('Subject').fill('Price list')
+  }
+  await replaceRecipient('Ann', 'Bob')
   await tap(page, 'Undo')
   await expect(text).toContainText('Dear Bob,')
+  await text.press('ControlOrMeta+A')
+  await text.press('Backspace')
+  await expect(text).not.toContainText('Dear')
+  await replaceRecipient('Bob', 'Cora')
+  await tap(page, 'Undo')
+  await expect(text).toContainText('Dear Cora,')
   await tap(page, 'Clear')
   await choose(page, 'Yes')
   await expect(text).not.toContainText('Dear')
@@ -372,7 +381,11 @@ test('a mail is read and answered in the dark, and the answer leaves in its own 
     .tap({ position: { x: 20, y: 12 } })
   await page.keyboard.type('Good morning')
   await page.keyboard.press('ControlOrMeta+V')
-  // Joined lines keep the colours that they have on paper.
+  // What is corrected, or joined with another line, keeps the colours that it has on paper.
+  const greeting = body(page).getByText('Best regards', { exact: true })
+  await greeting.evaluate(({ firstChild }) => getSelection()?.collapse(firstChild, 12))
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('s')
   const line = body(page).getByText('Your warehouse')
   await line.evaluate((element) => getSelection()?.collapse(element, 0))
   await page.keyboard.press('Backspace')

@@ -65,6 +65,10 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   })
   await page.keyboard.type('in between')
   await expect(body.locator('blockquote')).toHaveText(['First', ' linesecond line'])
+  await page.getByRole('button', { name: 'Undo' }).tap()
+  await expect(body.locator('blockquote')).toHaveText(['First linesecond line'])
+  await page.getByRole('button', { name: 'Redo' }).tap()
+  await expect(body.locator('blockquote')).toHaveText(['First', ' linesecond line'])
 
   await page.getByRole('button', { name: 'Send' }).tap()
   await expect(page.getByText('Sent', { exact: true })).toBeVisible({ timeout: 20_000 })

@@ -195,7 +195,7 @@ export class HtmlEditor extends Model {
     this.runEditorCommand('insertLineBreak')
   }
 
-  /** Opens a quotation at the cursor, so that one can answer in between. */
+  /** Opens a quotation at the cursor, so that one can answer in between; the browser leaves its tables whole. */
   private leaveQuotation(event: InputEvent) {
     if (event.inputType !== 'insertParagraph' || this.isLeaving) return
     if (!markQuotation(this.root)) return

@@ -29,10 +29,11 @@ export function showTurnedColours(page: Document, content: HTMLElement) {
     turnRules(copy.sheet?.cssRules)
   }
   for (const type of ['copy', 'cut']) page.addEventListener(type, () => showPaper(page))
-  page.addEventListener('beforeinput', ({ inputType }) => {
+  page.addEventListener('beforeinput', (event) => {
     // In a long mail each letter would be late.
-    const isTyping = /^insert(Composition)?Text$/.test(inputType)
-    if (!isTyping || !page.getSelection()?.isCollapsed) showPaper(page)
+    const isTyping = /^insert(Composition)?Text$/.test(event.inputType)
+    const isLetter = isTyping ? page.getSelection()?.isCollapsed : isDeletionWithinText(event)
+    if (!isLetter) showPaper(page)
   })
   return () => {
     for (const element of content.querySelectorAll<HTMLElement>('[style*="important"]')) {
@@ -59,6 +60,14 @@ export function showPaper(page: Document) {
   requestAnimationFrame(() => {
     for (const sheet of sheets) sheet.disabled = false
   })
+}
+
+/** It joins nothing with another line. */
+function isDeletionWithinText(event: InputEvent) {
+  const [range] = event.getTargetRanges()
+  const isText = range?.startContainer.nodeType === Node.TEXT_NODE
+  const isWithin = isText && range.startContainer === range.endContainer
+  return isWithin && event.inputType.startsWith('deleteContent')
 }
 
 /** No rule outdoes what an element itself calls important. */
