@@ -186,7 +186,7 @@ export class FormField {
   }
 
   /** Whether the user has had a hand in that. */
-  get isTouched() {
+  get isChangedByUser() {
     return this.assigned && this.isEntered
   }
 
@@ -280,7 +280,7 @@ export class FormField {
 
   /** The message once the user has been here, or has tried to save. Why the program has failed is told at once. */
   get shownMessage() {
-    const isDue = this.isTouched || this.row.showsMessages || this.emptyReason
+    const isDue = this.isChangedByUser || this.row.showsMessages || this.emptyReason
     return isDue ? this.message : undefined
   }
 
