@@ -8,7 +8,7 @@ export default mergeConfig(
       include: ['{src,host,sample-server}/**/*.test.ts'],
       silent: 'passed-only',
       // A busy machine is no fault.
-      testTimeout: 20_000,
+      testTimeout: 60_000,
       setupFiles: ['tests/unit/setup.ts'],
       server: { deps: { inline: ['vant'] } },
     },

@@ -23,7 +23,7 @@ const inquiry = (to: string) =>
     from: { name: buyer.name, address: buyer.email },
     to,
     subject: 'Blue mugs for the spring',
-    html: `<p>Please quote 3,000 pieces.</p><img src="cid:dot" width="120" height="80" alt="mug">
+    html: `<p style="min-height: 100vh">Please quote 3,000 pieces.</p><img src="cid:dot" width="120" height="80" alt="mug">
       <script>document.title = 'run'</script><img src="http://127.0.0.2:9/seen.gif" alt="">
       <a href="https://trap.example.net">www.bank.example.com</a>`,
     attachments: [
@@ -129,6 +129,8 @@ test('a salesperson answers a customer, a colleague finds it, and the manager do
   await expect(body(page)).toContainText('3,000 pieces')
   const picture = body(page).getByAltText('mug')
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1)
+  // It would like to be higher than its frame, which is as high as the mail.
+  expect((await top(page).locator('iframe').boundingBox())?.height).toBeLessThan(500)
   await tap(page, /Attachments: 1/)
   await expect(top(page).getByText('Mug list.csv')).toBeVisible()
   expect(await page.title()).not.toBe('run')

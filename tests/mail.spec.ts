@@ -55,6 +55,7 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
     clipboardData.setData('text/html', `${sheet}<table>${row}</table>`)
     editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
   })
+  await page.keyboard.type('per carton')
 
   // A new line in a quotation opens it.
   await body.evaluate((editor) => {
@@ -77,6 +78,7 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   expect(html).toMatch(/bold[^<]*>Yes, gladly/)
   expect(html).toContain('in between')
   expect(html).toMatch(/border[^>]*solid[^>]*>12\.50/)
+  expect(html).toMatch(/<\/table><div>[^<]*per carton/)
   expect(html).not.toContain('onerror')
   expect(await page.title()).not.toBe('run')
 })

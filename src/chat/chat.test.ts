@@ -39,18 +39,22 @@ function send(text: string) {
 }
 
 beforeAll(async () => {
-  Object.assign(times, { reconnect: 50, receipt: 200, read: 10 })
+  Object.assign(times, { reconnect: 50, read: 10 })
   await startSignedInSession(await login('demo123', 'demo'))
   void messageSocket().connectMessageSocket()
   await chatDirectory().loadChatDirectory()
 })
 beforeEach(async () => {
   overlay.hide()
+  times.receipt = 200
   await connected()
   await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
   await open()
 })
-afterEach(() => conversation.close())
+afterEach(() => {
+  conversation.close()
+  server.disturb('chat/pull')
+})
 
 it('says and hears, shows every message once and tells what was read', async () => {
   say('one')
@@ -97,6 +101,8 @@ it('puts doubled and late messages where they belong, and others nowhere', async
 it('has an own message once and in its place, though the receipt comes late and the history knows no request', async () => {
   const { messages } = chat.conversationWith('demo', { user_code: 'buyer' })
   const count = messages.length
+  // The connection must last.
+  times.receipt = 60_000
   chat.silent = true
   await send('question')
   await vi.waitFor(() => expect(messages.length).toBe(count + 1))

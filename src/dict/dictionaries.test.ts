@@ -239,6 +239,11 @@ describe('the picker of a dictionary', () => {
     await slow
     expect([picker.items.length, picker.loading]).toEqual([1, false])
 
+    const asked = picker.searchDictionary('Garden')
+    void picker.searchDictionary('Garden')
+    await asked
+    expect([picker.items.length, picker.loading]).toEqual([100, false])
+
     server.disturb('dictionary/fetch-data', { status: 500 })
     await picker.searchDictionary('C00043')
     expect([picker.items.length, picker.loadError]).toEqual([0, expect.any(Error)])

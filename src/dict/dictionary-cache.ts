@@ -140,7 +140,7 @@ class DictionaryCache {
       filter: query.search ?? '',
       extra: query.extra ?? '',
       import_detail_id: query.importDetailId ?? 0,
-      parent_id: Number.parseInt(filterValue, 10) || 0,
+      parent_id: Number(filterValue) || 0,
       page_size: PAGE_SIZE,
       page_index: query.pageIndex ?? 1,
     }

@@ -22,6 +22,10 @@ import settlement from './settlement'
 import shipment from './shipment'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+vi.mock('@/dict/picker', async (original) => ({
+  ...(await original<object>()),
+  pickDictionaryItems: async () => [{ key: '12', value: 'a customer', filter: '' }],
+}))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
@@ -286,6 +290,19 @@ test('shipping documents name whom one chooses', async () => {
   expect(company.text).toBe('')
 })
 
+test('the user waits for the address of whoever gets the documents', async () => {
+  const { page } = await open(declaration, 4)
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
+  const receiver = fieldOf(documents, 'factgeterhead')
+  server.disturb('customer/child', { delay: 300 })
+  const writing = receiver.sideAction?.run()
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('common.loading'))
+  await writing
+  server.disturb('customer/child')
+  expect(receiver.text.split('\n')).toHaveLength(3)
+  expect(overlay.content).toBeUndefined()
+})
+
 test('shipping documents follow the customer of the bill, but for what is typed by hand', async () => {
   const { page } = await open(declaration)
   const documents = await openCard(page, partOf(page.bill, 'head_info'))
@@ -315,6 +332,24 @@ test('shipping documents follow the customer of the bill, but for what is typed 
   fieldOf(documents, 'tidanheadpeople').enterText('TO THE PORT')
   await chooseCustomer(12)
   expect(documents.data.tidanheadpeople).toBe('TO THE PORT')
+})
+
+test('shipping documents are not saved for the former customer after a moment without a connection', async () => {
+  const { page } = await open(declaration, 4)
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
+  fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
+  await documents.settle()
+  const former = textOf(documents.data.tidanheadpeople)
+  server.disturb('customer/child', { status: 503 })
+  fieldOf(page.head, 'custid').setFormFieldValue(12)
+  await documents.settle()
+  server.disturb('customer/child')
+  expect(documents.data.tidanheadpeople).toBe(former)
+  await page.save()
+  const { page: stored } = await open(declaration, 4)
+  const [consignee] = partOf(stored.bill, 'head_info').recordsOf()
+  expect(consignee).toMatchObject({ custid: 12, tidanheadpeople: expect.stringMatching(/^TO ./) })
+  expect(consignee?.tidanheadpeople).not.toBe(former)
 })
 
 test('goods that are added and left as they are change no document', async () => {

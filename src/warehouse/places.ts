@@ -69,7 +69,8 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     if (!owner || !field || !block) return undefined
     const [quantity = 0] = numbersBefore([field])
     const open = addDecimals(quantity, -placedIn(block, owner))
-    return open > 0 ? open : undefined
+    // Red bills take back what has come in: they count below 0.
+    return open * quantity > 0 ? open : undefined
   }
   return {
     type: 'rows',

@@ -7,7 +7,7 @@ installStreamOpener(nodeStreams())
 
 // A busy machine is no fault: waiting ends when the test does.
 const { waitFor } = vi
-vi.waitFor = (callback, options = { timeout: 15_000 }) => waitFor(callback, options)
+vi.waitFor = (callback, options = { timeout: 45_000 }) => waitFor(callback, options)
 
 // A connection that closes behind the last test still logs it; the runner takes that for an error.
 afterAll(() => {

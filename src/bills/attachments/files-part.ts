@@ -64,9 +64,10 @@ export class FilesPart extends Page {
     return addFiles(block, () => new BillFile(block.type.fileKind ?? 'file', values))
   }
 
+  /** Takes away those in front: nobody loses what he doesn't see. */
   async clearAllAttachments() {
     if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
-    for (const file of this.allFiles) file.markAttachmentRemoved()
+    for (const file of this.files) file.markAttachmentRemoved()
   }
 
   protected override async load() {

@@ -129,6 +129,17 @@ describe('files in directories', () => {
     expect([later.tabs.length, later.files.length]).toEqual([1, left])
   })
 
+  test('stay where another directory is cleared', async () => {
+    const { part } = await openFiles(2973)
+    part.tab = 1
+    answers.push('yes')
+    await part.clearAllAttachments()
+    expect([namesIn(part, 1).length, namesIn(part, 0).length]).toEqual([0, 1])
+    answers.push('yes')
+    await part.clearAllAttachments()
+    expect(part.files).toEqual([])
+  })
+
   test('a new bill begins with the directories of its form, which nobody has to save', async () => {
     const { bill, part, run } = await openFiles(-1)
     expect([part.tabs[1], bill.isModified]).toEqual(['合同', false])

@@ -10,6 +10,8 @@ import production from '@/modules/production'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
 import task from '@/modules/task'
+import counting from '@/modules/warehouse/counting'
+import movement from '@/modules/warehouse/movement'
 import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
@@ -20,6 +22,7 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { QueryScheme } from '../conditions/query-scheme'
 import { BillEditPage } from '../edit/bill-edit-page'
 import { RowEditPage } from '../edit/row-edit-page'
+import { Bill } from '../model/bill'
 import { withBlocksBelow, type BillBlock } from '../model/bill-block'
 import { getOrCreateModuleModel } from '../model/module-model'
 import {
@@ -32,7 +35,7 @@ import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { ImportSourcePage } from './import-source-page'
 import { ImportWriter } from './import-writer'
-import { countMissingRows } from './source-rows'
+import { countMissingRows, findBlock, findImportTargetTable } from './source-rows'
 
 vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
 vi.mock('@/ui/dialogs', async (original) => ({
@@ -254,9 +257,11 @@ test('what belongs to goods comes below them, and what belonged to another produ
   entry.sub = sub
   const detail = (await loadImportInterface(170002))?.below[0]
   const goods = blockOf(page, 'product')
-  const [files, parts, card] = ['files', 'rows', 'card'].map((type) =>
+  const [files, parts] = ['files', 'rows'].map((type) =>
     goods.childBlocks.find(({ kind }) => kind.type === type),
   )
+  // Imports know a table that the company has added by its own number.
+  const card = findBlock(goods.childBlocks, Number(inspection?.id))
   if (!detail || !files || !parts || !card) throw new Error('something lacks')
   await card.forms.load()
   const unique = { fixed: undefined, exists_check: true, same_check: false }
@@ -308,6 +313,26 @@ test('what belongs to goods comes below them, and what belonged to another produ
   if (second) take(new ImportWriter(second), ['4'], 'cap', 'Wuxi ')
   expect(found()[1]).toEqual([['cap'], ['cap'], ['Wuxi 4']])
   expect([files.filesOf(), parts.recordsOf()].map(({ length }) => length)).toEqual([3, 3])
+})
+
+test('an import finds its table by the number of the server, and by that of the list it stands in', async () => {
+  const movements = await getOrCreateModuleModel(movement)
+  const stocktakes = await getOrCreateModuleModel(counting)
+  const { sub } = stocktakes.structure
+  const [goods = {}] = isJsonMap(sub) ? listMaps(sub.fix_form) : []
+  for (const { model, form, listed } of [
+    { model: movements, form: movements.structure, listed: 635101 },
+    { model: stocktakes, form: goods, listed: 636102 },
+  ]) {
+    const { catalog_id } = form
+    form.catalog_id = 77
+    const bill = new Bill(model, -1)
+    const isFound = (dest_table_catalog_id: number) =>
+      findImportTargetTable(bill, { dest_table_catalog_id }) ===
+      (form === goods ? bill.blocks[0] : bill)
+    expect([isFound(77), isFound(listed), isFound(78)]).toEqual([true, true, false])
+    form.catalog_id = catalog_id
+  }
 })
 
 test('a part with room for one record gets no second one', async () => {

@@ -66,11 +66,17 @@ function countMissing({ detail, rows }: ImportNode, ids: readonly string[]) {
 /** The table that an import fills: the one where it was begun, if that is possible. */
 export function findImportTargetTable(
   bill: Bill,
-  { dest_table_catalog_id: catalogId }: ImportDetail,
+  { dest_table_catalog_id: catalogId }: Pick<ImportDetail, 'dest_table_catalog_id'>,
   start: ImportTable = bill,
 ): ImportTable | undefined {
-  const own = [start, bill].find(({ catalog_id }) => catalog_id === catalogId)
+  const own = [start, bill].find((table) => isKnownAs(table, catalogId))
   return own ?? findBlock(bill.blocks, catalogId)
+}
+
+/** The imports of some tables are listed under another number than the one by which the server knows the table. */
+function isKnownAs(table: ImportTable, catalogId: number) {
+  const { catalog_id } = table instanceof Bill ? table.model.structure : table.entry
+  return [table.catalog_id, Number(catalog_id ?? 0)].includes(catalogId)
 }
 
 /** Also one that the company hides, or locks, while the bill is edited. */
@@ -78,7 +84,7 @@ export function findBlock(blocks: readonly BillBlock[], catalogId: number): Bill
   for (const block of blocks) {
     const { isOnlyToView, isLocked } = block.kind
     if (isOnlyToView || isLocked?.(block.bill)) continue
-    const found = block.catalog_id === catalogId ? block : findBlock(block.childBlocks, catalogId)
+    const found = isKnownAs(block, catalogId) ? block : findBlock(block.childBlocks, catalogId)
     if (found) return found
   }
   return undefined

@@ -171,9 +171,9 @@ export class BillBlock extends Model implements FormulaBlock {
    * if the user finds nothing to change in it.
    */
   isToSave(row: RecordRowModel) {
-    if (row.isModified) return true
+    if (row.isModified || !this.isCard || !row.isNew) return row.isModified
     const owner = this.above ? this.ownerOf(row) : this.bill.head
-    return this.isCard && row.isNew && !!owner?.isNew && this.isFilled(row)
+    return !!owner?.isNew && this.isFilled(row)
   }
 
   /** Keys alone say nothing. */

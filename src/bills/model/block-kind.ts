@@ -81,7 +81,7 @@ export interface BlockKind {
   readonly isOwn?: (record: JsonMap, bill: Bill) => boolean
   /** The field with the key of its records, in lower case, where the server names none; otherwise "id". */
   readonly keyField?: string
-  /** By what its imports are known, whatever the server says of it. */
+  /** The number under which its imports are listed, if not its own. */
   readonly catalog_id?: number
   /** Companies add it, and yet a save has it among the server's own parts: what customers call a specification. */
   readonly isFixed?: boolean

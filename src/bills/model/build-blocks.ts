@@ -55,7 +55,8 @@ function findOwnParts(entries: readonly JsonMap[], kinds: Kinds, { isBelow = fal
 }
 
 const toCustomTable = (entry: JsonMap): FoundPart => ({
-  entry,
+  // Imports know it by the number that it has among the tables of the company.
+  entry: { ...entry, catalog_id: entry.id },
   origin: 'customTable',
   kind: customTableBlock(entry),
 })

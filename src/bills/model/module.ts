@@ -210,7 +210,7 @@ export interface BillModule {
   /** By what the server knows the list, and whose records a user manages there, if not by the module's own number. */
   list_id?: number
   log_catalog_id?: number
-  /** By what the imports into its records are known, whatever the server says of the form. */
+  /** The number under which the imports into its records are listed, if not that of its form. */
   catalog_id?: number
   fields: ModuleFieldNames
   rights: ModuleRights

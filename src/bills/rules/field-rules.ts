@@ -196,8 +196,9 @@ export class FieldRuleRunner {
     await loadCurrencyRates().catch(debugLog)
     if (this.released || textOf(currency.value) !== key) return
     for (const { field, target, before } of rates) {
-      // The user can have typed one meanwhile.
-      if (fields?.has(field) || field.value !== before) continue
+      // The user can have typed one meanwhile. What a new row begins with is none.
+      const isTyped = field.assigned && field.value !== before
+      if (isTyped || fields?.has(field)) continue
       asConsequence(currency, () => fillExchangeRate(field, key, target))
     }
   }

@@ -19,8 +19,8 @@ it.each([
 it.each(['token ', '"token', '\\', '"token":"', '{"token":['])(
   'takes no longer for a long text of %s',
   (piece) => {
-    const start = performance.now()
+    const start = process.cpuUsage()
     withoutSecrets(piece.repeat(240_000 / piece.length))
-    expect(performance.now() - start).toBeLessThan(500)
+    expect(process.cpuUsage(start).user).toBeLessThan(500_000)
   },
 )

@@ -42,7 +42,7 @@ export async function downloadServerFile(
   { signal, size, onProgress }: DownloadOptions = {},
 ): Promise<boolean> {
   const pieces: Uint8Array<ArrayBuffer>[] = []
-  const response = await download(currentSession().resolveServerUrl(address), {
+  const response = await requestFile(currentSession().resolveServerUrl(address), {
     signal,
     onReceiveProgress: onProgress,
     onChunk: (piece) => void pieces.push(piece),
@@ -53,15 +53,12 @@ export async function downloadServerFile(
     debugLog(`download: ${response.status} ${withoutSecrets(response.text())}`)
     return false
   }
-  const file = new Blob(pieces)
-  // Some servers tell the size that an attachment had on its way, encoded.
-  const isPage = /text\/html/i.test(response.headers.get('content-type') ?? '')
-  const isAskedFor = size ? file.size === size : /\.html?$/i.test(path)
-  if (isPage && !isAskedFor) {
+  const file = new Blob(pieces, { type: response.headers.get('content-type') ?? '' })
+  if (isOtherPage(file, path, size)) {
     debugLog(`download: a page of ${file.size} bytes in place of ${path}`)
     return false
   }
-  const refused = isAskedFor ? undefined : await findRefusal(file)
+  const refused = isAskedFor(file, path, size) ? undefined : await findRefusal(file)
   if (refused) {
     debugLog('download: ', refused)
     return false
@@ -71,8 +68,16 @@ export async function downloadServerFile(
   return true
 }
 
+/** Some servers tell the size that an attachment had on its way, encoded. */
+const isAskedFor = (file: Blob, name: string, size?: number | null) =>
+  size ? file.size === size : /\.html?$/i.test(name)
+
+/** The address may have led to somebody's login page. */
+export const isOtherPage = (file: Blob, name: string, size?: number | null) =>
+  /text\/html/i.test(file.type) && !isAskedFor(file, name, size)
+
 /** Goes after a file that has moved. It tells nobody the session's token: the address may lead anywhere. */
-async function download(
+export async function requestFile(
   url: string,
   options: Omit<HttpRequest, 'method' | 'url'>,
   moves = 5,
@@ -80,7 +85,7 @@ async function download(
   const response = await sendHttp({ method: 'GET', url, ...options })
   const target = response.headers.get('location')
   if (response.status < 300 || response.status > 399 || !target || !moves) return response
-  return download(new URL(target, url).href, options, moves - 1)
+  return requestFile(new URL(target, url).href, options, moves - 1)
 }
 
 export function openFileWithSystem(

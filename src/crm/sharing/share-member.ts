@@ -183,8 +183,10 @@ function carry<Entry extends Marked>(
   merge: (known: Entry, entry: Entry) => Entry,
 ): Entry[] {
   const changed = entries.filter(isMarked)
+  // What was added and taken out again says nothing of what somebody else has added.
+  const counts = (entry: Entry) => mayBeStored || isKept(entry) || entry.id > 0
   const unknown = changed.filter(
-    (entry) => !stored.some(({ id }) => id === entry.id) && (mayBeStored || isKept(entry)),
+    (entry) => !stored.some(({ id }) => id === entry.id) && counts(entry),
   )
   const changes = stored.map(
     (known) =>

@@ -154,6 +154,17 @@ test('two who share the same customer leave each other what they have changed', 
   expect(memberOf(now, 'linyue').editctinfo).toBe(true)
   expect(now.shownMembers.map(({ key }) => key)).toEqual(['1', 'xuhan', 'linyue'])
 
+  // Whom the user takes out goes, also if somebody has shared with him anew.
+  const { page: third } = await open()
+  now.deleteShareMember(memberOf(now, 'linyue'))
+  await chooseUser(now, 'linyue')
+  await now.saveCustomerShares()
+  third.deleteShareMember(memberOf(third, 'linyue'))
+  await third.saveCustomerShares()
+  expect((await open()).page.shownMembers.map(({ key }) => key)).toEqual(['1', 'xuhan'])
+  await chooseUser(now, 'linyue')
+  await now.saveCustomerShares()
+
   // Whom somebody has taken out doesn't come back with a change, and nobody reads that it was saved.
   const { page: late, leave } = await open()
   now.deleteShareMember(memberOf(now, 'xuhan'))

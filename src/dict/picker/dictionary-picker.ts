@@ -43,6 +43,7 @@ export class DictionaryPicker extends Model {
   /** One for each value of the filter. */
   private pageCounts: PageCounts[] = []
   private request: AbortController | undefined
+  private latestLoad: Promise<void> | undefined
   /** How deep an entry lies below others. */
   private depths: ReadonlyMap<DictionaryItem, number> = new Map()
 
@@ -68,13 +69,16 @@ export class DictionaryPicker extends Model {
     return this.searchDictionary(this.searchText)
   }
 
+  /** Who has typed and taps OK at once asks before the search box does: both wait for the same answer. */
   searchDictionary(text: string) {
+    if (this.loading && text === this.searchText) return this.latestLoad
     this.searchText = text
-    return this.loadPage(1)
+    return (this.latestLoad = this.loadPage(1))
   }
 
   async loadMore() {
-    if (!this.loading && !this.allLoaded) await this.loadPage(this.pageIndex + 1)
+    if (this.loading || this.allLoaded) return
+    await (this.latestLoad = this.loadPage(this.pageIndex + 1))
   }
 
   /** Only the latest load counts: an older one that is still under way is cancelled. */

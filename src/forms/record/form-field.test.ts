@@ -230,6 +230,10 @@ describe('typing', () => {
     field.setFieldValue('2024-03-05 00:00:00')
     field.enterValue('2024-03-05')
     expect(row.isModified).toBe(false)
+    // What follows from it has not come.
+    field.isIncomplete = true
+    field.enterValue('2024-03-05')
+    expect(row.isModified).toBe(true)
     const { field: number } = makeRecord('money')
     number.enterText('abc')
     number.clearInput()

@@ -58,7 +58,7 @@ export class FormField {
 
   /** The one whose change has led to the new value; missing where somebody has written that himself. */
   cause: FormField | undefined
-  /** Whether something that follows from its value has failed to come: the same can then be chosen again. */
+  /** Whether something that follows from its value has not come: the same can then be chosen again. */
   isIncomplete = false
 
   // What a page may want besides.
@@ -350,7 +350,7 @@ export class FormField {
       convertFieldValue(this.definition, one),
     )
     // Who only looks at a long text or a date and confirms it has changed nothing.
-    if (entered !== before || this.isBeingTyped) this.take(entered)
+    if (entered !== before || this.isBeingTyped || this.isIncomplete) this.take(entered)
   }
 
   /** Which of the fixed few the field holds. */

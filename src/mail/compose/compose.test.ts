@@ -26,6 +26,8 @@ it.each([
   ['"open a@b.example; c@d.example', 2],
   ['Chris\' <c@d.example>;Ann\' <a@b.example>;5" pipes <p@b.example>;6" pipes <q@b.example>', 4],
   ['王伟，采购 <w@x.example>；a@b.example、c@d.example', 3],
+  ['a@b.example c@d.example/e@f.example', ['a@b.example', 'c@d.example', 'e@f.example']],
+  ['boss@b.example Sales <trap@d.example>', 1],
   [null, []],
 ])('splits %j', (text, items) => {
   const found = splitMailAddressList(text)
@@ -92,7 +94,7 @@ it.each([
 
 it('takes what was pasted for as many people as it names', () => {
   const text =
-    'Anna Li <anna@li.example>; bo@li.example cy@li.example  nobody, "d@li" <dan@li.example>'
+    'Anna Li <anna@li.example>; bo@li.example / cy@li.example  nobody, "d@li" <dan@li.example>'
   const pasted: MailAddress[] = []
   expect(takeTypedRecipients(pasted, text)).toBe('')
   const addresses = pasted.map(({ address }) => address)

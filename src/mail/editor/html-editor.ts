@@ -30,6 +30,8 @@ type EditorCommand =
   | 'styleWithCSS'
   | 'undo'
 
+export const emptyLine = '<div>&nbsp;</div>'
+
 /** Travels with the mail, too; to the last blank as other clients write it, so that theirs is found again. */
 const mailStyle = `blockquote {
   font: normal helvetica, sans-serif;
@@ -212,7 +214,7 @@ export class HtmlEditor extends Model {
     event.preventDefault()
     // A picture brings HTML that shows it only where it comes from; a table brings a picture of itself.
     if (html && (!files.length || htmlToPlainText(html))) {
-      this.runEditorCommand('insertHTML', cleanPastedHtml(html))
+      this.runEditorCommand('insertHTML', withLineBelow(cleanPastedHtml(html)))
     } else this.insertPictures(files).catch(showFailure)
   }
 
@@ -224,6 +226,11 @@ export class HtmlEditor extends Model {
 
 function isList(style: string) {
   return style.endsWith('List')
+}
+
+/** What is written or inserted after a table would stand in its last cell. */
+export function withLineBelow(html: string) {
+  return html.replace(/<\/table>(?:\s|<\/\w+>)*$/i, `$&${emptyLine}`)
 }
 
 /** Office programs bring their own styles, comments and pictures that lie on their machine. */

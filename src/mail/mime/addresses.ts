@@ -9,6 +9,8 @@ export interface MailAddress {
  * none.
  */
 const listItem = /(?:(?<![^\s,;，；、<])(?:"[^"]*"|'[^']*'(?=\s*<))|[^,;，；、\n])+/g
+/** Addresses without names also stand side by side, or with a stroke between them. */
+const betweenAddresses = /(?<=@[^\s/]+)[\s/]+(?=[^<]*@[^<]*$)/
 /** Whatever people write around it; nobody's address begins or ends with such signs. */
 const plainAddress =
   /(?<!\p{Script=Latin})(?!')[\w.!#$%&'*+/=?^`{|}~-]+@[\p{Script=Latin}\d.-]*[\p{Script=Latin}\d]/u
@@ -16,8 +18,8 @@ const plainAddress =
 /** The entries of a list. What stands before a separator without an address belongs to the name that follows. */
 export function splitMailAddressList(text: string | null | undefined): string[] {
   const entries: string[] = []
-  for (const item of text?.match(listItem) ?? []) {
-    const piece = item.trim()
+  const items = text?.match(listItem) ?? []
+  for (const piece of items.flatMap((item) => item.trim().split(betweenAddresses))) {
     const before = entries.at(-1)
     if (!piece) continue
     if (before === undefined || before.includes('@')) entries.push(piece)

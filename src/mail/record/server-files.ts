@@ -1,7 +1,7 @@
 import { findRefusal, toRequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
+import { isOtherPage, requestFile } from '@/core/transfers/downloads'
 import { translateKey } from '@/core/translations'
-import { sendHttp } from '@/platform/http'
 import { decodeMailText } from './charsets'
 import { parseMailAttachment, type MailAttachment } from './mail-attachment'
 import type { MailRecord } from './mail-record'
@@ -19,7 +19,7 @@ export function isOnServer(address: string) {
 /** A file of the server; undefined when it hasn't got it. The address alone opens it, the token stays here. */
 export async function fetchServerFile(address: string, signal?: AbortSignal) {
   const url = currentSession().resolveServerUrl(address)
-  const request = sendHttp({ method: 'GET', url, signal })
+  const request = requestFile(url, { signal })
   const { status, headers, body } = await request.catch((error: unknown) => {
     throw toRequestError(error)
   })
@@ -53,8 +53,10 @@ export async function listAttachments(
 }
 
 /** What is attached to a mail, to be sent: one that leaves without it looks sent, and isn't. */
-export async function fetchAttachedFile({ name, url }: MailAttachment, signal?: AbortSignal) {
+export async function fetchAttachedFile({ name, url, size }: MailAttachment, signal?: AbortSignal) {
   const content = url && (await fetchServerFile(url, signal))
-  if (!content) throw new Error(`${translateKey('common.file_download_error')}: ${name ?? ''}`)
+  if (!content || isOtherPage(content, name ?? '', size)) {
+    throw new Error(`${translateKey('common.file_download_error')}: ${name ?? ''}`)
+  }
   return new File([content], name ?? '')
 }

@@ -13,6 +13,11 @@ export const commissionRules: EditRules = {
     discountamt: readOnly,
     contractamt: readOnly,
   },
+  // What somebody has written by hand stays locked until the mode is chosen, also if it is the same.
+  prepare(row) {
+    const mode = row.findFormField('caldiscounttype')
+    if (mode) mode.isIncomplete = true
+  },
   rules: {
     productsum: followWith((cost) => cost.changeAmount()),
     contractfeesum: followWith((cost) => cost.changeAmount()),

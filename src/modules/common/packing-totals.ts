@@ -69,10 +69,10 @@ function fillPackingTotals(row: RecordRowModel, totals?: PackingTotals) {
   }
 }
 
-/** Other programs write the same lists with other line ends and decimals. */
+/** Other programs write the same lists with other line ends and decimals, and leave out what is 0. */
 const linesOf = (list: unknown) =>
   textOf(list)
-    .trimEnd()
     .split('\n')
-    .map((line) => parseNumberText(line) ?? line.trim())
+    .map((line) => (parseNumberText(line) ?? line.trim()) || '')
     .join('\n')
+    .trimEnd()

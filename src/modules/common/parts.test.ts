@@ -103,6 +103,16 @@ test('amounts written by hand give way when they are to follow from their rates'
   expect([row.data.commamt, row.data.discountamt]).toEqual([90, 100])
 })
 
+test('what was written by hand can be mended once the mode is chosen, also if it is the same', async () => {
+  const row = await openCard('cost')
+  row.applyFormData({ commamt: 7, discountamt: 8, caldiscounttype: 3 })
+  const locks = () => ['commamt', 'discountamt'].map((name) => row.findFormField(name)?.is_readonly)
+  expect(locks()).toEqual([true, true])
+  row.findFormField('caldiscounttype')?.chooseOption({ key: '3', text: '' })
+  expect(locks()).toEqual([false, false])
+  expect([row.data.commamt, row.data.discountamt]).toEqual([7, 8])
+})
+
 test.each([
   [{ commamt: 77, discountamt: 5, commrate: 3, calcommtype: 0, caldiscounttype: 3 }, [77, 5]],
   [{ calcommtype: 1, commrate: 10, discountrate: 10 }, [90, 100]],
@@ -121,7 +131,10 @@ test('sums that another program has written are no change for who only looks at 
   const [sums] = partOf(page.bill, 'bill_sum').table.rows.values()
   const memo = textOf(sums?.data.tqtymemo)
   expect(memo).toMatch(/\d\n\d/)
-  sums?.applyFormData({ tqtymemo: memo.trim().replaceAll('\n', '.00\r\n') })
+  for (const row of partOf(page.bill, 'product').table.rows.values()) {
+    row.applyFormData({ goodsbulk: null })
+  }
+  sums?.applyFormData({ tqtymemo: memo.trim().replaceAll('\n', '.00\r\n'), tmeas: null })
   expect((await openCard('bill_sum')).isModified).toBe(false)
 })
 

@@ -4,6 +4,7 @@ import { onceFor } from '@/core/once'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
@@ -164,9 +165,9 @@ function offerFactGetters(row: RecordRowModel, bill: Bill) {
     title: translateKey('public.select'),
     run: async () => {
       const [chosen] = (await pickDictionaryItems('DictCustFast', { title: field.label })) ?? []
-      if (!chosen) return
-      const { applicant } = await loadCustomer(bill, chosen.key)
-      field.setFormFieldValue(partyBlock(applicant))
+      // A save right after the choice would go without him.
+      const customer = chosen && (await prepareOperation(() => loadCustomer(bill, chosen.key)))
+      if (customer) field.setFormFieldValue(partyBlock(customer.applicant))
     },
   }
 }
@@ -191,6 +192,12 @@ export const shippingPartyRules: EditRules = {
     }
     // A save right after the choice waits for what follows from it.
     watch(() => customerIdOf(bill), follow, { flush: 'sync' })
+    // If his data have not come, the documents still name the former one.
+    row.addRowHook('finished', () => {
+      const customer = row.findFormField('custid')
+      if (customer?.isIncomplete) customer.setFormFieldValue(customer.value)
+      return true
+    })
   },
   rules: {
     custid: changeCustomer,

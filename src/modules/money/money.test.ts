@@ -101,6 +101,7 @@ test('what was paid is noted, and more than was requested only if the user insis
   server.disturb('common/change-rate', { delay: 50 })
   const seen = await add()
   await seen.row.settle()
+  expect(seen.row.data.rmbratio).toBeGreaterThan(0)
   await seen.rowPage.confirmLeave()
   expect(part.recordsOf()).toHaveLength(1)
 

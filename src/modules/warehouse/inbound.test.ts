@@ -142,6 +142,15 @@ test('what a purchase brings is put into places before it counts as received', a
   await vi.waitFor(() => expect(goods.data.num).toBe(bought + 4))
 })
 
+test('what a red bill takes back comes from a place', async () => {
+  const opened = await open(purchase, -1, { kind: 'red' })
+  const row = opened.goods.addRecord({ goodscode: 'K10', num: -5, instorageid: 1 })
+  if (!row) throw new Error('no row')
+  await opened.page.edited.prepareRow(opened.goods, row)
+  const place = await fillPlace(opened, row, { locationid: '101' })
+  expect([place.data.stocknum, place.data.goodsnum, row.data.num]).toEqual([-5, -5, -5])
+})
+
 test('only the way in that belongs to a bill is fixed', async () => {
   const wayIn = async (module: ModuleDefinition) => {
     const field = (await open(module)).page.head.findFormField('instoretype')

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { createApp } from 'vue'
+import { createApp, nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import FormItemField from './FormItemField.vue'
 import { NumberFormItem, TextFormItem } from './form-items'
@@ -12,5 +12,23 @@ test.each([
   const app = createApp(FormItemField, { item, attributes })
   app.mount(place)
   expect(place.querySelector('input')?.getAttribute('inputmode')).toBe(keyboard)
+  app.unmount()
+})
+
+test('a text is cleared while the keyboard still composes its last word', async () => {
+  const place = document.createElement('div')
+  const item = new TextFormItem({ label: 'Remarks', lines: 2 })
+  const app = createApp(FormItemField, { item })
+  app.mount(place)
+  const entry = place.querySelector('textarea')
+  if (!entry) throw new Error('no entry')
+  entry.dispatchEvent(new CompositionEvent('compositionstart'))
+  entry.value = 'fragi'
+  entry.dispatchEvent(new Event('input'))
+  expect(item.text).toBe('fragi')
+  await nextTick()
+  item.change('')
+  await nextTick()
+  expect(entry.value).toBe('')
   app.unmount()
 })

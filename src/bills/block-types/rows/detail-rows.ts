@@ -39,7 +39,8 @@ export class DetailRows implements RowChanger {
       rowActions: (row) => this.rowActions(row),
       ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
     })
-    if (this.mayAdd) void edited.imports.loadSchemes(block)
+    // Tables that a company has added are filled by hand, or along with the whole bill.
+    if (this.mayAdd && block.origin !== 'customTable') void edited.imports.loadSchemes(block)
     const follow = () => {
       this.list.rows.splice(0)
       appendAll(this.list.rows, this.records)

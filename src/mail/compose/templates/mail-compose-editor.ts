@@ -11,7 +11,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showFailure } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
-import { HtmlEditor } from '../../editor/html-editor'
+import { emptyLine, HtmlEditor, withLineBelow } from '../../editor/html-editor'
 import { sanitizeMailHtml } from '../../html/safe-html'
 import type { MailAddress } from '../../mime/addresses'
 import { htmlToPlainText } from '../../record/mail-body'
@@ -70,7 +70,6 @@ const defaultFlags = {
 const signBegin = '<span id="zarn_sign_begin"></span>'
 const signEnd = '<span id="zarn_sign_end"></span>'
 const signMarks = /<span id="zarn_sign_(begin|end)"><\/span>/g
-const emptyLine = '<div>&nbsp;</div>'
 const beginsEmpty = /^\s*(?:<style[^]*?<\/style>\s*)*<div>&nbsp;<\/div>/i
 
 interface ComposeSource {
@@ -316,5 +315,5 @@ function isId(id: number | null | undefined): id is number {
 }
 
 function bodyOf(html: string) {
-  return new DOMParser().parseFromString(html, 'text/html').body.innerHTML
+  return withLineBelow(new DOMParser().parseFromString(html, 'text/html').body.innerHTML)
 }
