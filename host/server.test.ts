@@ -159,7 +159,8 @@ describe('byte streams for the page', () => {
 
   test('failures keep their kind', async () => {
     const target = { host: '127.0.0.1', port: 1, timeout: 100 }
-    await expect(openBridgeStream(target)).rejects.toMatchObject({ kind: 'unreachable' })
+    const nobody = openBridgeStream({ ...target, timeout: 10_000 })
+    await expect(nobody).rejects.toMatchObject({ kind: 'unreachable' })
     const port = await listenForTest(net.createServer())
     const encrypted = openBridgeStream({ ...target, port, tls: true })
     await expect(encrypted).rejects.toMatchObject({ kind: 'timeout' })

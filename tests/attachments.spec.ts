@@ -40,6 +40,8 @@ test('a file is uploaded, opened, shared and removed', async ({ page, gallery, e
   await sheet.getByRole('button', { name: 'Notes.txt' }).tap()
   expect((await opening).suggestedFilename()).toBe('Notes.txt')
 
+  await expect(sheet).toBeHidden()
+  await tile.first().tap()
   const sharing = page.waitForEvent('download')
   await sheet.getByRole('button', { name: 'Share' }).tap()
   expect((await sharing).suggestedFilename()).toBe('Notes.txt')

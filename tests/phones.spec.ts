@@ -112,6 +112,8 @@ for (const system of ['ios', 'android'] as const) {
       await sheet.getByRole('button', { name: '装箱单.pdf' }).tap()
       const handedOver = () => phone.handedOver.map(([name]) => name)
       await expect.poll(handedOver).toEqual(['FileOpener.open'])
+      await expect(sheet).toBeHidden()
+      await button(page, '装箱单.pdf').first().tap()
       await sheet.getByRole('button', { name: 'Share' }).tap()
       await expect.poll(handedOver).toEqual(['FileOpener.open', 'Share.share'])
       const [[, { filePath }] = ['', Object()]] = phone.handedOver

@@ -101,7 +101,6 @@ export default (store: Store): Area => {
         id: index + 1,
         catalog_id: 18_000_004,
         guid,
-        type: 1,
         name,
         suffix: name.slice(name.lastIndexOf('.')),
         size: content.length,

@@ -101,9 +101,9 @@ test('a picture that no phone can hold is refused with the reason', async () => 
   expect(overlay.content?.text).toContain('common.picture_too_large')
 })
 
-test('the first avatar of a user shows as any other', async () => {
+test.each(['', 'file/image/former.png'])('a new avatar shows in place of "%s"', async (former) => {
   await startSignedInSession(await login('demo123', 'boss'))
-  currentSession().avatar = ''
+  currentSession().avatar = former
   await changeAvatar(new File(['picture'], 'avatar.jpg', { type: 'image/jpeg' }))
   expect(overlay.content?.text).toBe('common.modify_success')
   expect(currentSession().avatar).toContain('user_code=boss&')

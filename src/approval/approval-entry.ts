@@ -22,6 +22,10 @@ export function parseApprovalEntry(row: JsonMap): ApprovalEntry {
   }
 }
 
+/** Whether it says more than what all bills have in common: servers need not tell that of every module. */
+export const tellsOfModule = (entry: ApprovalEntry) =>
+  Object.keys(entry).some((name) => !name.startsWith('flag_'))
+
 const approvalGridColumns = [
   ['flag_title', 'approval.single_number'],
   ['flag_created_at', 'approval.creation_time'],

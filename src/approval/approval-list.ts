@@ -12,7 +12,12 @@ import { loadBillModule } from '@/modules/routes'
 import { queryPage } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { pages } from '@/ui/page-stack/pages'
-import { buildCommonLayout, parseApprovalEntry, type ApprovalEntry } from './approval-entry'
+import {
+  buildCommonLayout,
+  parseApprovalEntry,
+  tellsOfModule,
+  type ApprovalEntry,
+} from './approval-entry'
 import type { ApprovalModule, ApprovalShowKind } from './approval-module'
 import { ReviewSender, type Decision, type Ending } from './review-sender'
 
@@ -64,7 +69,11 @@ export class ApprovalList extends Model {
   /** By what cards and tables draw the bills. */
   get drawing() {
     const { drawing } = this.rowsOfModule ?? {}
-    if (!drawing?.fields.length && !drawing?.layout) return { layout: buildCommonLayout() }
+    const [first] = this.entries.rows
+    const isPlain = first && !tellsOfModule(first)
+    if (isPlain || (!drawing?.fields.length && !drawing?.layout)) {
+      return { layout: buildCommonLayout() }
+    }
     return { ...drawing, picture: this.options.hasPictures ? drawing.picture : undefined }
   }
 

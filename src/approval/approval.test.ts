@@ -156,3 +156,13 @@ test('a bill that has changed since it was listed is shown again, and passed onl
   await page.approve('aotPass', page.chosen)
   expect(contracts.find(changed)).toMatchObject({ approvestatus: '2' })
 })
+
+test('bills of which the server tells no fields of their own still show their numbers', async () => {
+  const result = { data: [{ id: 7, title: 'SC-7', op_name: 'Hannah' }] }
+  server.disturb('approval/get-data', { body: JSON.stringify({ err_code: 0, result }) })
+  const { list } = await choose(0)
+  expect(list.drawing.layout?.phone.map(({ field_name }) => field_name)).toContain('flag_title')
+  server.disturb('approval/get-data')
+  await list.entries.refresh()
+  expect(list.drawing.layout?.phone.map(({ field_name }) => field_name)).toContain('contractno')
+})

@@ -307,7 +307,7 @@ it('lists the conversations with what is unread in them', async () => {
   await hide?.action?.()
   say('new', 'linyue')
   await vi.waitFor(() => expect(recent.totalUnreadCount).toBe(unread + 1))
-  expect(recent.list.rows[0]).toMatchObject({ contact: { code: 'linyue' }, preview: 'new' })
+  expect(recent.list.rows[0]).toMatchObject({ contact: { code: 'linyue' }, content: 'new' })
   expect(recent.list.rows.map(({ contact }) => contact.name)).not.toContain('施璇')
   await open('linyue')
   expect(recent.list.rows[0]).toMatchObject({ unread_count: 0, latest_unread: false })
@@ -315,8 +315,8 @@ it('lists the conversations with what is unread in them', async () => {
   const [, , other] = recent.list.rows
   if (!other) throw new Error('too few conversations')
   recent.touchConversation(other.contact, { content: 'some time' })
-  const { preview, time } = recent.list.rows.find(({ contact }) => contact === other.contact) ?? {}
-  expect([preview, time]).toEqual(['some time', other.time])
+  const { content, time } = recent.list.rows.find(({ contact }) => contact === other.contact) ?? {}
+  expect([content, time]).toEqual(['some time', other.time])
 
   // The server hears only of the newest ones that they were read.
   conversation.close()
@@ -326,9 +326,9 @@ it('lists the conversations with what is unread in them', async () => {
   conversation.close()
   await pause(10 * times.read)
   await recent.list.refresh()
-  expect(recent.list.rows[0]).toMatchObject({ preview: 'unread 24', unread_count: 0 })
+  expect(recent.list.rows[0]).toMatchObject({ content: 'unread 24', unread_count: 0 })
   say('news', 'linyue')
-  await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ preview: 'news' }))
+  await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ content: 'news' }))
   expect(recent.list.rows[0]?.unread_count).toBe(1)
 })
 

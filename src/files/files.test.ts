@@ -10,7 +10,13 @@ import { DirectoryPicker } from './directories/directory-picker'
 import { FileActions } from './file-actions'
 import { fileLibrary } from './file-library'
 import { FileLibraryPage, type FileLibraryRouteArgs } from './library/library-page'
-import { fileKinds, libraryFileToMap, newLibraryFile, parseLibraryFile } from './library-file'
+import {
+  fileKinds,
+  libraryFileToMap,
+  newLibraryFile,
+  parseLibraryFile,
+  toAttachment,
+} from './library-file'
 
 vi.mock('@/ui/dialogs', async (importOriginal) => ({
   ...(await importOriginal<object>()),
@@ -31,8 +37,12 @@ const signIn = async (user: string) => startSignedInSession(await login('demo123
 const sentTo = (path: string) =>
   server.requests.filter((request) => request.path === path).map(({ body }) => body)
 
-async function openLibrary(box: { value: number }, args: FileLibraryRouteArgs = {}) {
-  const page = new FileLibraryPage(args, () => {})
+async function openLibrary(
+  box: { value: number },
+  args: FileLibraryRouteArgs = {},
+  finish = (_files?: File[]) => {},
+) {
+  const page = new FileLibraryPage(args, finish)
   await page.start()
   const option = page.boxes.menu.options.find(({ value }) => value === box.value)
   if (option) await page.boxes.menu.choose(option)
@@ -131,6 +141,24 @@ test('what is chosen before a search stays chosen, and the results tell what was
   await results.search()
   expect(results.criteria?.summary.join()).toContain('price')
   openPage.mockRestore()
+})
+
+test('a file that does not come is named, and the others come all the same', async () => {
+  const finish = vi.fn()
+  const page = await openLibrary(boxes.own, { picking: true }, finish)
+  await openDirectory(page, '工作记录')
+  const [lost, found] = page.list.rows
+  if (!lost || !found) throw new Error('too few files')
+  const { url } = toAttachment(lost)
+  server.disturb(url, { status: 404 })
+  page.togglePickedFile(lost)
+  await page.finishPicking()
+  expect(finish).not.toHaveBeenCalled()
+  page.togglePickedFile(found)
+  await page.finishPicking()
+  server.disturb(url)
+  expect(overlay.content?.text).toBe(`common.file_download_error\n${lost.name}`)
+  expect(finish.mock.lastCall?.[0]).toMatchObject([{ name: found.name }])
 })
 
 test('what can be done with an entry depends on its owner and the rights', async () => {

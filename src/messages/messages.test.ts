@@ -5,7 +5,7 @@ import { pages } from '@/ui/page-stack/pages'
 import type { OpenedNotification } from '@/platform/push'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { MessagePage } from './centre/message-page'
-import { openMessageLink } from './details/message-details-page'
+import { MessageDetailsPage, openMessageLink } from './details/message-details-page'
 import { openPushExtras } from './push/push-payload'
 import { PushService } from './push/push-service'
 import { parseSystemMessage, toMessageKey } from './system-message'
@@ -37,6 +37,15 @@ it.each([
   const message = parseSystemMessage(map)
   expect(message).toMatchObject({ message_type: kind, is_finished })
   expect(toMessageKey(message).message_type).toBe(code)
+})
+
+it('takes what comes with an announcement for files, whatever the server says of their kind', async () => {
+  const result = { data: [{ id: 1, name: 'holidays.docx', url: '/file/download/1/a' }] }
+  server.disturb('message/attachment', { body: JSON.stringify({ err_code: 0, result }) })
+  const page = new MessageDetailsPage(parseSystemMessage({ id: 1, message_type: 5 }))
+  await page.start()
+  server.disturb('message/attachment')
+  expect(page.files.map(({ kind }) => kind)).toEqual(['file'])
 })
 
 describe('the message centre', () => {

@@ -330,6 +330,13 @@ test.each([
   expect(page.head.data[other]).toBe(value)
 })
 
+test('a new inspection leaves its number to the server, also once the rules for numbers are known', async () => {
+  for (let time = 0; time < 2; time++) {
+    const { page } = await open(inspection)
+    expect(fieldOf(page.head, 'inspectno').is_readonly).toBe(true)
+  }
+})
+
 test('the code of a person whom only the server knows comes with the choice', async () => {
   const { page } = await open(production, -1, { kind: 'other' })
   fieldOf(page.head, 'custopname').redefine({ dict_name: 'DictCustLinkerFast' })

@@ -7,6 +7,7 @@ import { RowEditPage } from '@/bills/edit/row-edit-page'
 import type { BillModule } from '@/bills/model/module'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
@@ -433,9 +434,14 @@ test('a notice asks before somebody else than the contracted factory invoices', 
 
 test('an invoice is made out to one of the companies, with a bank of its', async () => {
   const { page } = await open(invoice, 5)
+  const companies = await dictionaryCache().loadDictionary('DictCompanyEx')
+  if (companies) companies.isFull = false
   const issuer = await openCard(page, partOf(page.bill, 'head_info'))
+  // The connection can be gone when one chooses.
+  server.disturb('dictionary/get-full', { status: 503 })
   fieldOf(issuer, 'companyid').setFormFieldValue('1')
   await vi.waitFor(() => expect(issuer.data.taxcode).toMatch(/^9133/))
+  server.disturb('dictionary/get-full')
   fieldOf(issuer, 'bankid').setFormFieldValue('2')
   await vi.waitFor(() => expect(issuer.data.bankacco).toBe('5740 0000 2002'))
   fieldOf(issuer, 'companyid').setFormFieldValue(undefined)

@@ -22,8 +22,8 @@ export async function changeAvatar(picture: File) {
       return session.postForResult('system/change-avatar', { file_guid: uploaded.guid })
     })
     if (!isDone) return
-    // Who had none until now has no address of it either.
-    session.avatar ||= avatarAddress(session.userName, 128)
+    // The address that the profile told may be that of the old picture, or empty.
+    session.avatar = avatarAddress(session.userName, 128)
     avatarVersion.value = Date.now()
     showSuccessToast(translateKey('common.modify_success'))
   } catch (error) {

@@ -385,6 +385,7 @@ test('an accepted change shows as soon as the server can be asked for the contra
   await signIn('demo')
   const record = makeContract({ ...running, chgno: 0 })
   const { choose, listener } = await open(record)
+  server.disturb('sale/apply-can-change', { body: '{"err_code":0,"result":null}' })
   answers.push(
     async ({ request }) => {
       if (!(request instanceof ChangeRequest)) throw new Error('no request')
@@ -398,6 +399,7 @@ test('an accepted change shows as soon as the server can be asked for the contra
   expect(contracts().find(record.id)).toMatchObject({ approvestatus: '0' })
   expect(listener.onRowsChanged).not.toHaveBeenCalled()
   server.disturb('sale/get')
+  server.disturb('sale/apply-can-change')
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledOnce(), 5000)
 })
 

@@ -64,8 +64,9 @@ export class FilesPart extends Page {
     return addFiles(block, () => new BillFile(block.type.fileKind ?? 'file', values))
   }
 
-  /** Takes away those in front: nobody loses what he doesn't see. */
+  /** Takes away those of all directories: they come in front first, so that nobody loses what he doesn't see. */
   async clearAllAttachments() {
+    this.tab = 0
     if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
     for (const file of this.files) file.markAttachmentRemoved()
   }

@@ -129,15 +129,17 @@ describe('files in directories', () => {
     expect([later.tabs.length, later.files.length]).toEqual([1, left])
   })
 
-  test('stay where another directory is cleared', async () => {
+  test('are all in front when the user is asked whether to clear them', async () => {
     const { part } = await openFiles(2973)
+    const count = part.files.length
+    part.tab = 1
+    answers.push('no')
+    await part.clearAllAttachments()
+    expect([part.tab, part.files.length]).toEqual([0, count])
     part.tab = 1
     answers.push('yes')
     await part.clearAllAttachments()
-    expect([namesIn(part, 1).length, namesIn(part, 0).length]).toEqual([0, 1])
-    answers.push('yes')
-    await part.clearAllAttachments()
-    expect(part.files).toEqual([])
+    expect([namesIn(part, 0), namesIn(part, 1)]).toEqual([[], []])
   })
 
   test('a new bill begins with the directories of its form, which nobody has to save', async () => {

@@ -1,6 +1,7 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
+import type { AttachmentKind } from '@/ui/attachments/attachment-file'
 import { BillFile } from '../model/bill-file'
 import type { BillBlock } from '../model/bill-block'
 import { filesModuleOf } from '../model/module'
@@ -26,7 +27,8 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
       : [],
   ])
   takeUp(directories, storedDirectories.map(parseFileDirectory), rec_guid)
-  takeUp(files, storedFiles.map(parseAttachmentFile), rec_guid)
+  const stored = storedFiles.map((file) => parseAttachmentFile(file))
+  takeUp(files, stored, rec_guid)
   for (const directory of directories) directory.takeFiles(files)
 }
 
@@ -82,10 +84,14 @@ function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
   return new FileDirectory(textOf(dirname), 'unchanged', textOf(recguid).trim(), Number(filedirid))
 }
 
-export function parseAttachmentFile(row: JsonMap) {
-  if (row.fileguid !== undefined) return parseDesktopFile(row)
+const kindOf = ({ filetype, type }: JsonMap): AttachmentKind =>
+  Number(filetype ?? type) === 1 ? 'file' : 'picture'
+
+/** `kind`: where the server need not tell it. */
+export function parseAttachmentFile(row: JsonMap, kind = kindOf(row)) {
+  if (row.fileguid !== undefined) return parseDesktopFile(row, kind)
   const address = (path: unknown) => textOf(path) && currentSession().resolveServerUrl(textOf(path))
-  return new BillFile(Number(row.type) === 1 ? 'file' : 'picture', {
+  return new BillFile(kind, {
     id: Number(row.id),
     catalog_id: Number(row.catalog_id ?? 0),
     guid: textOf(row.guid),
@@ -106,8 +112,8 @@ export function parseAttachmentFile(row: JsonMap) {
 }
 
 /** Some servers tell of files as they do to the desktop program. */
-const parseDesktopFile = (row: JsonMap) =>
-  new BillFile(Number(row.filetype) === 1 ? 'file' : 'picture', {
+const parseDesktopFile = (row: JsonMap, kind: AttachmentKind) =>
+  new BillFile(kind, {
     id: Number(row.id),
     catalog_id: Number(row.catalogid ?? 0),
     guid: textOf(row.fileguid),

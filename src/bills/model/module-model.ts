@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
-import { localizeServerText, translateKey } from '@/core/translations'
+import { localeCode, localizeServerText, translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
 import { loadCached } from '@/core/session/load-cached'
 import { ModuleForms } from '@/forms/structures/module-forms'
@@ -121,7 +121,8 @@ export class ModuleModel {
 export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
   // Several definitions can share one module of the server, each with parts of its own.
   const { module_id, track_id, module_name, title } = module
-  const key = ['ModuleModel', module_id, track_id, module_name, title].join('|')
+  // Boxes and work lists bear the names of the language in which they were asked for.
+  const key = ['ModuleModel', localeCode(), module_id, track_id, module_name, title].join('|')
   const load = async () => {
     const model = await new ModuleModel(module, session).load()
     if (!model.isWhole) session.cache.forgetCachedValue(key)

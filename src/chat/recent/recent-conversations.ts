@@ -8,7 +8,6 @@ import { perSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import { chatPreviewText } from '@/ui/mark-up/mark-up'
 import { showFailure } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { contactKey, listIn, type ChatContact } from '../directory/contacts'
@@ -19,7 +18,8 @@ import { persist, times } from '../times'
 
 interface ChatConversation {
   contact: ChatContact
-  preview: string
+  /** What was said last. */
+  content: string
   time: Date | undefined
   /** The latest message is still unread. */
   latest_unread: boolean
@@ -80,7 +80,7 @@ class RecentConversations {
     const known = rows.find((row) => contactKey(row.contact) === key)
     const touched: ChatConversation = {
       contact,
-      preview: chatPreviewText(content),
+      content,
       time: sentAt ?? known?.time,
       latest_unread: false,
       unread_count: 0,
@@ -130,7 +130,7 @@ class RecentConversations {
     return [
       {
         contact,
-        preview: chatPreviewText(content),
+        content,
         time,
         latest_unread: !isRead && isTrue(entry.latest_message_unread),
         unread_count: this.countNews(contact, Number(entry.unread_count ?? 0), isRead),

@@ -197,6 +197,14 @@ it('answers a list or says why there is none', async () => {
   }
 })
 
+it('takes an answer without content for no list', async () => {
+  server.disturb('any', { status: 204 })
+  for (const call of ['getPostDataList', 'loadDataList'] as const) {
+    const failed = { error: 'common.request_exception', shown: [] }
+    expect(await outcome(session[call]('any'))).toEqual(failed)
+  }
+})
+
 describe('the token', () => {
   it.each([
     [2.2 * HOUR, 0],

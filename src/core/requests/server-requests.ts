@@ -129,6 +129,7 @@ export class ServerRequests extends Model {
   async getPostDataList(path: string, options?: PostDataOptions): Promise<unknown[] | undefined> {
     const asked = { ...options, reads: true }
     const answer = await this.postForEnvelope('getPostDataList', path, asked)
+    if (!answer && options?.notFoundIsError !== false) throw refusal('')
     if (answer?.code) showMessage(answer.message)
     const list = answer?.code === 0 ? answer.data?.data : undefined
     return Array.isArray(list) ? list : undefined

@@ -77,9 +77,15 @@ export function parseTrackingConfig(map: JsonMap): TrackingConfig {
   }
 }
 
-/** The server names these for steps, too, but keeps them for the record alone. */
+/** The server may name these for steps, too, but keeps them for the record alone. */
 const parseSteps = (map: JsonMap) =>
-  parseTrackingConfig({ ...map, sub_track: [], customize_form: [], customize_table: [] })
+  parseTrackingConfig({
+    ...map,
+    purview: {},
+    sub_track: [],
+    customize_form: [],
+    customize_table: [],
+  })
 
 /** By which the workspace and the saved choices of users know a kind. */
 export const kindNumber = (trackId: number) => 390_000 + trackId

@@ -52,8 +52,10 @@ export class DictionaryPicker extends Model {
     const { dictionary, selection = [], multiple } = options
     this.isPaged = isSearchedByServer(dictionary)
     this.selection = new Selection(namesOf, selection)
-    // The server finds the present choice among the many.
-    if (this.isPaged && !multiple) this.searchText = selection.map(({ value }) => value).join(';')
+    // The server finds the present choice among the many. The specifications of a product are few.
+    if (dictionary.usesSystemNumbers && !multiple) {
+      this.searchText = selection.map(({ value }) => value).join(';')
+    }
   }
 
   get allLoaded() {

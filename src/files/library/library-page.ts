@@ -158,13 +158,19 @@ export class FileLibraryPage extends Page {
     if (typeof id === 'number' && !this.picked.delete(id)) this.picked.set(id, file)
   }
 
-  /** Gets what was chosen onto the device. A file that doesn't come keeps the page open. */
+  /** Gets what was chosen onto the device. What doesn't come is named, and keeps nobody from the others. */
   async finishPicking() {
     const files: File[] = []
-    for (const file of this.picked.values()) {
-      const path = await getAttachmentCopy(toAttachment(file))
-      if (!path || this.closed) return
-      files.push(await readNamedFile('storage', path))
+    const missing: string[] = []
+    for (const attachment of [...this.picked.values()].map(toAttachment)) {
+      const path = await getAttachmentCopy(attachment)
+      if (path === undefined || this.closed) return
+      if (path) files.push(await readNamedFile('storage', path))
+      else missing.push(attachment.name)
+    }
+    if (missing.length) {
+      showWarningToast(`${translateKey('common.file_download_error')}\n${missing.join('\n')}`)
+      if (!files.length) return
     }
     this.finish(files)
   }

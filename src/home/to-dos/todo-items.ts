@@ -42,7 +42,7 @@ export function saveTodoItemSetting(session: UserSession, items: readonly TodoIt
   return storeRows(session, SETTING, kept)
 }
 
-/** What the server has for the user. */
+/** What the server has for the user; where it names nothing, what was stored stays. */
 export async function loadTodoItemNames(session: UserSession) {
   return permittedRows(await session.loadDataList('workspace/get-todo-items-name')).map(
     parseTodoItem,
@@ -62,7 +62,8 @@ export class TodoCard extends HomeCard {
   protected async load() {
     const order = await loadTodoItemSettings(this.session)
     if (order.length) this.show(this.isFilled ? putInOrder(this.items, order) : order)
-    const items = putInOrder(await loadTodoItemNames(this.session), order)
+    const known = await loadTodoItemNames(this.session)
+    const items = known.length ? putInOrder(known, order) : order
     if (!order.length) saveTodoItemSetting(this.session, items).catch(debugLog)
     const before = new Map(this.items.map(({ id, count }) => [id, count]))
     this.show(items.map((item) => ({ ...item, count: before.get(item.id) })))

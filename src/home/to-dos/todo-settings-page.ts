@@ -23,7 +23,8 @@ export class TodoSettingsPage extends ArrangementPage<TodoItemRow> {
   }
 
   private async update() {
-    this.items = putInOrder(await loadTodoItemNames(this.session), this.items)
+    const known = await loadTodoItemNames(this.session)
+    if (known.length) this.items = putInOrder(known, this.items)
   }
 
   protected store() {

@@ -97,7 +97,8 @@ async function linkMail(
   const answer = await currentSession()
     .getPostData('mail/update-customer-contact', { data })
     .catch(debugLog)
-  if (!answer) return false
+  // It knows nobody: the mail stays whose it is.
+  if (!answer || !Object.keys(answer).length) return false
   const link = readFields(answer, linkFields)
   mail.cust_id = chosen ?? link.customer_id ?? 0
   mail.contact_id = link.contact_id ?? 0

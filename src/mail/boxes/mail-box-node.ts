@@ -109,7 +109,7 @@ export class MailBoxNode extends Model {
 
   get label() {
     const { name, unreadCount, totalCount } = this
-    return totalCount ? `${name}  (${unreadCount}/${totalCount})` : name
+    return totalCount > 0 ? `${name}  (${unreadCount}/${totalCount})` : name
   }
 
   /** From the top down, itself at the end. */

@@ -78,4 +78,10 @@ it('counts mails by their boxes, whatever lies between', () => {
     '  (3/7)',
     '  (1/3)',
   ])
+
+  // Some servers count a part apart from the whole.
+  distributeBoxCounts(inbox, [
+    { ...count, group_id: 0, box_value: 2, total_num: 3, un_read_num: 1 },
+  ])
+  expect(inbox.children[0]?.label).toBe('')
 })

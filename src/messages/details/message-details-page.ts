@@ -30,7 +30,7 @@ export class MessageDetailsPage extends Page {
     const data = toMessageKey(this.message)
     const { signal } = this
     const answer = await currentSession().loadDataList('message/attachment', { data, signal })
-    this.files = answer.map(parseAttachmentFile)
+    this.files = answer.map((row) => parseAttachmentFile(row, 'file'))
   }
 }
 

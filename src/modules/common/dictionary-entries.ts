@@ -1,6 +1,18 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldRule } from '@/bills/model/field-rule'
+
+async function loadEntries(name: string) {
+  const dictionary = await dictionaryCache().loadDictionary(name)
+  if (dictionary) await dictionaryCache().loadFullDictionary(dictionary)
+  return dictionary
+}
+
+/** Gets what follows from a choice before there is one: without a connection that of the former one would stay. */
+export async function prepareEntries(name: string) {
+  await loadEntries(name).catch(debugLog)
+}
 
 /** The chosen entry of a dictionary, by the column with its key: empty without a choice, undefined if it is not there. */
 export async function findEntry(
@@ -9,8 +21,7 @@ export async function findEntry(
   key: unknown,
 ): Promise<JsonMap | undefined> {
   if (Number(key ?? 0) === 0) return {}
-  const dictionary = await dictionaryCache().loadDictionary(name)
-  if (dictionary) await dictionaryCache().loadFullDictionary(dictionary)
+  const dictionary = await loadEntries(name)
   return dictionary?.items.findLast(({ extra }) => textOf(extra?.[column]) === textOf(key))?.extra
 }
 

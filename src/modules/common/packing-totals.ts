@@ -64,8 +64,10 @@ function fillPackingTotals(row: RecordRowModel, totals?: PackingTotals) {
     if (!field) continue
     field.is_readonly = !!totals
     const total = totals?.[name]
+    // Who only looks at a record has changed nothing.
+    const isMissing = field.value === undefined && (row.isNew || row.isModified)
     if (total === undefined) field.keepResult()
-    else if (linesOf(field.value) !== linesOf(total)) setWorkedOutValue(field, total)
+    else if (isMissing || linesOf(field.value) !== linesOf(total)) setWorkedOutValue(field, total)
   }
 }
 

@@ -169,6 +169,18 @@ test('the sums of a bill follow its goods until somebody writes them himself', a
   expect(row.data.tqty).toBe(before + 5)
 })
 
+test('a sum of nothing is 0 as soon as the user wants the sums worked out', async () => {
+  for (const row of partOf(page.bill, 'product').table.rows.values()) {
+    row.applyFormData({ goodsbulk: null })
+  }
+  const [sums] = partOf(page.bill, 'bill_sum').table.rows.values()
+  sums?.applyFormData({ sumkind: false, tmeas: null })
+  const row = await openCard('bill_sum')
+  row.findFormField('sumkind')?.enterValue(true)
+  await nextTick()
+  expect(row.data.tmeas).toBe(0)
+})
+
 test('goods are summed up for the customs, and take back what is changed there', async () => {
   const block = partOf(page.bill, 'declare_sum')
   const sum = {

@@ -8,7 +8,7 @@ import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
-import { findEntry } from './dictionary-entries'
+import { findEntry, prepareEntries } from './dictionary-entries'
 
 interface Customer {
   /** He himself, and the companies that belong to him. */
@@ -175,6 +175,7 @@ function offerFactGetters(row: RecordRowModel, bill: Bill) {
 /** Whom the shipping documents name: what is chosen is written out. They are for the customer of the bill. */
 export const shippingPartyRules: EditRules = {
   async prepare(row, { bill }) {
+    void prepareEntries('DictCompanyEx')
     const customer = await loadCustomer(bill)
     const id = customerIdOf(bill)
     if (id && textOf(row.data.custid) !== id) row.findFormField('custid')?.setFieldValue(id)

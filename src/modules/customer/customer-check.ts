@@ -12,18 +12,16 @@ import { tryOperation } from '@/ui/overlay/run-operation'
 /** Where the server looks for customers that the company knows already. */
 const places = { customer: '0', contacts: '1', customTables: '2' }
 
-const firstQuestion: JsonMap = { is_email_suf: false, result: false, call_point: 0 }
-
 /**
  * Lets the server compare a customer with those that it knows. It may ask the user, and then goes on from the point that
  * it names. Answers whether the customer may be saved. `allClear`: told where the server has nothing to say.
  */
 export async function checkCustomerBeforeSave(
   bill: Bill,
-  point = firstQuestion,
+  point: JsonMap = {},
   allClear = '',
 ): Promise<boolean> {
-  const { is_email_suf, result, call_point } = point
+  const { is_email_suf = false, result = false, call_point = 0 } = point
   const confirm = { is_end: false, is_email_suf, result, call_point }
   const answer = await runJob(translateKey('common.loading'), async ({ signal }) => {
     const data = { ...(await buildCheck(bill)), confirm }
@@ -49,7 +47,7 @@ export async function checkCustomerBeforeSave(
 /** The same check on its own: the user hears what it finds, and nothing is saved. */
 export function duplicateCheck(bill: Bill): ActionMenuEntry {
   const allClear = translateKey('customer.no_data_found')
-  const check = () => checkCustomerBeforeSave(bill, firstQuestion, allClear)
+  const check = () => checkCustomerBeforeSave(bill, {}, allClear)
   return menuEntry('common.check_repeat', 'person_search', () => tryOperation(check))
 }
 

@@ -34,7 +34,8 @@ const head: EditRules = {
   },
   presets: {
     ...ownOperator,
-    inspectno: { readOnly: false },
+    // Whatever the form says; the company's rules for numbers may still lock it.
+    inspectno: { definition: { is_readonly: false } },
     writetime: { value: currentDay },
   },
   rules: {

@@ -1,3 +1,4 @@
+import { formatDateText, parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
@@ -28,16 +29,18 @@ const partOf = ({ blocks }: Bill, wanted: string) => blocks.find(({ name }) => n
 /** The company can hide that card: a new one would stand beside what the server has. */
 export const loadSummary: EditRules['prepare'] = (_head, { bill }) => partOf(bill, 'ticket')?.load()
 
-const textsOf = (arrivals: readonly JsonMap[], name: string) =>
-  arrivals.map((arrival) => textOf(arrival[name])).filter(Boolean)
-
 const summary = {
-  vatinvno: (arrivals: readonly JsonMap[]) => textsOf(arrivals, 'vatinvno').join('/'),
+  vatinvno: (arrivals: readonly JsonMap[]) =>
+    arrivals
+      .map(({ vatinvno }) => textOf(vatinvno))
+      .filter(Boolean)
+      .join('/'),
   vatmoney: (arrivals: readonly JsonMap[]) =>
     sumUp(arrivals, ({ vatmoney }) => Number(vatmoney) || 0),
   receivedate: (arrivals: readonly JsonMap[]) =>
-    textsOf(arrivals, 'receivedate')
-      .map((date) => date.slice(0, 10))
+    arrivals
+      .map(({ receivedate }) => formatDateText(parseDateTimeValue(receivedate)))
+      .filter(Boolean)
       .toSorted()
       .at(-1),
 }

@@ -1,8 +1,9 @@
 import type { EditRules } from '@/bills/model/edit-rules'
-import { accountOfBank, findEntry } from '../common/dictionary-entries'
+import { accountOfBank, findEntry, prepareEntries } from '../common/dictionary-entries'
 
 /** The company that an invoice is made out to, with its bank. */
 export const issuerRules: EditRules = {
+  prepare: () => prepareEntries('DictCompanyEx'),
   rules: {
     companyid: {
       async run({ field, item }, { fill }) {

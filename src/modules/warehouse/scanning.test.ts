@@ -311,6 +311,26 @@ test('a box counts only once it is known how many are there already', async () =
   expect(scan.found?.code).toBe(codeOf(rows[0]))
 })
 
+test('incoming goods are offered the place where such goods lie, also where nobody says how many come', async () => {
+  const { bill: notice } = makeNotice(inboundNotice)
+  const { scan, read } = await startScanning(inboundBills.purchase)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const path = 'purchaseInstore/code'
+  const offered = async (...locations: readonly JsonMap[]) => {
+    const result = { data: [{ master_id: '1', source_guid: 'none', locations }] }
+    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+    await read('any', 'scanImportBarcode')
+    server.disturb(path)
+    const [{ data } = {}] = scan.places
+    return [fieldOf(scan.form, 'storageid').value, data?.locationid]
+  }
+  const known = { instorageid: 2, locationid: 202, amount: 5 }
+  expect(await offered(known)).toEqual(['2', '202'])
+  // What lies nowhere yet goes where the last goods went.
+  const [warehouse] = await offered({ instorageid: 0, locationid: 0, amount: 0 })
+  expect(warehouse).toBe('2')
+})
+
 test('an article of the stock is scanned into a movement with its place', async () => {
   const { goods, page } = await openBill(movement)
   const data = { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 }

@@ -14,14 +14,17 @@ import { runJob } from '@/ui/overlay/job'
 import { pages } from '@/ui/page-stack/pages'
 import type { AttachmentFile } from './attachment-file'
 
-/** The path of an attachment's copy on the device, which is downloaded unless a current one is there. */
+/**
+ * The path of an attachment's copy on the device, which is downloaded unless a current one is there. False: it didn't
+ * come; undefined: the user has cancelled it.
+ */
 export async function getAttachmentCopy({ guid, url, name, size, edited_at }: AttachmentFile) {
   // Many files have the same name.
   const copy = `${guid || url}/${name}`
   const found = await findDownloadedFile(copy, { changedAt: edited_at, size })
   if (found) return found
   const path = `download/${copy}`
-  return (await downloadFileWithProgress(url, path, { size })) ? path : undefined
+  return (await downloadFileWithProgress(url, path, { size })) && path
 }
 
 /**

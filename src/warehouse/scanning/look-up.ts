@@ -2,6 +2,7 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { ImportSource } from '@/bills/model/import-scheme'
+import { warehouseKey } from '../places'
 
 /** A place of a warehouse where the goods lie. */
 export interface StockLocationRow {
@@ -92,7 +93,7 @@ const nameOf = (...words: readonly unknown[]) =>
   [...new Set(words.map(textOf))].filter(Boolean).join(' ')
 
 const toPlace = ({ instorageid, locationid, amount, stdunit }: JsonMap): StockLocationRow => ({
-  warehouse: textOf(instorageid),
+  warehouse: warehouseKey(instorageid),
   place: Number(locationid) || 0,
   stock: Number(amount) || 0,
   unit: textOf(stdunit),

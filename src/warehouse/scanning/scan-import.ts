@@ -303,7 +303,7 @@ export class ScanImport extends Page {
     for (const [index, place] of known.entries()) {
       if (taken[index] || !isComing) this.addSlotRow(place, taken[index])
     }
-    if (isComing && !this.places.length) this.addSlotRow({}, quantity || undefined)
+    if (isComing && !this.places.length) this.addSlotRow(known[0], quantity || undefined)
   }
 
   private lastWarehouse = ''

@@ -46,9 +46,11 @@ export function buildChangeMenu(
 /** Whether the server lets the record be changed, and the user still wants it then. */
 async function checkApplyCanChange({ module_name, fields }: BillModule, record: JsonMap) {
   const data = { bill_id: Number(record[fields.id]) }
-  const answer = await prepareOperation(({ signal }) =>
-    currentSession().loadData(`${module_name}/apply-can-change`, { data, signal }),
-  )
+  const answer = await prepareOperation(async ({ signal }) => {
+    const path = `${module_name}/apply-can-change`
+    // Whoever has no objection need not say so.
+    return (await currentSession().loadData(path, { data, signal })) ?? {}
+  })
   if (answer?.is_pop !== true) return !!answer
   return (await showConfirmDialog(textOf(answer.msg))) === 'yes'
 }

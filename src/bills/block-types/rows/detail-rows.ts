@@ -77,11 +77,11 @@ export class DetailRows implements RowChanger {
     const { edited, block, parent } = this
     const { scans, filledBy } = block.kind
     const imports = filledBy === 'bill' ? [] : edited.imports.buildImportMenuItems(block, parent)
-    const others = [...(scans?.(edited, block) ?? []), ...imports]
+    const others = [...imports, ...(scans?.(edited, block) ?? [])]
     if (filledBy) return others
     const kinds = this.kindsOfRows
     const byHand = menuEntry('common.add', 'edit', () => this.add())
-    return [...others, ...(kinds.length ? kinds : [byHand])]
+    return [...(kinds.length ? kinds : [byHand]), ...others]
   }
 
   /** What the button is called that leads to them. */
