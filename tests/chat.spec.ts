@@ -128,13 +128,17 @@ test('a long conversation keeps its place, also when the server has gone and com
           .filter(([, top]) => Number(top) > 100 && Number(top) < 600),
       )
   const before = await places()
-  say('said while one reads old messages')
+  const unnoticed = say('said while one reads old messages')
   await expect.poll(size).toBeGreaterThan(60)
   await page.waitForTimeout(500)
   expect(await places()).toEqual(before)
+  expect(unnoticed.unreadBy.has('demo')).toBe(true)
 
-  await scroller.evaluate((list) => list.scrollTo(0, 0))
+  // Whoever says something sees it, and what came before.
+  await send(page, 'an answer')
+  await expect(message(page, 'an answer')).toBeInViewport()
   await expect(message(page, 'said while')).toBeInViewport()
+  await expect.poll(() => unnoticed.unreadBy.has('demo')).toBe(false)
 
   // Who looks at another page has read nothing.
   await page.getByRole('button', { name: '用户信息' }).tap()

@@ -15,13 +15,17 @@ async function open(page: Page, gallery: string, name: string) {
 }
 
 /** Puts a finger on the middle of an element, moves it down by some units and lifts it after a while. */
-async function press(page: Page, element: Locator, { moved = 0, rest = 700 } = {}) {
+async function press(
+  page: Page,
+  element: Locator,
+  { moved = 0, rest = 700, duration }: { moved?: number; rest?: number; duration?: number } = {},
+) {
   // Waits until it stands still.
   await element.scrollIntoViewIfNeeded()
   const box = await element.boundingBox()
   const x = (box?.x ?? 0) + (box?.width ?? 0) / 2
   const y = (box?.y ?? 0) + (box?.height ?? 0) / 2
-  await touch(page, { x, y }, { x, y: y + moved }, { rest })
+  await touch(page, { x, y }, { x, y: y + moved }, { rest, duration })
 }
 
 test('popup menus and action grids', async ({ page, gallery }) => {
@@ -111,7 +115,7 @@ test('a selection sheet with 20,000 items', async ({ page, gallery }) => {
   const handle = page.locator('.handle')
   await press(page, handle, { moved: 70 })
   await expect(chosen).not.toContainText('cancelled')
-  await press(page, handle, { moved: 70, rest: 0 })
+  await press(page, handle, { moved: 70, rest: 0, duration: 0.05 })
   await expect(chosen).toContainText('cancelled')
 })
 

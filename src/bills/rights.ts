@@ -19,7 +19,7 @@ export function hasUserRight(code: number | undefined, owner = '') {
   if (!owner || equalsIgnoringCase(owner, userName)) return isHeld
 
   const managed = managedUsers.find(({ opCode }) => equalsIgnoringCase(opCode, owner))
-  if (!managed || manageType === 'umtNone') return false
+  if (!managed) return false
   if (manageType === 'umtAll' || manageType === 'umtDepart') return isHeld
   return Object.values(managed.modules).some(
     (codes) => Array.isArray(codes) && codes.some((held) => Number(held) === code),

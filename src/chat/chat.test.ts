@@ -332,6 +332,26 @@ it('lists the conversations with what is unread in them', async () => {
   expect(recent.list.rows[0]?.unread_count).toBe(1)
 })
 
+it('shows what is new also where the server tells neither a time nor a flag', async () => {
+  const recent = recentConversations()
+  const contacts = [
+    { contact_type: 0, code: 'linyue', unread_count: 2 },
+    { contact_type: 0, code: 'xuhan' },
+  ]
+  const body = JSON.stringify({ err_code: 0, result: { contacts } })
+  server.disturb('chat/recently', { body })
+  await recent.list.refresh()
+  const both = [{ latest_unread: true }, { latest_unread: false, unread_count: 0 }]
+  expect(recent.list.rows).toMatchObject(both)
+  const [first] = recent.list.rows
+  const hide = first && recent.list.options.rowActions?.(first)[1]
+  await hide?.action?.()
+  expect(recent.list.rows).toHaveLength(1)
+  await recent.follow()
+  await vi.waitFor(() => expect(recent.list.rows).toMatchObject(both))
+  server.disturb('chat/recently')
+})
+
 it('gets to know a group that was made meanwhile, and asks for nobody twice who has left', async () => {
   const [group] = chatDirectory().groups
   if (!group) throw new Error('no groups')

@@ -190,6 +190,17 @@ describe('the dictionaries on the device', () => {
     expect((await dictionaryCache().loadDictionary('DictHaven'))?.items).not.toEqual([])
   })
 
+  it('keep their entries when the server answers no whole rows', async () => {
+    const colours = await dictionaryCache().loadDictionary('DictColor')
+    if (!colours) throw new Error('no dictionary')
+    const { items } = colours
+    server.disturb('dictionary/get-full', { body: '{"err_code":0,"result":{"data":[]}}' })
+    await dictionaryCache().loadFullDictionary(colours)
+    server.disturb('dictionary/get-full')
+    expect(colours.items).toEqual(items)
+    expect(items).not.toEqual([])
+  })
+
   it.each([
     ['the list', 'dictionary/list'],
     ['the entries', 'dictionary/get'],

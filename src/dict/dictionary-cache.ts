@@ -119,14 +119,14 @@ class DictionaryCache {
     const keyField = definition.key_field.toLowerCase()
     const valueField = definition.value_field.toLowerCase()
     const filterField = definition.filter_field.toLowerCase()
-    definition.setItems(
-      listMaps(answer.data).map((row) => ({
-        key: textOf(row[keyField]),
-        value: textOf(row[valueField]),
-        filter: textOf(row[filterField]),
-        extra: row,
-      })),
-    )
+    const items = listMaps(answer.data).map((row) => ({
+      key: textOf(row[keyField]),
+      value: textOf(row[valueField]),
+      filter: textOf(row[filterField]),
+      extra: row,
+    }))
+    // Without any rows, the entries in short still name what records hold.
+    if (items.length) definition.setItems(items)
     definition.isFull = true
   }
 

@@ -20,11 +20,14 @@ import {
   isOwnFile,
   LIBRARY,
   libraryFileToMap,
+  liesIn,
   newLibraryFile,
   parseLibraryFile,
   parseLibraryRow,
   type LibraryFile,
 } from './library-file'
+
+const nameEntry = { maximumLines: 1, maximumLength: 255 }
 
 /**
  * The server's file library. What the user does with an entry answers the entry as it is then, or whether it was done;
@@ -69,7 +72,7 @@ class FileLibraryService {
 
   async createDirectory(values: Partial<LibraryFile>) {
     const title = translateKey('file.directory_name')
-    const name = (await showTextInputSheet(title, { maximumLength: 255 }))?.trim()
+    const name = (await showTextInputSheet(title, nameEntry))?.trim()
     if (!name) return undefined
     let added: LibraryFile | undefined
     await runOperation(async () => (added = await this.add({ ...values, name })))
@@ -137,7 +140,7 @@ class FileLibraryService {
 
   async renameLibraryFile(file: LibraryFile) {
     const title = isDirectory(file) ? 'file.new_directory_name' : 'file.new_file_name'
-    const options = { initialText: file.name ?? '', maximumLength: 255 }
+    const options = { ...nameEntry, initialText: file.name ?? '' }
     const name = (await showTextInputSheet(translateKey(title), options))?.trim()
     if (!name) return undefined
     const change = { ...editOf(this.session), name }
@@ -163,7 +166,7 @@ class FileLibraryService {
   async moveLibraryFile(file: LibraryFile) {
     const target = await this.pickOpenDirectory(file)
     // Where it lies already, it stays in its list.
-    if (!target || target.id === file.parent_id) return false
+    if (!target || liesIn(file, target)) return false
     const { id: parent_id, kind, customer_id } = target
     const data = { file: libraryFileToMap(file), parent_id, kind, customer_id }
     return this.change('file/move-to', data)
@@ -221,8 +224,11 @@ class FileLibraryService {
   private async postNew(file: LibraryFile) {
     const data = { file: libraryFileToMap(file) }
     const answer = await this.session.getPostData('file/add', { data })
-    if (!answer) throw refusal('')
-    return parseLibraryFile(answer)
+    if (answer?.id) return parseLibraryFile({ ...data.file, ...answer })
+    // The server has it, but hasn't told under which id.
+    const added = await this.findAdded(file)
+    if (!added) throw refusal('')
+    return added
   }
 
   private findUnanswered(wanted: Partial<LibraryFile>) {

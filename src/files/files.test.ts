@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
-import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
+import { showBottomSheetPanel, showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
@@ -22,6 +22,7 @@ vi.mock('@/ui/dialogs', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   showConfirmDialog: vi.fn(),
   showBottomSheetPanel: vi.fn(),
+  showTextInputSheet: vi.fn(),
 }))
 
 const server = await connectSampleServer()
@@ -225,7 +226,34 @@ test('a directory can go anywhere but into itself', async () => {
   await picker.directories.goToTop()
   await picker.directories.enter(other)
   expect(picker.target?.id).toBe(other.id)
+
+  const own = picker.trees.menu.options.find(({ value }) => value === boxes.own.value)
+  if (own) await picker.trees.menu.choose(own)
+  await picker.directories.goToTop()
+  expect(picker.target?.kind).toBe(fileKinds.ownDirectory)
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(picker.target)
+  expect(await fileLibrary().moveLibraryFile(directory)).toBe(false)
+  expect(sentTo('file/move-to')).toEqual([])
+  picker.people.choose(['linyue'])
+  expect(picker.target).toBeUndefined()
 })
+
+test.each([null, { file: { id: 1 } }])(
+  'a new directory is found though the server answers only %j',
+  async (result) => {
+    const page = await openLibrary(boxes.own)
+    const name = `新目录 ${JSON.stringify(result)}`
+    const body = JSON.stringify({ err_code: 0, err_msg: '', result })
+    server.disturb('file/add', { loseAnswer: true, body })
+    vi.mocked(showTextInputSheet).mockResolvedValueOnce(name)
+    const added = await fileLibrary().createDirectory({ parent_id: 0, kind: 1 })
+    server.disturb('file/add')
+    await page.list.refresh()
+    const stored = page.list.rows.find((row) => row.name === name)
+    expect(stored).toBeDefined()
+    expect(added).toMatchObject({ id: stored?.id, name, kind: fileKinds.ownDirectory })
+  },
+)
 
 test('a refused deletion leaves the entry where it is', async () => {
   const page = await openLibrary(boxes.company)

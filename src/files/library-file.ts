@@ -87,6 +87,14 @@ export const editOf = ({ userName, personal_name }: UserSession) => ({
 
 export const isDirectory = ({ kind }: LibraryFile) => (kind ?? fileKinds.file) < fileKinds.file
 
+/** At the top there is no directory to lie in, only the tree that it belongs to. */
+export function liesIn(file: LibraryFile, directory: LibraryFile) {
+  if (directory.id === file.parent_id) return true
+  const areAtTop = (directory.id ?? 0) <= 0 && (file.parent_id ?? 0) <= 0
+  const isSameCustomer = (directory.customer_id ?? 0) === (file.customer_id ?? 0)
+  return areAtTop && directory.kind === file.kind && isSameCustomer
+}
+
 export const isDeleted = ({ status }: LibraryFile) => status === DELETED
 
 export const mayDelete = (file: LibraryFile) =>

@@ -5,6 +5,7 @@ import { currentSession, login, signOut, startSignedInSession } from '@/core/ses
 import { backgroundWrites } from '@/core/database/background-writes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { overlay } from '@/ui/overlay'
+import { runOperation } from '@/ui/overlay/run-operation'
 import { screenSize } from '@/ui/theme/screen-size'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { AutoNumberField } from './auto-numbers/auto-number-field'
@@ -17,6 +18,9 @@ import { RecordRowModel } from './record/record-row-model'
 import { loadDefinitions } from './sign-in'
 import { formDefinitions } from './structures/form-definitions'
 import { collectFormLayoutRequests, ModuleForms } from './structures/module-forms'
+
+const choose = vi.hoisted(() => vi.fn())
+vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: choose } }))
 
 const server = await connectSampleServer()
 
@@ -545,6 +549,27 @@ describe('automatic numbers', () => {
       expect(contract.value).toBe(`${customer}****`)
       expect(field(row, '__contractno').value).toContain(customer)
     }
+    server.disturb('autonumber/list')
+  })
+
+  it('let the user choose a part of them while the record is being saved', async () => {
+    const rules = [{ id: 1, rule_type: 3, dict_name: '私有字典：季节' }]
+    const config = { id: 1, power_id: 1700, child_no: 0, auto_create_mode: 2, rules }
+    await signIn()
+    server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: [config] }) })
+    const row = await openForm(1700, 'sale')
+    const contract = numberField(row, 'contractno', 1700)
+    server.disturb('autonumber/dictionaries', { status: 500 })
+    await row.runBeforeSaveHooks()
+    expect(overlay.content?.look).toBe('error')
+    server.disturb('autonumber/dictionaries')
+
+    choose.mockImplementation(async () => {
+      expect(overlay.blocks).toBe(false)
+      return { key: 'SS' }
+    })
+    await runOperation(() => row.runBeforeSaveHooks())
+    expect(contract.value).toBe('SS')
     server.disturb('autonumber/list')
   })
 

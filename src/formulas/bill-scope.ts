@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { formatFixedDecimals } from '@/core/decimals'
+import { formatFixedDecimals, formatNumberText } from '@/core/decimals'
 import { currentSession } from '@/core/session'
 import { aggregates, concat, getOne, type Aggregate } from './aggregates'
 import { ExchangeRateError } from './exchange-rates'
@@ -54,7 +54,9 @@ export class BillScope implements FormulaScope {
     if (definition?.fieldType === 'ftFloat' && !isCurrency(definition)) {
       const read = () => renderFieldValue(definition, readRecordValue(parameter))
       if (!isInText) return read
-      return () => formatFixedDecimals(Number(read()), definition.precision)
+      const { precision } = definition
+      if (!precision) return () => formatNumberText(Number(read()))
+      return () => formatFixedDecimals(Number(read()), precision)
     }
     return () => {
       const field = findField(parameter)
@@ -85,16 +87,32 @@ export class BillScope implements FormulaScope {
     return aggregate && !second ? this.overRows(first, aggregate, []) : undefined
   }
 
-  /** A field in the place of a dictionary's name stands for its own dictionary. */
   private lookUp(name: string, dictionary: Expression, args: readonly Expression[]) {
-    const { dictionaries } = this.calculation
-    if (dictionary.kind === 'value') dictionaries.add(String(dictionary.value))
-    if (dictionary.kind !== 'reference') return undefined
-    const parameter = this.calculation.getOrCreateFormulaParameter(dictionary.text)
-    if (parameter.definition) dictionaries.add(parameter.definition.dict_name)
+    if (dictionary.kind === 'value') this.calculation.dictionaries.add(String(dictionary.value))
+    const nameOf =
+      dictionary.kind === 'reference'
+        ? this.dictionaryOf(dictionary.text)
+        : compileExpression(dictionary, this)
+    return compileCall(name, [nameOf, ...args.map((arg) => this.compileWanted(arg))])
+  }
+
+  /** A field in the place of a dictionary's name stands for its own dictionary. */
+  private dictionaryOf(reference: string): Evaluate {
+    const parameter = this.calculation.getOrCreateFormulaParameter(reference)
+    const { definition } = parameter
+    if (definition) this.calculation.dictionaries.add(definition.dict_name)
     this.dictionaryFields.add(parameter)
-    const nameOf = () => findField(parameter).dict_name
-    return compileCall(name, [nameOf, ...args.map((arg) => compileExpression(arg, this))])
+    return () => findField(parameter).dict_name
+  }
+
+  /** A currency that is looked up is the entry itself, and not its rate. */
+  private compileWanted(arg: Expression): Evaluate {
+    const evaluate = compileExpression(arg, this)
+    if (arg.kind !== 'reference') return evaluate
+    const parameter = this.calculation.getOrCreateFormulaParameter(arg.text)
+    const { definition } = parameter
+    if (!definition || !isCurrency(definition)) return evaluate
+    return () => renderFieldValue(findField(parameter))
   }
 
   private overRows(

@@ -333,14 +333,15 @@ describe('a broken formula', () => {
 
 it('shows a number within a text as its field does', async () => {
   const { type, value } = await openBill({
-    head: { ...decimals('net'), whole: 'int', ...texts('label') },
+    head: { ...decimals('net'), rate: 'decimal 0', whole: 'int', ...texts('label') },
     goods: decimals('amount'),
     rows: [{ amount: 1000.5 }, { amount: 0 }],
-    formulas: { 'h.net': 'sum(g.amount)', 'h.label': "'Total: h.net USD, h.whole lots'" },
+    formulas: { 'h.net': 'sum(g.amount)', 'h.label': "'Total: h.net USD at h.rate, h.whole lots'" },
   })
   type('h.whole', '3')
+  type('h.rate', '7.25')
   type('g.amount', '-1', 1)
-  expect(value('h.label')).toBe('Total: 999.50 USD, 3 lots')
+  expect(value('h.label')).toBe('Total: 999.50 USD at 7.25, 3 lots')
 })
 
 it('takes what users write for nothing but text', async () => {

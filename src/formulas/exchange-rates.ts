@@ -53,9 +53,11 @@ class CurrencyRateStore {
   private readonly fetchRates = once(async () => {
     try {
       const list = await this.session.loadDataList('common/change-rate')
+      this.failure = undefined
+      // An empty answer takes no rate away, and the next page asks again.
+      if (!list.length) return
       this.rates = list.map(parseCurrencyRate)
       this.loadedAt = Date.now()
-      this.failure = undefined
     } catch (error) {
       // Those of an hour ago are better than none.
       if (this.rates.length) return debugLog('common/change-rate: ', error)

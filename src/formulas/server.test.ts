@@ -73,8 +73,11 @@ it('looks into dictionaries, and understands currencies', async () => {
       'h.rmb': 'h.money * h.currency',
       'h.rate': "GetDictValue(h.currency, h.currency, 'RATE')",
       'h.product': "GetDictValue(h.currency, h.currency, 'RATE') * h.money",
+      'h.named': "GetDictValue('DictCurrency', h.currency, 'RATE')",
       'h.rates': "GetMultiDictValue('DictCurrency', '2;1', 'rate', '/') + h.note",
       'h.chosen': "IIF(h.money > 100, 'USD', 'CNY')",
+      // Only the server can search among all customers.
+      'h.terms': "GetDictValue('DictCustFast', h.money, 'terms')",
     }),
     // A field of the head may come without its table.
     ...defineFormulas({ 'h.note': "'n' + h.money" }).map((row) => ({ ...row, table_name: '' })),
@@ -84,26 +87,28 @@ it('looks into dictionaries, and understands currencies', async () => {
   const choice = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
   const main = new TestBlock('h', {
     ...fieldsOfType('decimal 2', ['money', 'rmb', 'product']),
-    ...fieldsOfType('varchar', ['rate', 'rates', 'note', 'checked']),
+    ...fieldsOfType('varchar', ['rate', 'named', 'rates', 'note', 'checked', 'terms']),
     currency: choice,
     chosen: choice,
   })
-  const record = main.addRow({ money: 10, currency: '1' })
+  const record = main.addRow({ money: 10, currency: '1', terms: 'T/T' })
   main.currentRowModel = record
   await new FormulaEngine(main, 170001, 1700).loadFormulas()
 
   chooseCurrency(record, 'currency', 'USD')
   type(record, { money: '1000' })
-  expect(valuesOf(record, 'rmb', 'product', 'rate', 'chosen')).toEqual([
+  expect(valuesOf(record, 'rmb', 'product', 'rate', 'named', 'chosen')).toEqual([
     7164.8,
     7164.8,
     '7.1648',
+    '7.1648',
     '2',
   ])
-  expect(valuesOf(record, 'note', 'rates', 'checked')).toEqual([
+  expect(valuesOf(record, 'note', 'rates', 'checked', 'terms')).toEqual([
     'n1000.0',
     '1/7.1648n1000.0',
     undefined,
+    'T/T',
   ])
 })
 
@@ -142,8 +147,11 @@ it('fetches the exchange rates anew for a page that opens later, and takes the l
   await loadCurrencyRates()
   expect(['2', '5', '1', ''].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.2, 0, 1, 1])
   // Those of the morning are better than none.
-  server.disturb('common/change-rate', { status: 500 })
   vi.setSystemTime(Date.now() + 120_000)
+  server.disturb('common/change-rate', { status: 500 })
+  await loadCurrencyRates()
+  expect(lookupExchangeRate('2', '1')).toBe(7.2)
+  answer('common/change-rate', null)
   await loadCurrencyRates()
   expect(lookupExchangeRate('2', '1')).toBe(7.2)
   vi.useRealTimers()

@@ -12,7 +12,7 @@ import { parseMailControlSet } from './accounts/control-set'
 
 /** The mail accounts of the signed-in user, and the company's rules for mails. */
 class MailService extends Model {
-  receiveAccounts: readonly MailReceiveAccount[] = []
+  private receiveAccounts: readonly MailReceiveAccount[] = []
   /** Whose accounts they are. */
   private receiveAccountsOf = ''
 

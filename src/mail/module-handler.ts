@@ -54,11 +54,11 @@ class MailModuleHandler extends ModuleEntryHandler {
   /** Only mails of the user himself and of those whom he manages, and what waits for his approval. */
   override async openRecord(id: number) {
     const found = await prepareOperation(async ({ signal }) => {
-      const [{ fetchMailById }, { isMailOwnedByCurrentUser }] = await Promise.all([
+      const [{ findMailById }, { isMailOwnedByCurrentUser }] = await Promise.all([
         import('./record/fetch-mail'),
         import('./record/mail-owner'),
       ])
-      const mail = await fetchMailById(currentSession(), id, signal)
+      const mail = await findMailById(currentSession(), id, signal)
       return { mail, isForApproval: !!mail && isMailOwnedByCurrentUser(mail) }
     })
     if (!found) return

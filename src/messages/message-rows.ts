@@ -16,7 +16,8 @@ import {
 /** The messages of a list, and what one can do with them there. */
 export class MessageRows {
   readonly list = new PagedRows<SystemMessage>({
-    rowKey: ({ id }) => id ?? 0,
+    // What is told to everybody may have no id for this user.
+    rowKey: ({ id, message_id }) => `${id} ${message_id}`,
     query: (request) => this.loadSystemMessages(request),
     findLeft: (messages) =>
       this.query()?.data.un_read ? messages.filter(({ is_read }) => is_read) : [],

@@ -79,7 +79,7 @@ describe('the message centre', () => {
     list.selection.enterMultiSelectMode()
     await markChosen()
     expect(bodies('message/read-status')).toHaveLength(1)
-    list.selection.toggleRow(second.id ?? 0)
+    list.selection.toggleRow(list.rowKey(second))
     server.disturb('message/read-status', { status: 500 })
     await markChosen()
     await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
@@ -89,6 +89,17 @@ describe('the message centre', () => {
     await vi.waitFor(() => expect(list.selection.mode).toBe(false))
     expect(list.rows[1]?.is_read).toBe(true)
     expect(server.store.messages.find('demo', second.id)?.isRead).toBe(true)
+  })
+
+  it('shows messages without ids of their own, and goes on below the oldest that has one', async () => {
+    const data = Array.from({ length: 50 }, (_, index) => ({ message_id: 900 - index }))
+    const body = JSON.stringify({ err_code: 0, result: { data: [{}, ...data.slice(1)] } })
+    server.disturb('message/recently', { body })
+    const { list } = await open()
+    expect(list.rows).toHaveLength(50)
+    await list.loadMore()
+    server.disturb('message/recently')
+    expect(bodies('message/recently').at(-1)).toMatchObject({ last_id: 851 })
   })
 
   it('shows one module, and what is unread', async () => {

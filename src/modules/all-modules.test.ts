@@ -232,11 +232,13 @@ describe.each(builtModules)('module %i', (id) => {
 test('what an inspection has found stands in parts of its own', async () => {
   const { list } = await openList(2400)
   const args = new BillViewRouteArgs(Number(list.rows.at(-1)?.id))
-  const { viewPage: ViewPage = BillViewPage } = inspectionReports
+  const { viewPage: ViewPage = BillViewPage, editPage: EditPage = BillEditPage } = inspectionReports
   const view = new ViewPage(inspectionReports, args, vi.fn())
   await view.start()
   expect([view.loadError, ...view.blocks.map(({ name }) => name)]).toEqual(['', 'report'])
-  expect(view.subject).toBe('inspection.inspection_reports')
   await view.blocks[0]?.load()
   expect(view.blocks[0]?.recordsOf().length).toBeGreaterThan(0)
+  const edit = new EditPage(inspectionReports, new BillEditRouteArgs(args.billId), vi.fn())
+  await edit.start()
+  expect([view.subject, edit.subject]).toEqual(Array(2).fill('inspection.inspection_reports'))
 })

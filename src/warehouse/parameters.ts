@@ -20,9 +20,9 @@ export const warehouseParams = {
 export async function isWarehouseParamOn(paramId: number) {
   const session = currentSession()
   const load = async () => {
-    const rows = listMaps(await session.getPostDataList('store/parameter', { data: {} }))
+    const rows = await session.getPostDataList('store/parameter', { data: {} })
     // A server that says nothing is asked again.
-    return rows.length ? rows : undefined
+    return rows && listMaps(rows)
   }
   const parameters = await loadCached('StoreConfig', load, session).catch((error: unknown) => {
     debugLog('store/parameter: ', error)

@@ -103,6 +103,12 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
         }
       },
       presets: { unitrate: { valueIfEmpty: 1 } },
+      // What lies in no place of its warehouse leaves from none.
+      follow(place) {
+        const isNone = side === goingOut && textOf(place.data.locationid) === '0'
+        const location = isNone && place.findFormField('locationid')
+        if (location) location.required = false
+      },
       rules: {
         stocknum: {
           run: ({ field }, { fill }) => fill({ unitrate: 1, goodsnum: field.value }),

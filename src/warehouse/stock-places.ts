@@ -142,13 +142,15 @@ async function followStock(path: string, { row, block, bill, signal }: RuleConte
   strayed.delete(row)
 }
 
+/** 0 for what lies in the warehouse, but in no place of it. */
+const placeKey = ({ locationid }: JsonMap) => textOf(locationid) || '0'
+
 /** The places of the goods, and if these don't have enough all others where such goods lie. */
 function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly JsonMap[]) {
   const others = [...stock]
   const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
   const known = placesOf(places, goods).map((place): Source => {
-    const isHere = ({ locationid }: JsonMap) => textOf(locationid) === textOf(place.data.locationid)
-    const index = others.findIndex(isHere)
+    const index = others.findIndex((entry) => placeKey(entry) === placeKey(place.data))
     const [entry] = index < 0 ? [] : others.splice(index, 1)
     return { place, limit: amountIn(entry) }
   })
@@ -158,7 +160,7 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     const limit = amountIn(entry)
     const values = {
       instorageid: Number(goods.data[goingOut.warehouse]),
-      locationid: entry.locationid,
+      locationid: placeKey(entry),
       stocknum: 0,
       goodsnum: 0,
       unitrate: 1,
@@ -179,8 +181,8 @@ export const checkTaken: BillModule['checkBeforeSave'] = async (bill) => {
     const places = placesBelow(goods)
     for (const place of places?.table.rows.values() ?? []) {
       const field = place.findFormField('stocknum')
-      const stock = stockFoundIn(place)
-      if (!field || stock === undefined || Number(field.value) <= Number(stock)) continue
+      const stock = Number(stockFoundIn(place) ?? Infinity)
+      if (!field || Number(field.value) <= stock) continue
       const code = textOf(places?.ownerOf(place)?.data.goodscode)
       const message = `${code} ${translateKey('warehouse.more_than_stock')}`.trim()
       return { block: places, field, message }

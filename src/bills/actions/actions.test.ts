@@ -103,8 +103,10 @@ test.each([
 test('nobody passes his own, unless the server lets him', async () => {
   const record = { id: 1, opcode: 'demo', ...pending }
   await signIn('demo', { 407: '1' })
-  server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result: { b: true } }) })
-  expect((await open(record)).titles).toContain(pass)
+  for (const result of [{ b: true }, {}, null]) {
+    server.disturb('review/check', { body: JSON.stringify({ err_code: 0, result }) })
+    expect((await open(record)).titles).toContain(pass)
+  }
   await signIn('demo', { 407: '1', 10006: '2' })
   expect((await open(record, customer)).titles).not.toContain(pass)
   for (const answer of [
@@ -470,24 +472,35 @@ test.each([
     '/sale/edit',
     99,
   ],
+  [
+    'by the usual import where the server refuses to tell others',
+    quotation,
+    'quotation.generate_export',
+    '/sale/edit',
+    170002,
+    { status: 403 },
+  ],
   ['by a fixed one', production, 'purchase.apply_inspection', '/warehouse/inspection/edit', 632105],
-])('a bill follows from another one %s', async (_name, module, title, route, importKind) => {
-  await signIn('boss')
-  const { module_id } = module
-  const moduleid = module.followOns?.find((bill) => bill.title[0] === title)?.module_id
-  const event = { moduleid, sourcemoduleid: module_id, modulefunc: title, importkind: 99 }
-  const answer = { body: JSON.stringify({ err_code: 0, result: [event] }) }
-  server.disturb('common/import-event', answer)
-  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
-  pages.routes[route] = { page: () => Promise.reject(new Error('not needed')) }
-  const { choose } = await open({ id: 5, opcode: 'boss', ...running }, module)
-  await choose(title)
-  server.disturb('common/import-event')
-  expect(push).toHaveBeenCalledExactlyOnceWith(route, expect.anything())
-  const args = push.mock.lastCall?.[1]
-  push.mockRestore()
-  expect(args).toMatchObject({ billId: -1, options: { source: { importKind, ids: [5] } } })
-})
+])(
+  'a bill follows from another one %s',
+  async (_name, module, title, route, importKind, refusal?: { status: number }) => {
+    await signIn('boss')
+    const { module_id } = module
+    const moduleid = module.followOns?.find((bill) => bill.title[0] === title)?.module_id
+    const event = { moduleid, sourcemoduleid: module_id, modulefunc: title, importkind: 99 }
+    const answer = { body: JSON.stringify({ err_code: 0, result: [event] }) }
+    server.disturb('common/import-event', refusal ?? answer)
+    const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+    pages.routes[route] = { page: () => Promise.reject(new Error('not needed')) }
+    const { choose } = await open({ id: 5, opcode: 'boss', ...running }, module)
+    await choose(title)
+    server.disturb('common/import-event')
+    expect(push).toHaveBeenCalledExactlyOnceWith(route, expect.anything())
+    const args = push.mock.lastCall?.[1]
+    push.mockRestore()
+    expect(args).toMatchObject({ billId: -1, options: { source: { importKind, ids: [5] } } })
+  },
+)
 
 describe('reports', () => {
   beforeEach(() => signIn('demo'))

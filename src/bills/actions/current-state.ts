@@ -64,10 +64,12 @@ export function refuseMoved(
   shown: JsonMap,
   record: JsonMap,
   listener: RecordListener,
+  tags = buildStatusTags(module, record),
 ) {
   if (!hasMoved(module, shown, record)) return
   listener.onRowsChanged([Number(shown[module.fields.id])], { rows: [record] })
-  const captions = buildStatusTags(module, record).map(({ caption }) => translateKey(caption))
+  if (!tags.length) throw new Error(translateKey('common.changed_meanwhile'))
+  const captions = tags.map(({ caption }) => translateKey(caption))
   throw new Error(translateKey('common.gone_on', captions.join(', ')))
 }
 

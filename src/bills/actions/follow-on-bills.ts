@@ -6,6 +6,7 @@ import { loadCached } from '@/core/session/load-cached'
 import { billModuleEntry } from '../registry/catalogue'
 import { openModulePage } from '../registry/module-handlers'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showRefusal } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { BillModule, FollowOnBill } from '../model/module'
 import { BillEditRouteArgs } from '../model/route-args'
@@ -42,7 +43,7 @@ async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
   const caption = titleOf(importTitle === true ? title : [importTitle])
   const events = await loadCached('common/import-event', () =>
     currentSession().getPostDataList('common/import-event'),
-  )
+  ).catch(showRefusal)
   const event = listMaps(events).find(
     ({ moduleid, sourcemoduleid, modulefunc }) =>
       Number(moduleid) === bill.module_id &&

@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { Bill } from '../model/bill'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
-import { isLive, wasChanged } from '../model/standing'
+import { isLive, wasChanged, type BillTag } from '../model/standing'
 import { hasUserRight } from '../rights'
 import { refuseMoved } from './current-state'
 
@@ -14,6 +14,8 @@ interface Removal {
   send: (record: JsonMap) => Promise<boolean>
   /** Lists go on showing what lies in the trash. */
   keepsDeleted: boolean
+  /** Where a record stands, in the words of its module. */
+  tagsOf: (record: JsonMap) => BillTag[]
 }
 
 /**
@@ -24,7 +26,7 @@ export async function removeRecord(
   model: ModuleModel,
   shown: JsonMap,
   listener: RecordListener,
-  { send, keepsDeleted }: Removal,
+  { send, keepsDeleted, tagsOf }: Removal,
 ) {
   const { module } = model
   const id = Number(shown[module.fields.id])
@@ -34,7 +36,7 @@ export async function removeRecord(
 
   let record = await fetch()
   if (record && !isDone(record)) {
-    refuseMoved(module, shown, record, listener)
+    refuseMoved(module, shown, record, listener, tagsOf(record))
     if (isLive(record) && wasChanged(module, record) && !mayDeleteChanged(model)) {
       throw new Error(`${translateKey('sale.no_permission')}!`)
     }

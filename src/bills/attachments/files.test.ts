@@ -1,4 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { createSSRApp, h } from 'vue'
+import { renderToString } from 'vue/server-renderer'
+import { isJsonMap, listMaps, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
@@ -10,6 +13,7 @@ import type { BillBlock } from '../model/bill-block'
 import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { PicturesPart } from '../product-images/pictures-part'
+import PictureStrip from '../product-images/PictureStrip.vue'
 import { FilesPart } from './files-part'
 
 /** What the user answers to the dialogs, one after the other. */
@@ -83,17 +87,33 @@ describe('files in directories', () => {
     expect(namesIn(later, 2)).toEqual(['a.pdf'])
   })
 
-  test('are there, too, where the server gives their fields the names of the desktop program', async () => {
-    const row = { id: 5, filetype: 1, fileguid: 'g-5', filename: 'terms.pdf', recguid: ' ' }
-    server.disturb('customize/attachment', {
-      body: JSON.stringify({ err_code: 0, result: [row] }),
-    })
+  test('are there, too, where the server gives their fields the names of the desktop program, or lacks some', async () => {
+    const result = [
+      { id: 5, filetype: 1, fileguid: 'g-5', filename: 'terms.pdf', recguid: ' ' },
+      { id: 6, name: 'list.docx', url: '/file/download/1/g-6' },
+    ]
+    server.disturb('customize/attachment', { body: JSON.stringify({ err_code: 0, result }) })
     const { part } = await openFiles()
     server.disturb('customize/attachment')
     expect(part.files).toMatchObject([
       { kind: 'file', id: 5, key: 'g-5', name: 'terms.pdf', rec_guid: '', editState: 'unchanged' },
+      { kind: 'file', id: 6, name: 'list.docx' },
     ])
     expect(part.files[0]?.url).toMatch(/\/file\/download\/1\/g-5$/)
+  })
+
+  test('are there once after a save without an answer, also where the server tells no guids', async () => {
+    const file = { name: 'a.pdf', size: 3 }
+    const result = [{ ...file, id: 7, type: 1, url: '/file/download/1/sent' }]
+    const { part } = await openFiles()
+    for (const guid of ['sent', 'new']) {
+      const values = { ...file, guid, editState: 'added', mayBeStored: guid === 'sent' } as const
+      part.block.files.push(new BillFile('file', values))
+    }
+    server.disturb('customize/attachment', { body: JSON.stringify({ err_code: 0, result }) })
+    await part.refresh()
+    server.disturb('customize/attachment')
+    expect(part.files.map(({ key }) => key)).toEqual(['7', 'new'])
   })
 
   test.each([
@@ -294,5 +314,53 @@ describe('pictures', () => {
     expect(others.pictures.slots.map(({ picture }) => picture?.isdefault)).toEqual(['0', '0', '1'])
     later.slots[1]?.picture?.markAttachmentRemoved()
     expect(again.head?.data.__product_image_url).toBe('')
+  })
+
+  test('of the parts of one article are told apart', async () => {
+    const { structure } = await getOrCreateModuleModel(sale)
+    const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+    const entry = forms.find(({ name }) => name === 'product') ?? {}
+    const { sub } = entry
+    entry.sub = { customize_form: [{ id: 7, customize_form: 'product_parts' }] }
+    const bill = await openBill(2985)
+    entry.sub = sub
+    const goods = blockOf(bill, 'product')
+    const [article] = goods.table.rows.values()
+    const [parts] = goods.childBlocks
+    const pictures = parts?.pictures
+    if (!pictures) throw new Error('no parts')
+    const open = async (values: JsonMap) => {
+      const part = new PicturesPart(pictures, parts.addRecord(values, article)?.data)
+      await part.start()
+      return part
+    }
+    const lid = await open({ partguid: 'lid', productid: 0, specguid: 'lid' })
+    const handle = await open({ partguid: 'handle', productid: 0, specguid: 'handle' })
+    await lid.addInOrder([pictureFile()])
+    expect([lid.pictures.length, handle.pictures.length]).toEqual([1, 0])
+    const body = JSON.stringify(buildSaveBody(bill))
+    expect(body.split(lid.pictures[0]?.guid ?? '')).toHaveLength(2)
+    await handle.refresh()
+    parts.removeRecords(-2)
+    expect(lid.pictures).toHaveLength(1)
+  })
+
+  test('push nothing away while they load, and tell of it in a tab of their own', async () => {
+    const { pictures: block } = blockOf(await openBill(2985), 'product')
+    if (!block) throw new Error('no goods')
+    const render = (slots = {}) =>
+      renderToString(createSSRApp(() => h(PictureStrip, { block, parent: {} }, slots)))
+    expect(await render()).not.toContain('common.loading')
+    expect(await render({ default: () => 'none' })).toContain('common.loading')
+  })
+
+  test('of a product all show to whoever reads it, whatever the types are', async () => {
+    const bill = new Bill(await getOrCreateModuleModel(product), 7)
+    const result = [1, 1, 9].map((imagetype, id) => ({ productimageid: id + 1, imagetype }))
+    server.disturb('product/image', { body: JSON.stringify({ err_code: 0, result }) })
+    const part = new PicturesPart(blockOf(bill, 'image_info'))
+    await part.start()
+    server.disturb('product/image')
+    expect(part.slots.map(({ picture }) => picture?.id)).toEqual([1, 2, 3])
   })
 })

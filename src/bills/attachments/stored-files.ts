@@ -15,7 +15,8 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
   const { bill, files, directories } = block
   const rec_guid = textOf(row?.recguid)
   if (bill.id <= 0) return addPresetDirectories(block, rec_guid)
-  const isFiles = block.type.fileKind === 'file'
+  const { fileKind = 'file' } = block.type
+  const isFiles = fileKind === 'file'
   const module_id = filesModuleOf(bill.model.module)
   const data = { module_id, catalog_id: block.catalog_id, bill_id: bill.id }
   const [storedFiles, storedDirectories] = await Promise.all([
@@ -27,7 +28,7 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
       : [],
   ])
   takeUp(directories, storedDirectories.map(parseFileDirectory), rec_guid)
-  const stored = storedFiles.map((file) => parseAttachmentFile(file))
+  const stored = storedFiles.map((file) => parseAttachmentFile(file, kindOf(file) ?? fileKind))
   takeUp(files, stored, rec_guid)
   for (const directory of directories) directory.takeFiles(files)
 }
@@ -84,11 +85,13 @@ function parseFileDirectory({ filedirid, dirname, recguid }: JsonMap) {
   return new FileDirectory(textOf(dirname), 'unchanged', textOf(recguid).trim(), Number(filedirid))
 }
 
-const kindOf = ({ filetype, type }: JsonMap): AttachmentKind =>
-  Number(filetype ?? type) === 1 ? 'file' : 'picture'
+/** By the number that the server has for them. */
+const kinds: Readonly<Record<string, AttachmentKind>> = { 0: 'picture', 1: 'file', 2: 'picture' }
 
-/** `kind`: where the server need not tell it. */
-export function parseAttachmentFile(row: JsonMap, kind = kindOf(row)) {
+/** Missing where the server doesn't tell. */
+const kindOf = ({ filetype, type }: JsonMap) => kinds[textOf(filetype ?? type)]
+
+export function parseAttachmentFile(row: JsonMap, kind: AttachmentKind) {
   if (row.fileguid !== undefined) return parseDesktopFile(row, kind)
   const address = (path: unknown) => textOf(path) && currentSession().resolveServerUrl(textOf(path))
   return new BillFile(kind, {

@@ -25,7 +25,6 @@ export async function uploadFiles(
     const attachment = creators.get(file)?.()
     const uploaded = attachment && (await uploadFile(file, attachment.uploadKind, options))
     if (!uploaded) return undefined
-    attachment.editState = 'added'
     attachment.applyUploadResult(uploaded)
     return attachment
   })

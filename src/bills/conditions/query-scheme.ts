@@ -75,13 +75,12 @@ export class QueryScheme extends Model {
   /** Gets a search form with its defaults filled in. */
   static async load(session: UserSession, { track_id = 0, ...source }: QuerySchemeSource) {
     const data = { ...source, track_id, scheme_id: 0 }
+    // Without conditions there may be no answer, and no server need say again whose search form it is.
     const map = await session.loadData('query/fields', { data })
-    if (!map) throw new Error(translateKey('common.data_load_error'))
-    // The server need not say again whose search form it is.
     const scheme = new QueryScheme({
       ...map,
-      module_id: map.module_id ?? source.module_id,
-      query_kind: map.query_kind ?? source.query_kind,
+      module_id: map?.module_id ?? source.module_id,
+      query_kind: map?.query_kind ?? source.query_kind,
     })
     scheme.needsCondition = track_id > 0
     const names = scheme.all.flatMap(({ row }) => row.fields.map(({ dict_name }) => dict_name))

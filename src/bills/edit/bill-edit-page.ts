@@ -30,7 +30,7 @@ import { PATIENCE, runSave } from './save/run-save'
 
 /** One record with all its parts, to change or to make. What a module does otherwise, its own page class overrides. */
 export class BillEditPage extends Page {
-  /** What is in front: 0 is the record itself, then come its parts. */
+  /** What is in front: the record itself, where all of it is edited, and then its parts. */
   tab = 0
   /** Counts the versions of the record that the page has shown. */
   generation = 0
@@ -72,6 +72,11 @@ export class BillEditPage extends Page {
     return this.shown?.bill.model.caption ?? translateKey(this.module.title)
   }
 
+  /** What the page is called, after it says what is done. */
+  get subject() {
+    return this.caption
+  }
+
   get title() {
     const { billId, options } = this.args
     const { module } = this
@@ -80,7 +85,7 @@ export class BillEditPage extends Page {
     const isNew = billId <= 0 || options.copy
     const added = findKind(module, options.kind)?.title ?? 'common.add'
     const mode = isNew ? added : this.isReadOnly ? 'common.browse' : 'common.edit'
-    return withVerb(mode, this.caption)
+    return withVerb(mode, this.subject)
   }
 
   /** The parts that have a tab, in the server's order. */
@@ -93,8 +98,9 @@ export class BillEditPage extends Page {
     return this.bill.blocks.find((block) => block.isShownInEdit && block.type.isBesideFields)
   }
 
+  /** Whether the user has something to lose. What he has never seen is nothing. */
   get isModified() {
-    return !this.isReadOnly && !!this.shown?.bill.isModified
+    return this.loadState === 'ready' && !this.isReadOnly && !!this.shown?.bill.isModified
   }
 
   /** What else the page offers. */
@@ -121,7 +127,8 @@ export class BillEditPage extends Page {
       await this.openBill(NEW_BILL, ({ bill }) => copyBill(source, bill))
     } else {
       await this.openBill(billId, ({ bill }) => options.fill?.(bill))
-      if (options.fill) await this.edited.followFilling()
+      if (options.fill && this.isReadOnly) showWarningToast(translateKey('common.not_filled'))
+      else if (options.fill) await this.edited.followFilling()
     }
     if (options.source) await this.importSource(options.source)
   }
@@ -181,8 +188,9 @@ export class BillEditPage extends Page {
   async showMistake({ block, field, message }: Mistake) {
     showErrorSnackBar(message)
     if (block) {
+      const place = this.blocks.indexOf(block)
       // What belongs to a row has no tab.
-      this.tab = this.blocks.indexOf(block) + 1 || this.tab
+      if (place >= 0) this.tab = this.args.options.only ? place : place + 1
       void this.edited.openRow(block, field.row.recordId, { fieldName: field.field_name })
       return
     }

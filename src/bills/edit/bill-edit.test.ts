@@ -134,6 +134,12 @@ describe('a new contract', () => {
     expect(overlay.content?.text).toBe('common.save_no_data')
   })
 
+  test('keeps what it was filled with from elsewhere, also if nothing follows from that', async () => {
+    const fill = ({ head }: Bill) => head?.findFormField('remark')?.setFormFieldValue('from a card')
+    const { page } = await open(-1, { fill })
+    expect([page.head.data.remark, page.isModified]).toEqual(['from a card', true])
+  })
+
   test('follows its customer and its goods, and is saved field by field', async () => {
     const { page, onRecordSaved, leave } = await open()
     await fillContract(page)
@@ -244,6 +250,12 @@ describe('a new contract', () => {
 })
 
 describe('a stored contract', () => {
+  test('opens although the server has not told yet by what its log names records', async () => {
+    await startSignedInSession(await login('demo123', 'demo'))
+    const release = server.hold('log/main')
+    await open(longContractId).finally(release)
+  })
+
   test('sends no more rows than were changed, copied or deleted', async () => {
     const { page } = await open(longContractId)
     const { table } = goodsOf(page)
@@ -287,10 +299,12 @@ describe('a stored contract', () => {
     expect(leave).toHaveBeenCalledOnce()
   })
 
-  test('can only be looked at by those who may not change it', async () => {
-    const { page } = await open(100)
+  test('can only be looked at by those who may not change it, and says so where it was to be filled', async () => {
+    const fill = vi.fn()
+    const { page } = await open(100, { fill })
     expect(page.isReadOnly).toBe(true)
     expect(page.head.fields.every((field) => field.is_readonly)).toBe(true)
+    expect([overlay.content?.text, fill.mock.calls]).toEqual(['common.not_filled', []])
   })
 })
 

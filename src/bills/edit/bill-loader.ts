@@ -53,7 +53,8 @@ export class BillLoader {
 
   async loadBill(id: number) {
     const bill = await this.createBill(id)
-    await Promise.all([this.loadParts(bill), operationLogSettings().load()])
+    operationLogSettings().load()
+    await this.loadParts(bill)
     return bill
   }
 

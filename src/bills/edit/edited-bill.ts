@@ -75,7 +75,7 @@ export class EditedBill implements ImportedBill {
     await fill?.(this)
     // The kind of a copy decides which numbers it has.
     await this.numberHead()
-    const { isUnsaved } = head
+    const isFilled = head.isModified
     const rules = module.head ?? {}
     await prepareRecord(head, rules, { bill })
     await applyLocks(head, rules, { bill })
@@ -86,7 +86,7 @@ export class EditedBill implements ImportedBill {
       if (head.isCopy) await this.followNewValues()
       // What the page has filled in by itself is nothing that the user could lose.
       head.applyFormData()
-      head.isUnsaved = isUnsaved
+      head.isUnsaved = isFilled
       await this.openCards()
     }
     await this.prepareCopies()

@@ -98,19 +98,17 @@ export class BillImporter implements RuleImports {
       action: () => void this.runImportSelection({ scheme, choose }, table, parent),
     })
     const isOffered = this.offers.get(table.catalog_id) ?? (() => true)
+    const schemes = this.schemesOf(table).filter(isOffered)
+    const imports = schemes.map((scheme) =>
+      scheme.import_type === 'normal'
+        ? { ...entry(scheme, chooseSourceRows), icon: 'description' }
+        : { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
+    )
     const hasOwnScans = table instanceof BillBlock && !!table.kind.scans
-    return this.schemesOf(table)
-      .filter(isOffered)
-      .flatMap((scheme) => {
-        if (scheme.import_type === 'normal') {
-          return { ...entry(scheme, chooseSourceRows), icon: 'description' }
-        }
-        const scan = { ...entry(scheme, scanProduct), title: translateKey('common.scan') }
-        return [
-          { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
-          ...(scheme.import_type === 'product' && !hasOwnScans ? [{ ...scan, image: 'scan' }] : []),
-        ]
-      })
+    const ofProducts = schemes.find(({ import_type }) => import_type === 'product')
+    if (!ofProducts || hasOwnScans) return imports
+    const scan = { ...entry(ofProducts, scanProduct), title: translateKey('common.scan') }
+    return [...imports, { ...scan, image: 'scan' }]
   }
 
   /** What belongs to goods and consists of products can be filled with them, whatever the server lists. */

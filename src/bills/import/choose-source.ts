@@ -5,6 +5,7 @@ import { dictionaryKind } from '@/dict/dictionary-kinds'
 import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
@@ -48,10 +49,13 @@ export const scanProduct: ChooseSource = async ({ table }) => {
   if (!value) return undefined
   const { session, model } = table instanceof Bill ? table : table.bill
   const data = { value, module_id: model.module.module_id }
-  const answer = (await session.loadData('product/code', { data })) ?? {}
-  const found = listMaps(answer.data)
+  const answer = await prepareOperation(async () => ({
+    result: await session.loadData('product/code', { data }),
+  }))
+  if (!answer) return undefined
+  const found = listMaps(answer.result?.data)
   if (!found.length) showInfoToast(translateKey('public.no_such_product'))
-  const columns = listMaps(answer.select_fields)
+  const columns = listMaps(answer.result?.select_fields)
   const product = found.length > 1 ? await chooseProduct(found, columns) : found[0]
   return product && toGuidSource([product])
 }
@@ -66,11 +70,13 @@ export async function showPickRowSheet<Row extends JsonMap>(
   named: readonly JsonMap[],
   title: string,
 ) {
-  const asked = named.map(({ field_name, field_caption }) => ({
-    field: textOf(field_name).toLowerCase(),
-    title: localizeServerText(textOf(field_caption)),
-  }))
   const textsUnder = (name: string) => new Set(rows.map((row) => textOf(row[name])))
+  const asked = named
+    .map(({ field_name, field_caption }) => ({
+      field: textOf(field_name).toLowerCase(),
+      title: localizeServerText(textOf(field_caption)),
+    }))
+    .filter(({ field }) => [...textsUnder(field)].some(Boolean))
   const { columns: ofProducts = [] } = dictionaryKind('DictInputProduct')
   const columns = [
     // Most codes stand for one product.
@@ -78,7 +84,7 @@ export async function showPickRowSheet<Row extends JsonMap>(
       .filter(({ field }) => !asked.length || textsUnder(field).size > 1)
       .filter(({ field }) => !asked.some((one) => one.field === field))
       .map(({ field, captionKey }) => ({ field, title: translateKey(captionKey) })),
-    ...asked.filter(({ field }) => [...textsUnder(field)].some(Boolean)),
+    ...asked,
   ].map((column) => ({ ...column, width: COLUMN_WIDTH }))
   const props = { title, rows, columns }
   const chosen = await showBottomSheetPanel<number>(PickRowSheet, props, { height: '80%' })

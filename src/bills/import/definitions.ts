@@ -64,10 +64,12 @@ function parseImportInterface(map: JsonMap): ImportScheme {
     import_type,
     import_ext_type: Number(map.import_ext_type ?? 0),
     select_kind: Number(map.select_kind ?? 0),
-    caption:
-      import_type === 'product'
+    /** In the language in use, which may change, or get its captions, while a bill is open. */
+    get caption() {
+      return import_type === 'product'
         ? translateKey('common.import_product')
-        : localizeServerText(textOf(map.import_desc)),
+        : localizeServerText(textOf(map.import_desc))
+    },
   }
 }
 

@@ -6,6 +6,7 @@ import { currentSession } from '@/core/session'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { showFailure } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { ImportSourceRouteArgs } from '../model/route-args'
 import { askForConditions } from '../search/ask-conditions'
@@ -49,28 +50,28 @@ export class ImportSourcePage extends Page {
     return this.loaded
   }
 
+  /** A search form that has not come is asked for again. */
   get canSearch() {
-    return !!this.scheme?.all.some(({ isShown }) => isShown)
+    return this.scheme?.all.some(({ isShown }) => isShown) ?? true
   }
 
   protected override async load() {
-    const selection = await loadSourceSelection(this.args.scheme.select_kind)
-    const { module_id, query_kind } = selection
-    try {
-      this.scheme = await QueryScheme.load(this.session, { module_id, query_kind })
-    } catch (error) {
-      // The records can be found without it.
-      debugLog('loadImportSourceScheme: ', error)
-    }
+    this.loaded = await loadSourceSelection(this.args.scheme.select_kind)
+    // The records can be found without it.
+    await this.loadScheme().catch(debugLog)
     this.takeConditions()
-    this.loaded = selection
   }
 
   async openImportSourceSheet() {
-    const { scheme } = this
-    if (!scheme || !(await askForConditions(this.title, async () => scheme))) return
+    if (!(await askForConditions(this.title, () => this.loadScheme()))) return
     this.takeConditions()
     await this.list.restart()
+  }
+
+  private async loadScheme() {
+    const { module_id, query_kind } = this.selection
+    this.scheme ??= await QueryScheme.load(this.session, { module_id, query_kind })
+    return this.scheme
   }
 
   private takeConditions() {
@@ -107,11 +108,9 @@ export class ImportSourcePage extends Page {
 
   async finishWithChosen() {
     const ids = [...this.chosen.keys()]
-    const rowIds = ids.map(
-      async (id) =>
-        this.chosen.get(id) ?? (await this.loadImportQueryDetailData(id)).map(this.rowKey),
-    )
-    const found = await Promise.all(rowIds).catch(showFailure)
+    const findRowIds = async (id: string) =>
+      this.chosen.get(id) ?? (await this.loadImportQueryDetailData(id)).map(this.rowKey)
+    const found = await prepareOperation(() => Promise.all(ids.map(findRowIds)))
     if (found) this.finish({ ids, rowIds: found.flat() })
   }
 
@@ -177,9 +176,11 @@ export class ImportSourcePage extends Page {
     return this.session.loadDataList('import/query-data', { data, signal, pageCounts })
   }
 
-  /** The rows of a record; the server is asked once. */
-  private loadImportQueryDetailData(id: string) {
-    return onceFor(this.details, id, () => this.fetchDetailRows(id))
+  /** The rows of a record; the server is asked once, unless it has none yet. */
+  private async loadImportQueryDetailData(id: string) {
+    const rows = await onceFor(this.details, id, () => this.fetchDetailRows(id))
+    if (!rows.length) this.details.delete(id)
+    return rows
   }
 
   private async fetchDetailRows(bill_id: string) {

@@ -232,11 +232,16 @@ describe('a contract from a quotation', () => {
   })
 
   test('tells when something chosen is gone by now', async () => {
-    const gone = await open({ source: { importKind: 170002, ids: [999999] } }, 'failed')
-    expect(gone.loadError).toBe('common.import_missing')
-    const page = await open()
     const [row] = await quotedGoods(longQuotationId)
     const rowIds = [textOf(row?.id), '999999']
+    const gone = await open(
+      { source: { importKind: 170002, ids: [longQuotationId], rowIds } },
+      'failed',
+    )
+    expect(gone.loadError).toBe('common.import_missing')
+    // The rest has come, but nobody sees it.
+    expect(await gone.confirmLeaveEditPage()).toBe(true)
+    const page = await open()
     await runImport(page, 'head', '从报价单导入', { ids: [`${longQuotationId}`], rowIds })
     await vi.waitFor(() => expect(overlay.content?.text).toBe('common.import_missing'))
     expect(goodsOf(page)).toHaveLength(1)
@@ -500,6 +505,10 @@ describe('products', () => {
 
   test('are taken by their codes', async () => {
     const page = await open()
+    const block = blockOf(page, 'product')
+    await page.edited.imports.loadSchemes(block)
+    const titles = page.edited.imports.buildImportMenuItems(block).map(({ title }) => title)
+    expect(titles).toEqual(['common.import_product', '从报价单导入', 'common.scan'])
     vi.mocked(scanCodeText).mockResolvedValueOnce('nothing has it')
     await runImport(page, 'product', 'common.scan')
     await vi.waitFor(() => expect(overlay.content?.text).toBe('public.no_such_product'))
@@ -593,6 +602,11 @@ describe('products', () => {
     const keys = { partsspecid: 20, productid: 0, recguid: owner?.data.recguid }
     expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', ...keys })
     expect(row.data.partsname).toBeTruthy()
+    expect(row.data.partsratio).toBe(1)
+    row.findFormField('partsratio')?.enterText('5')
+    await choose(row, 'goodscode', 'K1001')
+    await page.edited.engine?.finishCalculation()
+    expect(row.data).toMatchObject({ goodscode: 'K1001', partsratio: 5 })
     rowPage.close()
   })
 })
@@ -660,6 +674,20 @@ describe('choosing records', () => {
     for (const id of [580, 579]) await page.toggleRecord(record(id))
     await page.finishWithChosen()
     expect(finish.mock.calls).toEqual([[{ ids: ['580', '579'], rowIds: [] }]])
+  })
+
+  test('asks once more for a search form that has not come', async () => {
+    const detail = await loadImportInterface(170002)
+    server.disturb('query/fields', { status: 502 })
+    const { page, record } = await openSources(170002, detail)
+    server.disturb('query/fields')
+    expect([page.canSearch, record(580).id]).toEqual([true, 580])
+    const sheet = vi.mocked(showBottomSheetPanel)
+    sheet.mockImplementationOnce((_sheet, props) =>
+      (props as { source: () => Promise<QueryScheme> }).source(),
+    )
+    await page.openImportSourceSheet()
+    await expect(sheet.mock.results.at(-1)?.value).resolves.toMatchObject({ isShown: true })
   })
 
   test('what the user gives up in a sheet has no effect', async () => {

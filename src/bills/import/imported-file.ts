@@ -7,6 +7,7 @@ import type { BillBlock } from '../model/bill-block'
 export const parseDesktopAttachmentFile = (row: JsonMap, { type, catalog_id }: BillBlock) =>
   new BillFile(type.fileKind ?? 'file', {
     editState: 'added',
+    id: 0,
     catalog_id,
     ...readDesktopFile(row),
     source: { file_type: row.filetype, guid: row.fileguid },

@@ -76,7 +76,7 @@ export function findImportTargetTable(
 /** The imports of some tables are listed under another number than the one by which the server knows the table. */
 function isKnownAs(table: ImportTable, catalogId: number) {
   const { catalog_id } = table instanceof Bill ? table.model.structure : table.entry
-  return [table.catalog_id, Number(catalog_id ?? 0)].includes(catalogId)
+  return catalogId > 0 && [table.catalog_id, Number(catalog_id ?? 0)].includes(catalogId)
 }
 
 /** Also one that the company hides, or locks, while the bill is edited. */

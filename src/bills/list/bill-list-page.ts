@@ -45,7 +45,11 @@ export class BillListPage extends Page {
       listKey: module.module_name,
       idField: module.fields.id,
       dateField: module.fields.create_time,
-      fields: () => this.rows.model.listForm.definitions,
+      // The order would tell what the values don't.
+      fields: () =>
+        this.rows.model.listForm.definitions.filter(
+          ({ dataKey }) => !module.isSecret?.(dataKey, {}),
+        ),
     })
   }
 
@@ -88,7 +92,7 @@ export class BillListPage extends Page {
     })
     this.filters = filters
     // The answer is on its way while the page is drawn.
-    void this.loadedRows.list.loadMore()
+    if (!this.closed) void this.loadedRows.list.loadMore()
   }
 
   /** Whether a record as it is now belongs to what the list shows; undefined: only the server knows. */
@@ -179,8 +183,7 @@ export class BillListPage extends Page {
       action: () => void this.openNewBillFromList(name),
     }))
     entries.push(...buildTaskMenu(this.rows.model, this.rows))
-    const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
-    if (showsTrash && hasUserRight(this.rows.model.garbage_right)) {
+    if (this.mayClearRows) {
       const clear = () => this.clearAllRows()
       entries.push({
         ...menuEntry('common.clear_garbage', 'delete_forever', clear),
@@ -188,6 +191,12 @@ export class BillListPage extends Page {
       })
     }
     return entries
+  }
+
+  /** Whether the list shows the trash, and the user may empty it. */
+  protected get mayClearRows() {
+    const showsTrash = this.boxes?.current?.box_type === 'bmGarbage'
+    return showsTrash && hasUserRight(this.rows.model.garbage_right)
   }
 
   private async openNewBillFromList(kind?: string) {
@@ -212,6 +221,7 @@ export class BillListPage extends Page {
       await runOperation(() => this.rows.deleteForGood(ids), {
         waiting,
         done: translateKey('common.delete_success'),
+        failed: translateKey('common.delete_failed'),
         unanswered: translateKey('common.may_be_done'),
       })
     } else showInfoToast(translateKey('common.clear_no_data'))

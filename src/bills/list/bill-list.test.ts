@@ -337,6 +337,18 @@ test('customers and products ask in their own ways', async () => {
   expect(lastRequest('product/batch-get')).toMatchObject({ type_kind: 4, cust_id: 12 })
 })
 
+test('nobody sorts products by a price that he may not see', async () => {
+  await signIn('boss')
+  const page = await openList(product)
+  await chooseSort(page, '成本价')
+  const session = currentSession()
+  session.rights = { ...session.rights, 501: [] }
+  await page.reload()
+  const sort = [{ field_name: 'productid', order: 1 }]
+  expect(lastRequest('product/batch-get')).toMatchObject({ sort })
+  expect(page.sort.sortSection.rows.map(({ caption }) => caption)).not.toContain('成本价')
+})
+
 test('a customer whom the user follows stays in that list, whatever is done with him', async () => {
   await signIn()
   const data = { bill_id: 7, operator_type: 1 }
@@ -441,10 +453,12 @@ test('a box that stands below itself, or below none, is there all the same', () 
   const boxes = [
     { box_id: 0, parent_id: 0, box_type: 11 },
     { box_id: 5, parent_id: 0 },
+    { box_id: 6, parent_id: 0, box_type: 12 },
+    { box_id: 7, parent_id: 7 },
     { box_name: 'new' },
   ]
   const menu = new BoxMenu(boxes.map(parseListBox), { preferenceKey: '' })
-  expect(menu.shownRows.map(({ node }) => node.value)).toEqual([0, 5, undefined])
+  expect(menu.shownRows.map(({ node }) => node.value)).toEqual([0, 5, 6, 7, undefined])
 })
 
 test('boxes stand below each other as far as the user has a use for them', async () => {

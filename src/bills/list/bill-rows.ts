@@ -205,7 +205,8 @@ export class BillRows extends Model implements RowsOrigin {
     const { keepsDeleted } = this
     // Lists don't tell all of a record.
     const send = (record: JsonMap) => this.sendRemoval({ ...record, ...row })
-    return this.runDelete(() => removeRecord(this.model, row, this, { send, keepsDeleted }))
+    const tagsOf = (record: JsonMap) => this.buildStatusTags(record)
+    return this.runDelete(() => removeRecord(this.model, row, this, { send, keepsDeleted, tagsOf }))
   }
 
   protected async sendRemoval(row: JsonMap) {

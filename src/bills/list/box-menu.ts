@@ -78,8 +78,8 @@ const findBox = (boxes: readonly ListBox[], { value }: OptionTreeNode) =>
 function toBoxOptions(boxes: readonly ListBox[], above?: ListBox) {
   const listed = boxes.filter(({ box_type }) => !unlistedTypes.includes(box_type))
   const ids = new Set(listed.map(({ box_id }) => box_id))
-  const isTop = ({ box_id, parent_id }: ListBox) =>
-    parent_id === undefined || parent_id === box_id || !ids.has(parent_id)
+  const isTop = ({ box_id, parent_id = 0 }: ListBox) =>
+    parent_id < 1 || parent_id === box_id || !ids.has(parent_id)
   const toOptions = (siblings: readonly ListBox[], root?: ListBox): OptionTreeNode[] =>
     siblings
       .filter((box) => root?.box_type !== 'bmOperator' || box.box_type !== 'bmQuery')
@@ -89,8 +89,13 @@ function toBoxOptions(boxes: readonly ListBox[], above?: ListBox) {
         const hasChild = children.length > 0 || (box.has_child && !below.length)
         // The root of the user's own searches only holds them.
         const canSelect = !hasChild || !!root || box.box_type !== 'bmQuery'
-        const name = localizeServerText(box.box_name)
-        return createOptionTreeNode({ name, value: box.box_id, canSelect, hasChild, children })
+        return {
+          ...createOptionTreeNode({ value: box.box_id, canSelect, hasChild, children }),
+          // The server's English captions may come later than its boxes.
+          get name() {
+            return localizeServerText(box.box_name)
+          },
+        }
       })
   return toOptions(listed.filter(isTop), above)
 }

@@ -82,7 +82,9 @@ export class OperatorFilter extends Model implements ListFilter {
     const scope = listSessionUserScopes(this.moduleId).find((user) =>
       equalsIgnoringCase(user.opCode, code),
     )
-    if (scope) return localizedMemberName({ name: scope.opName, englishName: scope.englishName })
-    return dictionaryCache().getCachedDictionary('DictUser')?.getDictionaryValueByKey(code) ?? code
+    const name =
+      scope && localizedMemberName({ name: scope.opName, englishName: scope.englishName })
+    const users = dictionaryCache().getCachedDictionary('DictUser')
+    return name || users?.getDictionaryValueByKey(code) || code
   }
 }

@@ -83,8 +83,7 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
-    const { caption_detail, form_desc } = this.entry
-    const own = this.kind.caption ? '' : textOf(caption_detail) || textOf(form_desc)
+    const own = this.kind.caption ? '' : textOf(this.entry.caption_detail)
     return localizeServerText(own) || this.caption
   }
 
@@ -203,13 +202,20 @@ export class BillBlock extends Model implements FormulaBlock {
     return this.link && owners.find((owner) => this.belongsTo(data, owner.data))
   }
 
+  /** By what its files know the record of the part above that they belong to. */
+  guidOf(parent?: JsonMap) {
+    return textOf(parent?.[this.above?.kind.guidField ?? 'recguid'])
+  }
+
   /** Its files as they are now, or those that belong to a record of the part above. */
   filesOf(parent?: JsonMap) {
-    return this.files.filter((file) => isThere(file, parent))
+    const guid = this.guidOf(parent)
+    return this.files.filter((file) => isThere(file, guid))
   }
 
   directoriesOf(parent?: JsonMap) {
-    return this.directories.filter((directory) => isThere(directory, parent))
+    const guid = this.guidOf(parent)
+    return this.directories.filter((directory) => isThere(directory, guid))
   }
 
   /** Whether the user has put in something that belongs to a record of the part above. */
@@ -256,7 +262,7 @@ export class BillBlock extends Model implements FormulaBlock {
       this.removeRecords(...ids)
       for (const id of ids) this.table.removedRows.delete(id)
     }
-    const guid = textOf(parent.recguid)
+    const guid = this.guidOf(parent)
     if (!guid) return
     removeOwned(this.files, guid)
     removeOwned(this.directories, guid)
@@ -332,8 +338,7 @@ export class BillBlock extends Model implements FormulaBlock {
   }
 }
 
-function isThere({ editState, rec_guid }: BillFile | FileDirectory, parent?: JsonMap) {
-  const guid = textOf(parent?.recguid)
+function isThere({ editState, rec_guid }: BillFile | FileDirectory, guid: string) {
   return !['removed', 'dropped'].includes(editState) && (!guid || rec_guid === guid)
 }
 

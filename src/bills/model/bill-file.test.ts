@@ -21,8 +21,9 @@ beforeEach(() => {
 test('takes over what the server says of an upload, and saves it', () => {
   vi.useFakeTimers({ now: new Date(2024, 4, 3, 10, 30) })
   const onUploaded = vi.fn()
-  const attachment = new BillFile('file', { rec_guid: 'r1', editState: 'added', onUploaded })
+  const attachment = new BillFile('file', { rec_guid: 'r1', onUploaded })
   attachment.applyUploadResult(uploaded)
+  expect(attachment.editState).toBe('added')
   vi.useRealTimers()
 
   expect(onUploaded).toHaveBeenCalledExactlyOnceWith(attachment)
@@ -58,8 +59,9 @@ test.each<[before: FileEditState, after: FileEditState]>([
   ['dropped', 'dropped'],
 ])('removing a file that is %s', (before, after) => {
   const onRemoved = vi.fn()
-  const attachment = new BillFile('picture', { id: 7, editState: before, onRemoved })
+  const attachment = new BillFile('picture', { id: 7, onRemoved })
   attachment.applyUploadResult(uploaded)
+  attachment.editState = before
   attachment.markAttachmentRemoved()
   expect(attachment).toMatchObject({ editState: after, url: '', name: '', size: 0 })
   expect(onRemoved).toHaveBeenCalledOnce()

@@ -1,5 +1,6 @@
 import { formatDateTimeText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
+import type { UploadedFile } from '@/core/transfers/uploads'
 import { AttachmentFile, type AttachmentKind } from '@/ui/attachments/attachment-file'
 
 /** Since the bill was loaded. `dropped`: added and removed again, so that the server never hears of it. */
@@ -26,14 +27,21 @@ export class BillFile extends AttachmentFile {
 
   /** A copy gets a guid of its own only from the server. */
   override get key() {
-    return this.guid || textOf(this.source?.guid)
+    return this.guid || textOf(this.source?.guid) || super.key
   }
 
   /** Whether that file is this one, which the server may have by now: under another guid, if it is a copy. */
   isSameAs(file: BillFile) {
     if (file.key === this.key) return true
     const isLike = file.name === this.name && file.size === this.size
-    return !this.guid && isLike && textOf(file.rec_guid) === textOf(this.rec_guid)
+    const isGuidUnknown = !this.guid || (this.mayBeStored && !file.guid)
+    return isGuidUnknown && isLike && textOf(file.rec_guid) === textOf(this.rec_guid)
+  }
+
+  /** The next save takes it there, also when the server had no more than its name before. */
+  override applyUploadResult(uploaded: UploadedFile) {
+    this.editState = 'added'
+    super.applyUploadResult(uploaded)
   }
 
   /** What the server has is deleted there by the next save. */

@@ -85,6 +85,8 @@ export interface BlockKind {
   readonly catalog_id?: number
   /** Companies add it, and yet a save has it among the server's own parts: what customers call a specification. */
   readonly isFixed?: boolean
+  /** The field with the guid of its records, where "recguid" names the one that they belong to. */
+  readonly guidField?: string
   /** The field of its records that keeps the id of the bill. The server fills it; an import and a delete name it. */
   readonly masterKey?: string
   /** The route that a tap on one of its records opens; empty: none. */

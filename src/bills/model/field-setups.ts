@@ -12,6 +12,8 @@ export interface FieldSetup {
   hidden?: boolean
   /** Another dictionary, editor or parent field. */
   definition?: Partial<FieldDefinition>
+  /** What it chooses from where the form names no dictionary. */
+  fallbackDictionary?: string
   /** The only texts that the field can have. */
   options?: readonly string[]
   /** What else must be right in it. */
@@ -45,6 +47,7 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
       readOnly,
       hidden,
       definition,
+      fallbackDictionary,
       options,
       validators,
       linkedField,
@@ -55,6 +58,7 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
     if (readOnly !== undefined) field.is_readonly = readOnly
     if (hidden) field.is_visible = false
     if (definition) field.redefine(definition)
+    if (fallbackDictionary && !field.dict_name) field.redefine({ dict_name: fallbackDictionary })
     const choices = options?.map((text) => ({ key: text, text }))
     if (choices) field.offer(choices, 'etSelectValue')
     if (validators) field.validators = validators

@@ -17,6 +17,8 @@ import type { RecordListener } from './route-args'
 /** The fields of a module's records that the framework reads, in lower case; empty where a module has none. */
 export interface ModuleFieldNames {
   id: string
+  /** By what the approval service knows the record, if not by its id. */
+  approval_id?: string
   bill_no: string
   create_time: string
   /** Who looks after the record, and his name. */

@@ -36,7 +36,7 @@ export class ReviewModel {
     if ((await readSystemOption(OWN_PASS_OPTION)) !== 1) return false
     const data = { audit_type: this.audit_type, bill_id: id }
     const answer = await this.session.loadData('review/check', { data })
-    return !answer || isTrue(answer.b)
+    return isTrue(answer?.b ?? true)
   }
 
   /** Those among which records can be submitted. */

@@ -42,8 +42,9 @@ export class TableForms {
     return this.find('list')
   }
 
+  /** Without a layout of its own a form shows all its fields, and not only those that lists have room for. */
   get edit() {
-    return this.find('edit', 'list')
+    return this.find(this.ids.edit ? 'edit' : 'list')
   }
 
   /** On a page where nobody edits it. Not every table has a form of its own for that. */

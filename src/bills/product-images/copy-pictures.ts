@@ -33,7 +33,8 @@ async function readPictures(source: BillBlock, { from, to }: RowCopy) {
   try {
     await loadPictures(source, from.data)
     const pictures = source.filesOf(from.data).filter((file) => file instanceof ProductPicture)
-    return await Promise.all(pictures.map((picture) => readPicture(picture, to)))
+    const rec_guid = source.guidOf(to.data)
+    return await Promise.all(pictures.map((picture) => readPicture(picture, to, rec_guid)))
   } catch (error) {
     debugLog('copyGoodsPictures: ', error)
     showErrorToast(translateKey('common.file_download_error'))
@@ -41,12 +42,11 @@ async function readPictures(source: BillBlock, { from, to }: RowCopy) {
   }
 }
 
-async function readPicture(picture: ProductPicture, { data }: RecordRowModel) {
+async function readPicture(picture: ProductPicture, { data }: RecordRowModel, rec_guid: string) {
   const { url: address, name, imagetype, isdefault, memo, sortid } = picture
   const path = await getPictureCopy({ address, name })
   if (!path) throw new Error(`there is no picture ${name}`)
   const recguid = String(data.specguid)
-  const rec_guid = String(data.recguid)
   const onUploaded = ({ url }: { url: string }) => {
     if (isdefault === '1') data.__product_image_url = url
   }

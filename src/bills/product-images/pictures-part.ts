@@ -41,8 +41,9 @@ export class PicturesPart extends Page {
   }
 
   get slots(): PictureSlot[] {
-    if (this.block.isReadOnly) return this.slotsToRead
-    return this.block.kind.isOfGoods ? this.slotsOfGoods : this.slotsOf({ recguid: this.guid })
+    const { isReadOnly, kind, bill } = this.block
+    if (kind.isOfGoods && !isReadOnly) return this.slotsOfGoods
+    return isReadOnly || !bill.isEdited ? this.slotsToRead : this.slotsOf({ recguid: this.guid })
   }
 
   /** What tells goods apart: other pictures belong to other goods. */
@@ -124,7 +125,7 @@ export class PicturesPart extends Page {
   }
 
   private get guid() {
-    return textOf(this.parent?.recguid)
+    return this.block.guidOf(this.parent)
   }
 
   /** Goods of the company's own range show what is known of them, and take one picture for this bill. */
@@ -217,7 +218,7 @@ export class PicturesPart extends Page {
 /** Gets the pictures of a product or of a row of the part above. What the user has done to them meanwhile stays. */
 export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   const { kind, bill } = block
-  const guid = textOf(parent?.recguid)
+  const guid = block.guidOf(parent)
   const query = () => kind.query?.(block, parent)
   const data = query()
   const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0

@@ -8,7 +8,7 @@ import { ProductPicture } from './product-picture'
 export function buildPicturesPayload(block: BillBlock, row?: RecordRowModel): JsonMap {
   const pictures = block.files
     .filter((file) => file instanceof ProductPicture)
-    .filter(({ rec_guid }) => !row || rec_guid === row.data.recguid)
+    .filter(({ rec_guid }) => !row || rec_guid === block.guidOf(row.data))
   const removed = pictures.filter(({ editState }) => editState === 'removed')
   const put = pictures.filter(({ editState }) => editState === 'added' || editState === 'changed')
   const entries = block.kind.isOfGoods

@@ -8,7 +8,7 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import sale from '@/modules/sale'
 import { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { FieldRuleRunner } from './field-rules'
+import { FieldRuleRunner, findEntriesOf } from './field-rules'
 import { ImportWriting, WrittenFields } from './import-writing'
 import type { FieldRules, RunImport } from '../model/field-rule'
 import { setUpFields } from '../model/field-setups'
@@ -112,6 +112,10 @@ it('a customer brings his data and his first contact; who is chosen meanwhile co
   rules.dispose()
   await choose(contract, 'custname', 'DictCustFast', 5)
   expect(imports).toHaveLength(4)
+})
+
+it('without a customer there are no contacts, and not those of all', async () => {
+  expect(await findEntriesOf('DictCustLinkerFast', '0')).toEqual([])
 })
 
 it('a contact who is chosen before the data of his customer come stays, and brings his own', async () => {

@@ -290,8 +290,9 @@ function keyOf({ field, item }: FieldChange) {
   return Number(key) > 0 ? key : ''
 }
 
-/** The first entries of a dictionary that belong to a record. */
+/** The first entries of a dictionary that belong to a record. Without its key the server would name those of all. */
 export async function findEntriesOf(dictionaryName: string, ownerKey: string) {
+  if (!(Number(ownerKey) > 0)) return []
   const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
   if (!dictionary) return []
   return isSearchedByServer(dictionary)

@@ -133,6 +133,12 @@ describe('a search form', () => {
     expect(scheme.buildQuery()).toMatchObject({ fields: [], sub_detail: [] })
   })
 
+  it('has no conditions where none are set up, which is no failure', async () => {
+    server.disturb('query/fields', { body: JSON.stringify({ err_code: 0, result: null }) })
+    const scheme = await QueryScheme.load(currentSession(), saleForm)
+    expect(scheme.all.some(({ isShown }) => isShown)).toBe(false)
+  })
+
   it('finds records, and pages on with the conditions of that search', async () => {
     const scheme = await QueryScheme.load(currentSession(), saleForm)
     const customer = conditionOf(scheme, 'custname')

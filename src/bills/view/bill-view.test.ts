@@ -290,6 +290,22 @@ test('a product is sent by mail as the list shows it', async () => {
   push.mockRestore()
 })
 
+test('where each specification is approved, a product stands as its list shows it', async () => {
+  await signIn('boss')
+  const model = await getOrCreateModuleModel(product)
+  model.approver = 'service'
+  const row = { productid: 1, status: '0', specapprovestatus: '2' }
+  const list = new ProductRows(model, { query: async () => [row] })
+  await list.list.loadMore()
+  const listener = { onRowsChanged() {}, onRecordSaved() {} }
+  const tagOf = (opener?: RecordListener) =>
+    new ProductRows(model, { query: async () => [], listener, opener })
+      .buildStatusTags({ productid: 1, status: '0', approvestatus: '1' })
+      .map(({ caption }) => caption)
+  expect(tagOf(list)).toEqual(['common.bill_tag_approved'])
+  expect(tagOf()).toEqual(['common.bill_tag_pending'])
+})
+
 test('some parts have a place of their own', async () => {
   await signIn('boss')
   const { page } = await open(settlement, 1)

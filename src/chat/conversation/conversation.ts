@@ -103,6 +103,8 @@ export class Conversation extends Page {
   /** Shows a message at once and answers whether it has left this device. */
   private async sendChatContent(content: string) {
     const message = this.outbox.add(this.contact, content, this.newestId)
+    // Whoever has looked back sees what he says.
+    this.list.isAtStart = true
     this.place([message])
     this.recent.touchConversation(this.contact, message)
     try {
@@ -129,7 +131,9 @@ export class Conversation extends Page {
     // The list puts the page behind what is there; some of that may have come over the socket meanwhile.
     const end = this.list.rows.at(-1)?.place ?? Infinity
     this.place(page.filter(({ place }) => place > end))
-    this.noteRead(page)
+    // Older ones are there because the user looks back.
+    if (before) void this.markMessagesRead(page)
+    else this.noteRead(page)
     return page
   }
 
@@ -137,7 +141,7 @@ export class Conversation extends Page {
   private async pull(lastId: number) {
     const { contact } = this
     const isGroup = contact.type === 'group'
-    const answer = await this.session.getPostData('chat/pull', {
+    const answer = await this.session.loadData('chat/pull', {
       data: {
         message_type: isGroup ? 1 : 0,
         count: pageSize,
@@ -225,7 +229,7 @@ export class Conversation extends Page {
     this.noteRead(messages)
   }
 
-  /** What comes while the user looks elsewhere is news until he is back: he may hold another device. */
+  /** What comes while the user looks elsewhere, or back at old messages, is news until he sees it. */
   setInSight(inSight: boolean) {
     this.inSight = inSight
     if (!inSight) return
@@ -246,8 +250,7 @@ export class Conversation extends Page {
     // What has not arrived has the time of this device.
     const stored = all.find(({ id }) => id)
     if (stored) this.recent.noteRead(this.contact, stored)
-    const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
-    if (unread.length) void this.markMessagesRead(unread)
+    void this.markMessagesRead(messages)
   }
 
   /** Puts each message once where it belongs. */
@@ -267,8 +270,10 @@ export class Conversation extends Page {
   }
 
   private async markMessagesRead(messages: readonly ChatMessage[]) {
+    const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
+    if (!unread.length) return
     await pause(times.read)
-    const read = messages.map(({ id, message_id }) => ({
+    const read = unread.map(({ id, message_id }) => ({
       id,
       message_id,
       message_type: 3,

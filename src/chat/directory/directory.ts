@@ -114,7 +114,7 @@ export class ChatDirectory extends Model {
     const [people, talks] = await Promise.all([ask(0), ask(1)])
     if (!people) return
     const contacts = listIn(people, 'contacts')
-    if ('organizes' in people) {
+    if (Array.isArray(people.organizes)) {
       this.organizations = markRaw(listIn(people, 'organizes').flatMap(parseOrganizationNode))
     }
     this.users = markRaw(contacts.map(parseChatUser))

@@ -127,13 +127,14 @@ class RecentConversations {
     const content = textOf(entry.latest_message)
     const time = parseDateTimeValue(entry.latest_message_time)
     const isRead = this.isRead(contact, { content, sentAt: time })
+    const unread = Number(entry.unread_count ?? 0)
     return [
       {
         contact,
         content,
         time,
-        latest_unread: !isRead && isTrue(entry.latest_message_unread),
-        unread_count: this.countNews(contact, Number(entry.unread_count ?? 0), isRead),
+        latest_unread: !isRead && isTrue(entry.latest_message_unread ?? unread > 0),
+        unread_count: this.countNews(contact, unread, isRead),
       },
     ]
   }
@@ -155,7 +156,8 @@ class RecentConversations {
   })
 
   private asMarked(conversation: ChatConversation): ChatConversation[] {
-    const mark = this.marks.get(markKey(conversation))
+    // Without a time nobody knows whether more was said.
+    const mark = conversation.time && this.marks.get(markKey(conversation))
     if (!mark) return [conversation]
     return mark === 'hidden' ? [] : [{ ...conversation, latest_unread: mark === 'unread' }]
   }

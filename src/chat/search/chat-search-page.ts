@@ -1,5 +1,6 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
@@ -40,7 +41,8 @@ export class ChatSearchPage extends Page {
   private async searchChatMessages({ rows, size, signal }: PageRequest<FoundMessage>) {
     const filter = this.searchText
     if (!filter) return []
-    await this.directory.loadChatDirectory()
+    // The messages name their people themselves.
+    await this.directory.loadChatDirectory().catch(debugLog)
     const found: FoundMessage[] = []
     while (found.length < size) {
       const last_id = (found.at(-1) ?? rows.at(-1))?.id ?? 0

@@ -1,6 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { deleteSqlite, insertion, openSqlite, quoteName } from '@/platform/sqlite'
 import { closeLocalDatabase, deleteLocalDatabaseFile, LocalTable, openLocalDatabase } from '.'
+import { ServerTable } from './server-table'
 
 afterEach(async () => {
   await closeLocalDatabase()
@@ -32,6 +33,17 @@ it.each(['order', 'a "b" c', "x'; drop table y; --", '客户'])(
     ])
   },
 )
+
+it('keeps what the server sends, flags in whatever form', async () => {
+  const table = new ServerTable('FormSet', { field_name: 'text', is_must_input: 'integer' }, 'a')
+  const flags = [true, 'true', 1, '1', false, 'false', 0, null, undefined]
+  const rows = flags.map((is_must_input, index) => ({ field_name: index, is_must_input }))
+  const database = await table.getDatabase()
+  await database.batch([table.insertion(rows)])
+  const kept = await table.readRows()
+  expect(kept.map(({ is_must_input }) => is_must_input)).toEqual([1, 1, 1, 1, 0, 0, 0, 0, 0])
+  expect(kept[1]?.field_name).toBe('1')
+})
 
 it('keeps two servers apart, also when the server changes while a database opens', async () => {
   const a = new LocalTable('DictList', columns, 'a')

@@ -1,5 +1,5 @@
 import { LocalTable } from '.'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { insertion, type SqlRow } from '@/platform/sqlite'
 
 type Columns = Record<string, 'text' | 'integer'>
@@ -20,7 +20,7 @@ export class ServerTable extends LocalTable {
     const lists = rows.map((row) =>
       Object.entries(this.serverColumns).map(([name, type]) => {
         const text = textOf(row[name])
-        return type === 'text' ? text : Number(text) || 0
+        return type === 'text' ? text : Number(text) || Number(isTrue(text))
       }),
     )
     return insertion(this.tableName, Object.keys(this.serverColumns), lists)

@@ -58,8 +58,9 @@ function parseRights(authority: unknown) {
 
 function parseManagedUsers(
   { manage_user, manage_user_module }: JsonMap,
-  { managesByModule }: UserSession,
+  { manageType, managesByModule }: UserSession,
 ): ManagedUser[] {
+  if (manageType === 'umtNone') return []
   const users = listMaps(manage_user)
   const modules = managesByModule && isJsonMap(manage_user_module) ? manage_user_module : {}
   return users.map((user) => {

@@ -82,6 +82,17 @@ describe('the stored session', () => {
     expect(await restart()).toMatchObject({ token: session.token, expiredAt: session.expiredAt })
   })
 
+  it('is tried again with the token that it was exchanged for', async () => {
+    session.expiredAt = new Date(Date.now() - 1000)
+    await saveAppSettings()
+    server.disturb('system/login-user', { status: 500 })
+    const restored = await restart()
+    await expect(restored && resumeSession(restored)).rejects.toThrow()
+    server.disturb('system/login-user')
+    expect(restored?.token).not.toBe(session.token)
+    expect(await restoreSession()).toMatchObject({ token: restored?.token })
+  })
+
   it('goes on with the password where the server has forgotten it, and only there', async () => {
     const asked: UserSession[] = []
     onSignInLost(async (lost) => {

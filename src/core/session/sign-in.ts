@@ -109,7 +109,9 @@ export function isNobodyKept() {
 /** The session that the device keeps of the last user at the default server, if it can go on. */
 export async function restoreSession() {
   const server = serverList.defaultServer
-  const { storedUser, userName } = settings
+  const { user, userName } = settings
+  // An earlier try may have exchanged the token.
+  const storedUser = (await user?.sessionToMap()) ?? settings.storedUser
   if (!server || isNobodyKept()) return undefined
   const session = sessionAt(server)
   session.guid = server.guid

@@ -27,8 +27,17 @@ it('tells a cancel, a refusal and an empty answer apart', async () => {
   server.disturb(path, { body: '{"err_code":1,"err_msg":"too big"}' })
   await expect(uploadFile(file, 1)).rejects.toThrow('too big')
   expect(await uploadFileBytes('x.txt', new Uint8Array(1), 1)).toBeUndefined()
-  server.disturb(path, { status: 200 })
-  expect(await uploadFile(file, 1)).toBeUndefined()
+  for (const nothing of [{ status: 200 }, { body: '{"guid":null}' }]) {
+    server.disturb(path, nothing)
+    expect(await uploadFile(file, 1)).toBeUndefined()
+  }
+})
+
+it('knows a file of which the server tells only the guid', async () => {
+  server.disturb('/file/upload/1', { body: '{"guid":"g1","name":null}' })
+  const uploaded = await uploadFile(new File(['abc'], '报价.v2.pdf'), 1)
+  expect(uploaded).toMatchObject({ guid: 'g1', name: '报价.v2.pdf', size: 3, suffix: '.pdf' })
+  expect(uploaded?.url).toBe('/file/download/1/g1')
 })
 
 it('names the type of a picture from memory', async () => {

@@ -25,9 +25,10 @@ export interface UploadOptions {
 /** Pictures of this kind are their own thumbnails. */
 const PICTURE_KIND = 2
 
-/** Sends a file; the kind tells the server what it belongs to. Answers nothing when the server does. */
-export function uploadFile(file: File, kind: number, options?: UploadOptions) {
-  return upload(file, kind, '', options)
+/** Sends a file; the kind tells the server what it belongs to. Answers nothing when the server doesn't say where it is. */
+export async function uploadFile(file: File, kind: number, options?: UploadOptions) {
+  const uploaded = await upload(file, kind, '', options)
+  return uploaded?.url ? uploaded : undefined
 }
 
 /** Sends a file made in memory. A failure answers nothing. */
@@ -70,5 +71,13 @@ async function upload(file: File, kind: number, query: string, options: UploadOp
   if (response.status !== 200 || !response.body.length) return undefined
   const answer = readJsonMap(response)
   if (answer.err_code) throw refusal(textOf(answer.err_msg))
-  return parseUploadedFile(answer, kind)
+  const { name, size, suffix, url, ...told } = parseUploadedFile(answer, kind)
+  // The server may leave out what the file itself tells, and the address that follows from the guid.
+  return {
+    ...told,
+    url: url || (told.guid && `/file/download/${kind}/${told.guid}`),
+    name: name || file.name,
+    size: size || file.size,
+    suffix: suffix || (/\.[^.]+$/.exec(file.name)?.[0] ?? ''),
+  }
 }

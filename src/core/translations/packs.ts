@@ -16,12 +16,16 @@ export function isTranslationPackListEmpty() {
   return captions.packaged.size === 0
 }
 
-/** Loads the packaged captions. */
+/** Loads the packaged captions. Nothing waits for them if they fail to come: the next call tries again. */
 export async function loadTranslationPacks(): Promise<void> {
   if (!isTranslationPackListEmpty()) return
-  const packs = await readPackagedFile('packages/zarn_common/locale/i18n.json')
-  if (!Array.isArray(packs)) throw new Error('i18n.json holds no list')
-  captions.packaged = indexPacks(packs)
+  try {
+    const packs = await readPackagedFile('packages/zarn_common/locale/i18n.json')
+    if (!Array.isArray(packs)) throw new Error('i18n.json holds no list')
+    captions.packaged = indexPacks(packs)
+  } catch (error) {
+    debugLog('loadTranslationPacks: ', error)
+  }
 }
 
 /** Puts the captions of the signed-in user's server, which win, in place of those of another one. */

@@ -121,7 +121,7 @@ test('without a server the packaged captions serve, and a broken file is tried a
   await loadLocalization(english)
   const file = 'packages/zarn_common/locale/i18n.json'
   packagedFiles[file] = 'broken'
-  await expect(loadTranslationPacks()).rejects.toThrow('i18n.json')
+  await loadTranslationPacks()
   expect(isTranslationPackListEmpty()).toBe(true)
   packagedFiles[file] = [{ zh: '货号', en: 'Item no.' }]
   await loadTranslationPacks()

@@ -38,6 +38,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
   const number = kindNumber(track_id)
   const fields: ModuleFieldNames = {
     id: config.source_key,
+    approval_id: 'propertyid',
     bill_no: '',
     create_time: config.create_time_field,
     op_code: config.opcode_field,

@@ -217,7 +217,10 @@ test('the approval centre opens a follow-up by its kind', async () => {
 test('a sample that is submitted leaves the box of drafts, whatever its number', async () => {
   await startSignedInSession(await login('demo123', 'demo'))
   const statuses = { approve_status_value: '0', exec_status_value: '0' }
-  const result = [{ box_id: 1, box_type: 1, box_name: '草稿', ...statuses }]
+  const result = [
+    { box_id: 1, box_type: 1, box_name: '草稿', ...statuses },
+    { box_id: 8, box_type: 8, box_name: '垃圾箱' },
+  ]
   server.disturb('tracking/boxes', { body: JSON.stringify({ err_code: 0, result }) })
   const { page, list } = await openList(2)
   server.disturb('tracking/boxes')
@@ -231,4 +234,42 @@ test('a sample that is submitted leaves the box of drafts, whatever its number',
   // One whose number is known comes in.
   page.rows.onRecordSaved(999, { samplename: 'Jug', _approvestatus: '0', _execstatus: '0' })
   expect(list.findRow(999)).toMatchObject({ samplename: 'Jug' })
+
+  const before = page.buildListAddMenu()
+  await showBox(page, '垃圾箱')
+  expect(page.buildListAddMenu()).toHaveLength(before.length)
+})
+
+test('a kind opens without its layouts, and the approval knows its records by another key', async () => {
+  const session = await login('demo123', 'demo')
+  await startSignedInSession(session)
+  const data = { module_id: 3900, track_id: 2 }
+  const config = await session.loadData('tracking/config', { data })
+  const row = { samplekey: 70, propertyid: 3, samplename: 'Bowl', _approvestatus: '0' }
+  const answer = (result: unknown) => ({ body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb('tracking/config', answer({ ...config, source_key: 'samplekey' }))
+  server.disturb('tracking/query', answer([row]))
+  server.disturb('ui/setting', { status: 404 })
+  const { page, list } = await openList(2)
+  for (const path of ['tracking/config', 'tracking/query', 'ui/setting']) server.disturb(path)
+
+  const offered = await page.rows.buildRowMoreActions(list.rows[0] ?? {})
+  offered.find(({ title }) => title === 'quotation.submit_for_approval')?.action?.()
+  const lastReview = () => server.requests.findLast(({ path }) => path === 'review/exec')?.body
+  await vi.waitFor(() => expect(lastReview()).toMatchObject({ bill_ids: [3] }))
+})
+
+test('what is finished stays in its box when it is saved, also where no field says so', async () => {
+  const session = await login('demo123', 'demo')
+  await startSignedInSession(session)
+  const data = { module_id: 3900, track_id: 1 }
+  const config = await session.loadData('tracking/config', { data })
+  const answer = (result: unknown) => ({ body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb('tracking/config', answer({ ...config, finish_field: null }))
+  server.disturb('tracking/query', answer([{ propertyid: 3, remark: 'Done' }]))
+  const { page, list } = await openList(1)
+  await showBox(page, '已完成')
+  page.rows.onRecordSaved(3, { remark: 'All done' })
+  expect(list.findRow(3)).toBeDefined()
+  for (const path of ['tracking/config', 'tracking/query']) server.disturb(path)
 })

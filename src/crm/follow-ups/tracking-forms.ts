@@ -5,6 +5,7 @@ import { formTypes } from '@/forms/layouts/form-layout'
 import { fetchTrackingLayout, formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { ModuleForms } from '@/forms/structures/module-forms'
+import { showRefusal } from '@/ui/overlay'
 import { toStructure, type TrackingConfig } from './tracking-config'
 
 /** The forms of one kind of follow-up: its fields come by themselves, and so does the layout of each form. */
@@ -18,8 +19,8 @@ export class TrackingForms extends ModuleForms {
     const { config } = this
     await Promise.all([
       loadForms(config, moduleIds.followUp),
-      // The server knows the steps by their number alone.
-      ...config.sub_track.map((steps) => loadForms(steps, 0)),
+      // The server knows the steps by their number alone. Without them the records can still be followed.
+      ...config.sub_track.map((steps) => loadForms(steps, 0).catch(showRefusal)),
       ...config.customize_table.map((table) => loadTableLayouts(config, table)),
       this.syncModuleFormLayouts(),
       this.preloadModuleFormDefinitions(),
@@ -40,10 +41,8 @@ export class TrackingForms extends ModuleForms {
 async function loadForms(config: TrackingConfig, module_id: number) {
   const { track_id } = config
   const formId = Number(toStructure(config).form_id)
-  const layoutOf = async (form_id: number, form_type: string) => {
-    const source = { form_id, form_type, form_type_ex: 0, module_id, track_id, custom_id: 0 }
-    formLayoutService().registerFormLayout(await fetchTrackingLayout(source))
-  }
+  const layoutOf = (form_id: number, form_type: string) =>
+    loadLayout({ form_id, form_type, form_type_ex: 0, module_id, track_id, custom_id: 0 })
   await Promise.all([
     formDefinitions(currentSession()).loadFields(formId, 'tracking/fields', { track_id }),
     layoutOf(formId, '01'),
@@ -54,11 +53,15 @@ async function loadForms(config: TrackingConfig, module_id: number) {
 /** They belong to the kind, and not to the table alone. */
 async function loadTableLayouts({ track_id }: TrackingConfig, table: JsonMap) {
   const custom_id = Number(table.id)
-  const layoutOf = async (form_id: number, form_type: string) => {
-    const place = { module_id: moduleIds.followUp, track_id, custom_id }
-    const source = { form_id, form_type, form_type_ex: formTypes.customTable, ...place }
-    formLayoutService().registerFormLayout(await fetchTrackingLayout(source))
-  }
+  const place = { module_id: moduleIds.followUp, track_id, custom_id }
+  const layoutOf = (form_id: number, form_type: string) =>
+    loadLayout({ form_id, form_type, form_type_ex: formTypes.customTable, ...place })
   const formId = custom_id * 100
   await Promise.all([layoutOf(formId + 1, '01'), layoutOf(formId + 2, '02')])
+}
+
+/** A form shows its fields also without one. */
+async function loadLayout(source: Parameters<typeof fetchTrackingLayout>[0]) {
+  const layout = await fetchTrackingLayout(source).catch(showRefusal)
+  if (layout) formLayoutService().registerFormLayout(layout)
 }

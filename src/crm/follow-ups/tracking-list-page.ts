@@ -16,6 +16,11 @@ export class TrackingListPage extends BillListPage {
     return []
   }
 
+  /** They are deleted one by one. */
+  protected override get mayClearRows() {
+    return false
+  }
+
   protected override createFilters({ boxes }: ModuleModel) {
     const { track_id = 0, fields } = this.module
     const number = kindNumber(track_id)
@@ -46,8 +51,9 @@ export class TrackingListPage extends BillListPage {
     // What people make goes from box to box as it is approved.
     if (module.config.source === 'app') return super.belongs(withStatuses(row))
     const box = this.boxes?.current?.box_id
-    if (box !== toDoBox && box !== finishedBox) return undefined
-    const isFinished = isTrue(row[module.config.finish_field])
-    return isFinished === (box === finishedBox)
+    const mark = row[module.config.finish_field]
+    // Not every kind says which of its records are finished.
+    if (mark === undefined || (box !== toDoBox && box !== finishedBox)) return undefined
+    return isTrue(mark) === (box === finishedBox)
   }
 }

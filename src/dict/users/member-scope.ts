@@ -18,7 +18,6 @@ type Test = (user: OrganizationUser) => boolean
 const scopes: Record<string, (scopeText: string) => Test | Promise<Test>> = {
   managed(scopeText) {
     if (currentSession().manageType === 'umtAll') return isAnybody
-    if (currentSession().manageType === 'umtNone') return hasCode([currentSession().userName])
     return hasCode(codesOf(listSessionUserScopes(targetOf(scopeText))))
   },
 

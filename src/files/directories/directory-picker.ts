@@ -42,7 +42,8 @@ export class DirectoryPicker extends Model {
     ),
     { toQuery: (kind) => ({ kind }) },
   )
-  readonly filters = [this.trees, new OperatorFilter(moduleIds.file, { single: true })]
+  readonly people = new OperatorFilter(moduleIds.file, { single: true })
+  readonly filters = [this.trees, this.people]
   private readonly session = currentSession()
 
   /** `moved`: what a place is looked for. */
@@ -59,8 +60,9 @@ export class DirectoryPicker extends Model {
     if (current || !moved || !isDirectory(moved)) return current
     const tree = this.trees.value
     if (tree === boxes.company.value) return topOf(fileKinds.companyDirectory, rights.addToCompany)
-    if (tree === boxes.own.value) return topOf(fileKinds.ownDirectory, rights.addDirectory)
-    return undefined
+    // What goes to the top of a colleague's tree would turn up in the user's own.
+    if (tree !== boxes.own.value || !this.people.isOwn) return undefined
+    return topOf(fileKinds.ownDirectory, rights.addDirectory)
   }
 
   private async loadPickerDirectories(page: PageRequest<LibraryFile>) {

@@ -4,6 +4,7 @@ import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { showFailure } from '@/ui/overlay'
 import type { FieldDefinition } from '../fields/definition'
 import type { FieldValue } from '../fields/types'
 import { loadAutoNumberConfig, type AutoNumberConfig, type AutoNumberRule } from './configs'
@@ -149,7 +150,7 @@ export class AutoNumberField extends Model {
       const composed = await this.compose(choices)
       if (composed) take(composed)
     } catch (error) {
-      debugLog('composeAutoNumber: ', error)
+      showFailure(error)
     }
   }
 

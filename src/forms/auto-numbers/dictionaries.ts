@@ -2,6 +2,7 @@ import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { loadCached } from '@/core/session/load-cached'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { AutoNumberRule } from './configs'
 
 const PUBLIC = '1'
@@ -32,7 +33,7 @@ export async function chooseAutoNumberDictionaryValue({
   const title = translateKey('common.selecting') + name
   // Only this part of the forms needs a screen.
   const { openSelectionSheet } = await import('@/ui/sheets')
-  const chosen = await openSelectionSheet(options, { title })
+  const chosen = await askMeanwhile(() => openSelectionSheet(options, { title }))
   return type === PUBLIC ? textOf(chosen?.extra?.[relatedField]) : chosen?.key
 }
 

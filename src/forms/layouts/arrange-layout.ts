@@ -15,7 +15,7 @@ interface LayoutGroup {
 
 /** The groups of a layout, with the places of their fields: one below the other on phones, in columns on tablets. */
 export function arrangeLayout(layout: FormLayout): { columns: number; groups: LayoutGroup[] } {
-  const isPhone = screenSize.deviceKind === 'mobile'
+  const { isPhone } = screenSize
   return {
     columns: isPhone ? 1 : Math.max(0, ...layout.fields.map(({ col_id }) => col_id)) + 1,
     groups: [...layout.groups].map(([name, entries]) => ({

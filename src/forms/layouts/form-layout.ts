@@ -52,7 +52,7 @@ export class FormLayout {
 
   /** The fields for this device. */
   get fields() {
-    return isPhone() ? this.phone : this.tablet
+    return screenSize.isPhone ? this.phone : this.tablet
   }
 
   /** The fields by the names of their groups, in the order in which the groups come first. */
@@ -80,10 +80,8 @@ export function parseFormSetFields(rows: unknown): FormSetField[] {
 
 /** The devices for which the server keeps layouts: 0 phone, 1 tablet. */
 export function deviceNumber() {
-  return isPhone() ? 0 : 1
+  return screenSize.isPhone ? 0 : 1
 }
-
-const isPhone = () => screenSize.deviceKind === 'mobile'
 
 function parseFormSetField(row: JsonMap): FormSetField {
   const number = (key: string) => Number(row[key] ?? 0) || 0

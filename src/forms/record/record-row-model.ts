@@ -104,8 +104,7 @@ export class RecordRowModel extends Model {
     this.isReadOnly = readOnly
     this.moduleId = moduleId
     this.secrecy = isSecret
-    this.data = {}
-    this.applyFormData(data)
+    this.replaceFormData(data)
     this.startAutoNumbers()
     this.runRowHooks('loaded').catch((error) => debugLog('loaded hook: ', error))
   }
@@ -126,6 +125,12 @@ export class RecordRowModel extends Model {
     this.data = shallowReactive(record)
     if (this.isModified) this.forgetChanges()
     this.findKeysOfCaptions()
+  }
+
+  /** The same with all of the record: what it lacks is empty now. */
+  replaceFormData(data?: JsonMap) {
+    this.data = {}
+    this.applyFormData(data)
   }
 
   /** In any letter case. */

@@ -94,6 +94,12 @@ describe('the records of a table', () => {
     expect([table.rows.size, table.isModified]).toEqual([0, true])
   })
 
+  it('lose what somebody else has emptied, also where the server leaves that out', () => {
+    const table = openTable([{ id: 7, goodsname: 'Rake', goodsnum: 1 }])
+    table.loadRows([{ id: 7, goodsnum: 2 }])
+    expect(table.rows.get(7)?.data).toEqual({ id: 7, goodsnum: 2 })
+  })
+
   it('are told apart also where the server gives them no keys, each time they come', () => {
     const records = [{ goodsnum: 1 }, { ID: null, goodsnum: 2 }, { id: 0, goodsnum: 3 }]
     const table = openTable(records)

@@ -60,7 +60,7 @@ export class RowModels extends Model {
       const data = isKeyed ? record : { ...record, [this.keyField]: id }
       const row = known.get(id)
       if (row) {
-        row.applyFormData(data)
+        row.replaceFormData(data)
         this.rows.set(id, row)
         this.lowestId = Math.min(this.lowestId, id)
       } else this.createRow(id, data)

@@ -1,12 +1,16 @@
 import { textOf as plainText } from '@/core/json'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { readNumber, textOf, type FormulaValue } from '../language/values'
+import { FormulaDesignError, readNumber, textOf, type FormulaValue } from '../language/values'
 import { fullTexts } from './texts'
 
-/** Nothing when the dictionary is not at hand. */
-function itemsOf(dictionary: string) {
-  return dictionaryCache().getCachedDictionary(dictionary)?.items ?? []
+/** Some only the server can search. To take them for empty would wipe out what the formula's field holds. */
+function itemsOf(name: string) {
+  const dictionary = dictionaryCache().getCachedDictionary(name)
+  if (!dictionary?.isFull || dictionary.usesSystemNumbers) {
+    throw new FormulaDesignError(`the entries of ${name} are not here`)
+  }
+  return dictionary.items
 }
 
 const indexes = new WeakMap<readonly DictionaryItem[], Map<string, DictionaryItem>>()

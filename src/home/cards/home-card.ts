@@ -23,10 +23,10 @@ export abstract class HomeCard extends Model {
 
   readonly reload = inTurn(async () => {
     this.loads += 1
+    this.error = ''
     try {
       await this.load()
       this.isFilled = true
-      this.error = ''
     } catch (error) {
       debugLog(error)
       this.error = reasonOf(error)

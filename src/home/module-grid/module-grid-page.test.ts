@@ -1,9 +1,11 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { findModuleEntry } from '@/bills/registry/catalogue'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { ModuleGridPage } from './module-grid-page'
+
+vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
@@ -29,6 +31,13 @@ it('follow-ups that did not come are asked for again, and "Cancel" puts them bac
   expect(titles()).toHaveLength(before.length - 1)
   page.cancelEditing()
   expect(titles()).toEqual(before)
+
+  // The company may have made others meanwhile.
+  const result = [{ track_id: 77, track_name: 'New' }]
+  server.disturb('tracking/configs', { body: JSON.stringify({ err_code: 0, result }) })
+  await page.resetModuleGroups()
+  await vi.waitFor(() => expect(titles()).toMatchObject([{ title: 'New' }]))
+  server.disturb('tracking/configs')
 })
 
 it('a module offers a new record to those who hold the right to make it', () => {

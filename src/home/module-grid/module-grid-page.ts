@@ -21,6 +21,7 @@ import { moveTo } from '../drag-grid/move-to'
 import {
   FOLLOW_UP_MODULE,
   groupCaption,
+  isFollowUp,
   makeGroup,
   placeFollowUps,
   readGroups,
@@ -32,7 +33,7 @@ import {
 export class ModuleGridPage extends Page {
   groups: WorkspaceModuleGroup[] = []
   editing = false
-  private followUps: readonly ModuleMenuEntry[] | undefined
+  private followUps: ReadonlyMap<number, ModuleMenuEntry> | undefined
   private savedText = ''
   private readonly session = currentSession()
 
@@ -54,12 +55,13 @@ export class ModuleGridPage extends Page {
     try {
       const data = { module_id: moduleIds.followUp }
       const kinds = await this.session.loadDataList('tracking/configs', { data })
-      this.followUps = kinds.map(({ track_id, track_name }) => ({
-        module_id: FOLLOW_UP_MODULE + Math.trunc(Number(track_id)),
-        title: textOf(track_name),
-        icon: 'tracking',
-        route: '/tracking/list',
-      }))
+      this.followUps = new Map(
+        kinds.map(({ track_id, track_name }) => {
+          const module_id = FOLLOW_UP_MODULE + Math.trunc(Number(track_id))
+          const title = textOf(track_name)
+          return [module_id, { module_id, title, icon: 'tracking', route: '/tracking/list' }]
+        }),
+      )
       this.showFollowUps()
     } catch (error) {
       debugLog(error)
@@ -67,8 +69,7 @@ export class ModuleGridPage extends Page {
   }
 
   private showFollowUps(groups = this.groups) {
-    const ids = (this.followUps ?? []).map(({ module_id }) => module_id)
-    placeFollowUps(groups, ids)
+    placeFollowUps(groups, [...(this.followUps?.keys() ?? [])])
     return groups
   }
 
@@ -101,7 +102,7 @@ export class ModuleGridPage extends Page {
   /** The modules of a group that the user may use. */
   modulesOf(group: WorkspaceModuleGroup): ModuleMenuEntry[] {
     return group.modules.flatMap((id) => {
-      const followUp = this.followUps?.find(({ module_id }) => module_id === id)
+      const followUp = this.followUps?.get(id)
       if (followUp) return followUp
       // Whoever arranges the modules finds parcels among them, also without the right to these.
       const isOffered = this.editing && id === moduleIds.express
@@ -112,8 +113,8 @@ export class ModuleGridPage extends Page {
 
   openModule({ module_id, title, route }: ModuleMenuEntry) {
     if (module_id === tileIds.businessCard) return startBusinessCardScan()
-    const isFollowUp = module_id > FOLLOW_UP_MODULE
-    return openModulePage(route, isFollowUp ? [module_id - FOLLOW_UP_MODULE, title] : undefined)
+    const args = isFollowUp(module_id) ? [module_id - FOLLOW_UP_MODULE, title] : undefined
+    return openModulePage(route, args)
   }
 
   /** What a long press on a module offers. */
@@ -152,13 +153,15 @@ export class ModuleGridPage extends Page {
   }
 
   async openAddModulesSheet(group: WorkspaceModuleGroup) {
-    const offered = this.unclassified ? this.modulesOf(this.unclassified) : []
+    const free = this.unclassified ? this.modulesOf(this.unclassified) : []
+    // The next start would put follow-ups back into their own group.
+    const offered = free.filter(({ module_id }) => group.isTrack || !isFollowUp(module_id))
     const items = offered.map(({ module_id, title }) => ({
       key: `${module_id}`,
       text: localizeServerText(translateKey(title)),
     }))
     const title = groupCaption(group)
-    const chosen = await openSelectionSheet(items, { title, multiSelect: true })
+    const chosen = await openSelectionSheet(items, { title, multiSelect: true, allowEmpty: true })
     const ids = (chosen ?? []).map(({ key }) => Number(key))
     if (!this.unclassified || !ids.length) return
     this.unclassified.modules = this.unclassified.modules.filter((id) => !ids.includes(id))
@@ -190,6 +193,7 @@ export class ModuleGridPage extends Page {
     if (answer !== 'yes') return
     await tryOperation(async () => {
       await files.remove('documents', this.fileName)
+      this.followUps = undefined
       await this.start()
     })
   }

@@ -26,7 +26,7 @@ export const makeGroup = (
 /** Follow-ups have the ids above. */
 export const FOLLOW_UP_MODULE = 390_000
 
-const isFollowUp = (moduleId: number) => moduleId >= FOLLOW_UP_MODULE
+export const isFollowUp = (moduleId: number) => moduleId >= FOLLOW_UP_MODULE
 
 const defaultGroups = moduleGroups.map(({ title, modules }) => ({
   title,

@@ -16,7 +16,7 @@ const SETTING = 'todo_item_setting'
 
 /** What waits for the user in a module. */
 export interface TodoItemRow extends HomeItem {
-  kind: number | undefined
+  kind: number
   icon_class: string
   /** One of the module pictures. */
   icon_name: string
@@ -26,7 +26,7 @@ function parseTodoItem(row: JsonMap): TodoItemRow {
   const { kind, icon_class, icon_name } = row
   return {
     ...parseHomeItem(row),
-    kind: typeof kind === 'number' ? kind : undefined,
+    kind: Number(kind ?? 0),
     icon_class: textOf(icon_class),
     icon_name: textOf(icon_name),
   }
@@ -74,12 +74,10 @@ export class TodoCard extends HomeCard {
   readonly recount = inTurn(async () => {
     const rows = await this.session.loadDataList('workspace/get-todo-items')
     const counted = new Map(rows.map((row) => [Number(row.id), row]))
-    this.show(
-      this.items.map((item) => {
-        const { icon_name } = item
-        return parseTodoItem({ ...item, count: undefined, ...counted.get(item.id), icon_name })
-      }),
-    )
+    this.items = this.items.map((item) => {
+      const { icon_name } = item
+      return parseTodoItem({ ...item, count: undefined, ...counted.get(item.id), icon_name })
+    })
   })
 
   private show(items: readonly TodoItemRow[]) {

@@ -36,7 +36,12 @@ it('a card that fails says so, keeps what it shows and leaves the others alone',
   expect(unseen.card.isNew).toBe(true)
   expect(agenda).toHaveBeenCalledTimes(2)
 
-  await todos.reload()
+  // Whoever tries again sees that it does.
+  const release = server.hold(namesPath)
+  const retry = todos.reload()
+  await vi.waitFor(() => expect(todos.error).toBe(''))
+  release()
+  await retry
   expect(todos.error).toBe('')
 })
 
@@ -69,6 +74,12 @@ it('to-dos keep the order of the user, show before the server answers and hide f
   server.disturb(namesPath)
   expect(labels(last)).toEqual(labels(next))
   await preferences.remove(currentSession().preferenceKey('todo_item_setting'))
+})
+
+it('to-dos that are counted before they have come are not taken for none', async () => {
+  const { todos } = new Workspace(async () => {})
+  await todos.recount()
+  expect(todos.isFilled).toBe(false)
 })
 
 it('warnings come two by two, each once', async () => {

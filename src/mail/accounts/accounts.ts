@@ -69,8 +69,8 @@ export function loginOf(account: MailReceiveAccount | SmtpAccount): MailServerLo
   return { host: server, port, tls: is_ssl === true, userName: user_id ?? '', password }
 }
 
-/** It lives in memory only. */
-function readPassword({ password }: JsonMap) {
-  if (typeof password !== 'string') throw new Error('an account without a password')
-  return new TextDecoder().decode(fromBase64(password))
+/** It lives in memory only. An account without one holds up no other: at most its own login fails. */
+function readPassword(map: JsonMap) {
+  const { password } = readFields(map, { password: 'text' })
+  return new TextDecoder().decode(fromBase64(password ?? ''))
 }

@@ -10,18 +10,37 @@ const server = await connectSampleServer()
 const session = await login('demo123', 'demo')
 await startSignedInSession(session)
 
-it.each([
-  ['knows nobody', { err_code: 0, result: null }],
-  ['refuses', { err_code: 1, err_msg: 'no' }],
-])('a mail keeps its customer when the server %s', async (_, answer) => {
+async function findCustomerMail() {
   const user = users.find(({ code }) => code === 'demo')
   const mails = user ? await server.store.mail.mailsOf(user) : []
   const stored = mails.find(({ in_out, cust_id }) => in_out === '0' && Number(cust_id) > 0)
   const mail = stored && (await fetchMailById(session, stored.id))
   if (!mail) throw new Error('no mail of a customer')
+  return mail
+}
+
+it.each([
+  ['knows nobody', { err_code: 0, result: null }],
+  ['refuses', { err_code: 1, err_msg: 'no' }],
+])('a mail keeps its customer when the server %s', async (_, answer) => {
+  const mail = await findCustomerMail()
   const before = { ...mail }
   server.disturb('mail/update-customer-contact', { body: JSON.stringify(answer) })
   await updateOwningCustomer(mail)
   expect(overlay.snackBar || overlay.content?.text).toBe('mail.no_match')
   expect(mail).toEqual(before)
+})
+
+it('a mail goes to the customer behind the platform that sent it, and leaves the old names', async () => {
+  const mail = await findCustomerMail()
+  mail.reply_addr = 'buyer@shop.example'
+  const answer = (path: string, result: unknown) =>
+    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  answer('mail/get-pop3', [{ email_addr: mail.account, email_from_type: 1 }])
+  answer('mail/get-merge-rule', { id: 7, cust_id: 99, link_id: 3 })
+  answer('mail/update-customer-contact', { customer_id: 99, contact_id: 3, customer_name: 'Shop' })
+  await updateOwningCustomer(mail)
+  const asked = server.requests.findLast(({ path }) => path === 'mail/get-merge-rule')
+  expect(asked?.body).toMatchObject({ email: 'buyer@shop.example' })
+  expect(mail).toMatchObject({ cust_id: 99, customer_name: 'Shop', customer_short_name: null })
 })

@@ -100,7 +100,12 @@ async function linkMail(
   // It knows nobody: the mail stays whose it is.
   if (!answer || !Object.keys(answer).length) return false
   const link = readFields(answer, linkFields)
-  mail.cust_id = chosen ?? link.customer_id ?? 0
+  const cust_id = chosen ?? link.customer_id ?? 0
+  // What the answer leaves out stays, unless it was that of another customer.
+  if (cust_id !== mail.cust_id) {
+    Object.assign(mail, { customer_name: null, customer_short_name: null, customer_code: null })
+  }
+  mail.cust_id = cust_id
   mail.contact_id = link.contact_id ?? 0
   mail.customer_name = link.customer_name ?? mail.customer_name
   mail.customer_short_name = link.short_name ?? mail.customer_short_name

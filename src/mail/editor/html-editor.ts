@@ -1,7 +1,7 @@
 import { Model } from '@/core/model'
 import { compressImageForUpload } from '@/core/transfers/pictures'
 import { isComposingKey } from '@/ui/form-items/composing-key'
-import { showFailure } from '@/ui/overlay'
+import { tryOperation } from '@/ui/overlay/run-operation'
 import { theme } from '@/ui/theme'
 import { showPaper, showTurnedColours } from '../html/night-colours'
 import { dissolveStyleSheets } from '../html/quotable-html'
@@ -153,7 +153,10 @@ export class HtmlEditor extends Model {
   async insertPictures(files: Iterable<File>) {
     for (const file of files) {
       if (!file.type.startsWith('image/')) continue
-      this.runEditorCommand('insertImage', await dataUrlOf(await compressImageForUpload(file)))
+      const insert = async () =>
+        this.runEditorCommand('insertImage', await dataUrlOf(await compressImageForUpload(file)))
+      // One that can't be read keeps back no other.
+      await tryOperation(insert, { failed: file.name })
     }
   }
 
@@ -215,7 +218,7 @@ export class HtmlEditor extends Model {
     // A picture brings HTML that shows it only where it comes from; a table brings a picture of itself.
     if (html && (!files.length || htmlToPlainText(html))) {
       this.runEditorCommand('insertHTML', withLineBelow(cleanPastedHtml(html)))
-    } else this.insertPictures(files).catch(showFailure)
+    } else void this.insertPictures(files)
   }
 
   private followSelection() {

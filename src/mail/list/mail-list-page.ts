@@ -72,7 +72,9 @@ export class MailListPage extends Page {
       this.accounts.menu.options.length > 1,
   })
   readonly filters: readonly ListFilter[] = [this.dates, this.kinds, this.people, this.accounts]
-  readonly service = mailService()
+  /** Of the person whose mails are shown; another page may have got somebody else's since. */
+  receiveAccounts: readonly MailReceiveAccount[] = []
+  private readonly service = mailService()
   private readonly session = currentSession()
   private unreadOnly: boolean
   /** Whose mails are shown. */
@@ -120,9 +122,11 @@ export class MailListPage extends Page {
 
   private async loadAccounts({ force = false } = {}) {
     this.accounts.menu = new OptionMenu([])
+    this.receiveAccounts = []
     const { operator } = this
     const accounts = await this.service.loadReceiveAccounts(operator, { force })
     if (operator !== this.operator) return
+    this.receiveAccounts = accounts
     const all = createOptionTreeNode({
       name: translateKey('mail.all_accounts'),
       isSelected: true,

@@ -3,6 +3,7 @@ import { login, setCurrentSession } from '@/core/session'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
+import { MailListPage } from './mail-list-page'
 import { MailRows } from './mail-rows'
 
 const server = await connectSampleServer()
@@ -51,4 +52,15 @@ it.each([
   vi.spyOn(pages, 'push').mockImplementation(async () => void (row.approve_status = '0'))
   await list.openRow(row)
   expect(list.rows.includes(row)).toBe(stays)
+})
+
+it('a page keeps the accounts of whom it shows, whoever another page shows', async () => {
+  const page = new MailListPage()
+  page.people.choose(['linyue'])
+  await page.applyFilter(page.people)
+  const other = new MailListPage()
+  await other.start()
+  await vi.waitUntil(() => other.receiveAccounts.length)
+  const shown = [page, other].map(({ receiveAccounts: [first] }) => first?.email_addr)
+  expect(shown).toEqual(['linyue@example.com', 'demo@example.com'])
 })

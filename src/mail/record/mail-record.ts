@@ -109,6 +109,10 @@ export interface MailRecord extends FieldValues<typeof fields> {
 export const hasCustomer = ({ cust_id }: MailRecord) => (cust_id ?? 0) >= 1
 export const isPinned = ({ sort_id }: MailRecord) => (sort_id ?? 0) < 0
 
+/** One that was written here has never been received. */
+export const shownDateOf = ({ received_at, sent_at, created_at }: MailRecord) =>
+  received_at ?? sent_at ?? created_at
+
 export function parseMailRecord(map: JsonMap): MailRecord {
   // The three truth values are sent in more than one form.
   const read = map.read === '1'

@@ -8,10 +8,15 @@ const ANY_MESSAGE = 90000
 
 /** Each kind of message has its search form, though two share one. */
 const forms = [
-  { kind: messageTypes.system, name: 'system', query_kind: 90004 },
-  { kind: messageTypes.approval, name: 'approval', query_kind: 90005 },
-  { kind: messageTypes.announcement, name: 'announcement', query_kind: 90002 },
-  { kind: messageTypes.remind, name: 'reminder', query_kind: 90004 },
+  { kind: messageTypes.system, name: 'system', title: 'system_information', query_kind: 90004 },
+  { kind: messageTypes.approval, name: 'approval', title: 'approval_message', query_kind: 90005 },
+  {
+    kind: messageTypes.announcement,
+    name: 'announcement',
+    title: 'announcement_message',
+    query_kind: 90002,
+  },
+  { kind: messageTypes.remind, name: 'reminder', title: 'reminder_message', query_kind: 90004 },
 ]
 
 /** The messages that contain a text, or those of one kind that meet the conditions of its search form. */
@@ -41,9 +46,8 @@ export class MessageSearchPage extends AreaSearchPage {
 
   async searchMessages(form = this.form) {
     if (!form) return
-    const { kind, name, query_kind } = form
-    const title = `message.search_for_${name}_messages`
-    const scheme = await this.askForConditions(query_kind, title)
+    const { kind, title, query_kind } = form
+    const scheme = await this.askForConditions(query_kind, `message.${title}`)
     if (!scheme) return
     this.form = form
     this.searchByConditions(scheme, { message_type: kind, query_kind })

@@ -26,12 +26,12 @@ await startSignedInSession(await login('demo123', 'boss'))
 vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
 const INQUIRY = 3
+const { editPage: FeedbackPage = BillEditPage } = feedback
 
 async function openFeedback() {
   const opener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
   const leave = vi.fn()
-  const Page = feedback.editPage ?? BillEditPage
-  const page = new Page(feedback, new BillEditRouteArgs(INQUIRY, opener), leave)
+  const page = new FeedbackPage(feedback, new BillEditRouteArgs(INQUIRY, opener), leave)
   await page.start()
   expect(page.loadError).toBe('')
   const goods = () => page.blocks.find(({ name }) => name === 'feedbackproduct')
@@ -87,6 +87,14 @@ test('an answer that the user would rather not leave stays with what he has chan
   page.editActions[1]?.action?.()
   await vi.waitFor(() => expect(showSaveConfirmDialog).toHaveBeenCalled())
   expect([page.editActions[0]?.icon, page.head.data.remark]).toEqual(['check', 'later'])
+})
+
+test('an inquiry that nobody has answered yet does not count as deleted', async () => {
+  server.disturb('inquire/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
+  const page = new FeedbackPage(feedback, new BillEditRouteArgs(INQUIRY), vi.fn())
+  await page.start()
+  server.disturb('inquire/get')
+  expect(page.loadError).toBe('common.empty_data')
 })
 
 test('an inquiry shows what all suppliers offer, and asks for it only where it is read', async () => {

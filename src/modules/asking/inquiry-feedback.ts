@@ -67,7 +67,8 @@ class FeedbackEditPage extends BillEditPage {
     const { module, session, recordQuery: data } = this
     this.answers = await session.loadDataList(pathOf(module, 'get'), { data })
     const id = this.wanted ?? Number(this.answers[0]?.id ?? 0)
-    if (!id) throw new Error(translateKey('common.bill_not_exist'))
+    // The inquiry itself is there: nobody has answered it yet.
+    if (!id) throw new Error(translateKey('common.empty_data'))
     return id
   }
 

@@ -18,6 +18,14 @@ export const operatorFields: FieldSetups = {
   },
 }
 
+/** Those whom the user manages in a module can be chosen. */
+export const usersOfModule = (moduleId: number): FieldSetup => ({
+  fallbackDictionary: 'DictUser',
+  definition: {
+    userScope: { scopeType: 'ctModuleManaged', scopeText: `${moduleId}|${moduleId}` },
+  },
+})
+
 /** Where somebody else can be chosen to look after a record, his name goes along with him. */
 export const operatorChoice: FieldRules = {
   opcode: { run: ({ field, item }, { fill }) => fill({ opname: item?.value ?? field.text }) },

@@ -104,6 +104,13 @@ test('a contact with a customer reminds who wrote it down, once and until it is 
   vi.useRealTimers()
 })
 
+test('a contact can be noted also while nobody tells whom the customer has', async () => {
+  server.disturb('dictionary/fetch-data', { status: 500 })
+  const { page } = await open(customerContact, -1, { values: { custid: 7, custname: 'Lindqvist' } })
+  server.disturb('dictionary/fetch-data')
+  expect([page.head.data.custid, page.head.data.linker]).toEqual([7, undefined])
+})
+
 test('colleagues comment on a contact record; it goes with its reminder', async () => {
   const { id } =
     (await openList()).list.rows.find(({ content }) => content === 'Wants samples') ?? {}
@@ -138,6 +145,24 @@ test('colleagues comment on a contact record; it goes with its reminder', async 
   vi.useFakeTimers({ now: Date.now() + 20 * 60_000, toFake: ['Date'] })
   expect(await remindersOf('xuhan')).toEqual([])
   vi.useRealTimers()
+})
+
+test('whoever confirms a comment as it stands does not become its author', async () => {
+  const initialText = 'Two of each\n'
+  const result = [{ id: 1, opname: 'Ann', comments: initialText }]
+  const path = 'message/get-contact-info-comment'
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  const [record] = (await openList()).list.rows
+  const { page } = await open(contactInfo, Number(record?.id))
+  const block = page.blocks.find(({ kind }) => kind.type === 'comments')
+  await block?.load()
+  server.disturb(path)
+  const rows = block && effectScope().run(() => new CommentRows(page.edited, block))
+  vi.mocked(showTextInputSheet).mockResolvedValueOnce('Two of each')
+  await rows?.list.options.open?.(block?.recordsOf()[0] ?? {})
+  const options = expect.objectContaining({ initialText })
+  expect(showTextInputSheet).toHaveBeenLastCalledWith(expect.anything(), options)
+  expect(block?.recordsOf()).toMatchObject(result)
 })
 
 test('nobody is asked for the comments on a contact that is not saved yet', async () => {

@@ -1,4 +1,5 @@
 import { isTrue } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { EditRules } from '@/bills/model/edit-rules'
@@ -96,6 +97,7 @@ function markReminder(row: RecordRowModel) {
 async function chooseFirstContact(row: RecordRowModel, customerId: number) {
   const linker = row.findFormField('linker')
   if (!linker || !isOpen(linker, row)) return
-  const [first] = await findEntriesOf(CONTACTS, `${customerId}`)
+  // The user can choose one himself.
+  const [first] = (await findEntriesOf(CONTACTS, `${customerId}`).catch(debugLog)) ?? []
   if (first) linker.applyDictionarySelection([first])
 }

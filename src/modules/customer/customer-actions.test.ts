@@ -78,10 +78,19 @@ it('marks a customer, gives him away and claims him back', async () => {
   await run(lost, 'customer.set_as_own_client')
   server.disturb('customer/get')
   expect([overlay.content?.text, told.length]).toEqual(['已达上限', 0])
-  server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result: null }) })
-  await run(lost, 'customer.set_as_own_client')
-  expect(overlay.content?.look).toBe('error')
-  expect(told).toEqual([])
+  // Servers differ in what they list.
+  for (const [result, look] of [
+    [null, 'error'],
+    [{ succeed: [], failed: [] }, 'error'],
+    [{ failed: [{ bill_id: 3 }] }, 'info'],
+    [{ succeed: [3] }, 'success'],
+  ]) {
+    server.disturb('customer/claim', { body: JSON.stringify({ err_code: 0, result }) })
+    await run(lost, 'customer.set_as_own_client')
+    const changes = look === 'success' ? [[[3], {}]] : []
+    expect([overlay.content?.look, told.splice(0)]).toEqual([look, changes])
+  }
+  server.disturb('customer/claim')
 })
 
 it('decides on claims where they wait for it', async () => {
@@ -166,4 +175,11 @@ it('tells contacts of one name apart by their addresses, where these may be seen
   const hidden = { ...customer, operpurview: '0100' }
   expect(await offered(hidden)).toEqual(['Ann <******>', 'Ann <******>', 'Ann'])
   server.disturb('customer/contact')
+})
+
+it('offers what can be done with a customer before the server tells how he is marked', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  const release = server.hold('customer/get-common')
+  expect(await titlesOf(customer)).toContain('customer.set_to_follow')
+  release()
 })

@@ -244,10 +244,10 @@ export class CustomerActions {
       const isOwn = !!owner && equalsIgnoringCase(owner, this.session.userName)
       if (failed && !isOwn) {
         if (owner !== undefined) this.listener.onRowsChanged([this.id], { removed: true })
-        showInfoToast(textOf(failed.log_info))
+        showInfoToast(textOf(failed.log_info) || translateKey('common.failed'))
         return false
       }
-      if (!isOwn && !listMaps(answer?.succeed).length) {
+      if (!isOwn && !(Array.isArray(answer?.succeed) && answer.succeed.length)) {
         showErrorToast(translateKey('common.failed'))
         return false
       }

@@ -1,5 +1,6 @@
 import { editModes } from '@/core/edit-modes'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -11,6 +12,9 @@ import { tryOperation } from '@/ui/overlay/run-operation'
 
 /** Where the server looks for customers that the company knows already. */
 const places = { customer: '0', contacts: '1', customTables: '2' }
+
+/** In milliseconds. */
+const READING_TIME = 1500
 
 /**
  * Lets the server compare a customer with those that it knows. It may ask the user, and then goes on from the point that
@@ -33,6 +37,8 @@ export async function checkCustomerBeforeSave(
   const isEnd = isTrue(answer.is_end)
   if (isEnd && !isTrue(answer.result)) {
     showSuccessToast(message || allClear)
+    // The save that follows would cover it at once.
+    if (message) await pause(READING_TIME)
     return true
   }
   const question = isEnd ? '' : textOf(answer.confirm_info)
@@ -72,7 +78,7 @@ async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap>
       if (!customFields.length) return {}
       const data = [...table.rows].map(([rowId, row]) => {
         const fields = customFields.map((field) => ({ ...field, id: rowId }))
-        return { ...toCheck(row, fields), show_mode: entry.show_mode }
+        return { ...toCheck(row, fields), show_mode: entry.show_mode ?? 2 }
       })
       return { customize_table: name, data }
     }),
@@ -80,13 +86,12 @@ async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap>
 }
 
 function toCheck(row: RecordRowModel, fields: readonly JsonMap[]) {
-  const columns = fields.map(({ id, field_name }) => {
-    const value = row.findFormField(textOf(field_name))?.value
-    // The key of a contact goes without its name.
-    return field_name === 'linkid'
-      ? { id, value: value ?? -1 }
-      : { id, field_name, value: value ?? null }
-  })
+  const columns = fields.map(({ id, field_name }) =>
+    // The key of a contact goes without its name, and need not be a field of the form.
+    field_name === 'linkid'
+      ? { id, value: row.data.linkid ?? -1 }
+      : { id, field_name, value: row.findFormField(textOf(field_name))?.value ?? null },
+  )
   const { added, changed, asBefore } = editModes
   return { edit_mode: row.isNew ? added : row.isModified ? changed : asBefore, columns }
 }

@@ -1,4 +1,6 @@
 import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import type { EditRules } from '@/bills/model/edit-rules'
@@ -6,21 +8,18 @@ import { hasUserRight } from '@/bills/rights'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { validateEmailList } from '@/forms/validators'
-import { operatorChoice } from '../common/trade-rules'
+import { operatorChoice, usersOfModule } from '../common/trade-rules'
 import { importantFields } from './important-fields'
 
 /** Whoever holds it changes the important fields of every customer that he sees. */
 const ALL_FIELDS_RIGHT = 10011
-const USERS = 'DictUser'
 
 export const customerHead: EditRules = {
   fields: {
     province: { definition: { parent_dict_field_name: 'country' } },
     mainproduct: { definition: { editorType: 'etDictMulti' } },
     summary: { definition: { editorType: 'etMemo' } },
-    opcode: {
-      definition: { userScope: { scopeType: 'ctModuleManaged', scopeText: '100|100' } },
-    },
+    opcode: usersOfModule(moduleIds.customer),
   },
   presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
   rules: {
@@ -34,9 +33,8 @@ export const customerHead: EditRules = {
     },
   },
   async prepare(row) {
-    const inCharge = row.findFormField('opcode')
-    if (!inCharge?.dict_name) inCharge?.redefine({ dict_name: USERS })
-    await dictionaryCache().loadDictionaries([...Object.values(regions), USERS])
+    // Without them all but the province can be edited.
+    await dictionaryCache().loadDictionaries(Object.values(regions)).catch(debugLog)
     offerProvinces(row)
     lockImportantFields(row, 'customer', row)
   },
@@ -45,7 +43,7 @@ export const customerHead: EditRules = {
 export const contactRows: EditRules = {
   fields: {
     opnames: {
-      definition: { dict_name: USERS, editorType: 'etDictMulti' },
+      definition: { dict_name: 'DictUser', editorType: 'etDictMulti' },
       readOnly: false,
     },
     borndate: { definition: { editorType: 'etDate' } },

@@ -1,11 +1,15 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { once } from '@/core/once'
+import { pause } from '@/core/pause'
 import { perSession, type UserSession } from '@/core/session'
 
 /** As the server numbers them: often needed, or followed. */
 const markKinds = { common: '0', attention: '1' }
 export type MarkKind = keyof typeof markKinds
+
+/** In milliseconds. */
+const PATIENCE = 1000
 
 /** Which customers the signed-in user has marked for himself. */
 class CustomerMarks {
@@ -14,9 +18,9 @@ class CustomerMarks {
 
   constructor(private readonly session: UserSession) {}
 
-  /** Without them the menus offer to set what is set. */
+  /** Without them the menus offer to set what is set; that is better than no menu. */
   async load() {
-    await this.fetch().catch(debugLog)
+    await Promise.race([this.fetch().catch(debugLog), pause(PATIENCE)])
   }
 
   /** Undefined: the server has not told yet. */

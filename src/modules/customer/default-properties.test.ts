@@ -1,12 +1,15 @@
 import { expect, it } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { EditedBill } from '@/bills/edit/edited-bill'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 
-await connectSampleServer()
+const server = await connectSampleServer()
+const [, ofShops] = server.store.forms.flatMap(({ presets = [] }) => presets)
+Object.assign(ofShops?.fields[0]?.definition ?? {}, { default_value: '2' })
 await startSignedInSession(await login('demo123', 'demo'))
 
 async function open(id: number) {
@@ -50,6 +53,13 @@ it('keeps the properties that belong to the type of a customer', async () => {
   expect(again.properties.findFormField('warehouses')?.value).toBe(4)
 })
 
-it('begins with the type that the form gives a new customer', async () => {
-  expect((await open(-1)).namesOf()).toEqual(['importLicence', 'warehouses'])
+it('begins with the type that the form gives a new customer, and has the defaults of any other', async () => {
+  const { bill, head, block, properties, namesOf } = await open(-1)
+  expect(namesOf()).toEqual(['importLicence', 'warehouses'])
+  const edited = new EditedBill(bill, false)
+  await edited.open()
+  if (block) await edited.prepareRow(block, properties)
+  head.findFormField('grouptype')?.setFormFieldValue('3')
+  await head.settle()
+  expect(properties.findFormField('shops')?.value).toBe(2)
 })

@@ -46,6 +46,7 @@ async function takeFromRecord({ bill, table }: BillBlock) {
     Object.assign(row, { isUnsaved, received })
     for (const [name, before] of changed) row.loadedValues.set(name, before)
     void row.loadRowDictionaries()
+    if (row.isNew) head.saveAfter(row.applyDefaultValues())
   })
 }
 

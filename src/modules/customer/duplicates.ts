@@ -78,7 +78,7 @@ class DuplicateRows extends CustomerRows {
 class DuplicateSearchPage extends BillSearchPage {
   override get box(): SearchBoxOptions {
     const translated = fields.map((field) => ({ ...field, caption: translateKey(field.caption) }))
-    return { fields: translated, single: true }
+    return { fields: translated, single: true, hint: translateKey('customer.enter_search_content') }
   }
 
   protected override async loadQuickSearchFields() {

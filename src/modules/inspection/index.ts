@@ -1,6 +1,7 @@
 import { moduleIds } from '@/core/module-ids'
 import { textOf } from '@/core/json'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
+import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction, ModuleRoutes } from '@/bills/model/module'
 import { BillViewRouteArgs } from '@/bills/model/route-args'
@@ -134,8 +135,14 @@ const inspection = defineModule({
 
 export default inspection
 
+/** The record itself is an inspection like any other: only its pages are called otherwise. */
 class ReportViewPage extends BillViewPage {
-  /** The record itself is an inspection like any other. */
+  override get subject() {
+    return translateKey(this.module.title)
+  }
+}
+
+class ReportEditPage extends BillEditPage {
   override get subject() {
     return translateKey(this.module.title)
   }
@@ -147,6 +154,7 @@ export const inspectionReports: ModuleDefinition = {
   title: 'inspection.inspection_reports',
   routes: reportRoutes,
   viewPage: ReportViewPage,
+  editPage: ReportEditPage,
   add_right: undefined,
   actions: [],
   formulaKind: 240002,

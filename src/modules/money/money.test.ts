@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
+import { loadLocalization } from '@/core/translations'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
@@ -11,7 +12,9 @@ import type { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { payIn as receiptsOfServer } from '../../../sample-server/data/modules/pay-in.ts'
 import { payment as paymentsOfServer } from '../../../sample-server/data/modules/payment.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import payIn from './pay-in'
@@ -97,6 +100,13 @@ test('what was paid is noted, and more than was requested only if the user insis
     await rowPage.start()
     return { row, rowPage }
   }
+  // What is wrong in a copy leads to that row. The page has this one tab alone.
+  const copy = part.addCopy({ paydate: '2026-05-04' })
+  await page.save()
+  expect(openPage.mock.lastCall).toMatchObject(['/row/edit', { rowId: copy?.recordId }])
+  expect(page.tab).toBe(0)
+  if (copy) part.removeRecords(copy.recordId)
+
   // Who only looks at a proposal leaves nothing behind, however late its rate has come.
   server.disturb('common/change-rate', { delay: 50 })
   const seen = await add()
@@ -146,3 +156,15 @@ async function pick(row: RecordRowModel, name: string, key: string) {
   const item = dictionary?.items.find((entry) => entry.key === key)
   if (item) field?.applyDictionarySelection([item])
 }
+
+test('whoever deletes money that somebody claims meanwhile reads that it is being claimed', async () => {
+  vi.stubGlobal('document', { documentElement: {} })
+  await loadLocalization({ languageCode: 'zh', countryCode: 'CN' })
+  const receipts = server.store.recordsOf(receiptsOfServer)
+  const record = receipts.all.find(({ id }) => Number(id) % 4 === 0)
+  if (!record) throw new Error('no money')
+  receipts.put({ ...record, status: '0', approvestatus: '1' })
+  const rows = await rowsOf(payIn)
+  expect(await rows.removeRow({ id: record.id, status: '0', slipstatus: '1' })).toBe(false)
+  expect(overlay.content?.text).toContain('此记录的状态已变为：待认领')
+})

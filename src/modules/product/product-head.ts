@@ -11,7 +11,7 @@ import type { ProductType } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { readSystemOption } from '@/dict/system-options'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { typedChoice, type FieldSetups } from '@/bills/model/field-setups'
+import { typedChoice, type FieldSetup, type FieldSetups } from '@/bills/model/field-setups'
 import { showWarningToast } from '@/ui/overlay'
 import { loadSchemeFilter } from './product-schemes'
 import { isDefault, keepDefaultSpecification, makeOnlyDefault } from './specification-rows'
@@ -74,13 +74,15 @@ export const productHead: EditRules = {
   },
 }
 
+const typedUnit: FieldSetup = { ...typedChoice, fallbackDictionary: 'DictNumUnt' }
+
 export const specificationRows: EditRules = {
   fields: {
     supplyername: { definition: { dict_name: 'DictCustFast' } },
     isdefault: { definition: { fieldType: 'ftBool' } },
     hscode: { definition: { dict_name: 'DictHScode' } },
-    goodsunit: typedChoice,
-    hsunit: typedChoice,
+    goodsunit: typedUnit,
+    hsunit: typedUnit,
     color: typedChoice,
   },
   presets: beginning,
@@ -93,21 +95,12 @@ export const specificationRows: EditRules = {
     barcode: { module_id: moduleIds.product, rule: 1 },
   },
   async prepare(row, { block }) {
-    offerUnits(row)
     // Several can come in at once.
     const isFirst = row.isNew && !otherSpecifications(row, block).some(isDefault)
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
     const folder = row.owner && (await folderOf(row.owner))
     await showFieldsOfScheme(row, schemeOf(row.owner, folder))
   },
-}
-
-/** Units come from the dictionary that the form names, or from that of all goods. */
-function offerUnits(row: RecordRowModel) {
-  for (const name of ['goodsunit', 'hsunit']) {
-    const unit = row.findFormField(name)
-    if (!unit?.dict_name) unit?.redefine({ dict_name: 'DictNumUnt' })
-  }
 }
 
 export const supplyRows: EditRules = {
@@ -133,7 +126,8 @@ export const partRows: EditRules = {
     // One of each, unless the user says otherwise.
     5011101(_source, _runImport, part) {
       for (const name of ['productratio', 'partsratio']) {
-        part.findFormField(name)?.setFormFieldValue(1)
+        const ratio = part.findFormField(name)
+        if (!Number(ratio?.value)) ratio?.setFormFieldValue(1)
       }
     },
   },

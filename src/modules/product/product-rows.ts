@@ -59,8 +59,13 @@ export class ProductRows extends BillRows {
 
   /** Where the company approves each specification, a row stands for one. What has no status is a draft. */
   private withApproval(row: JsonMap) {
-    const { approvestatus, specapprovestatus } = row
-    const statuses = { holders: approvestatus, service: specapprovestatus, nobody: '0' }
+    const { approvestatus } = row
+    const ofSpecification = row.specapprovestatus ?? this.findListed(row)?.specapprovestatus
+    const statuses = {
+      holders: approvestatus,
+      service: ofSpecification ?? approvestatus,
+      nobody: '0',
+    }
     return { ...row, approvestatus: textOf(statuses[this.model.approver]) || '0' }
   }
 
@@ -68,12 +73,15 @@ export class ProductRows extends BillRows {
     return this.actionsOf(row).load()
   }
 
-  private actionsOf(row: JsonMap) {
+  /** Lists tell which specification stands for a product, and how far it is; the product itself need not. */
+  private findListed(row: JsonMap) {
     const { opener } = this.options
-    const list = this.isSingle ? opener : this
-    const listed = opener instanceof ProductRows ? opener.list.findRow(this.idOf(row)) : undefined
-    // Lists tell which specification stands for a product; the product itself need not.
-    const productspecid = row.productspecid ?? listed?.productspecid
+    return opener instanceof ProductRows ? opener.list.findRow(this.idOf(row)) : undefined
+  }
+
+  private actionsOf(row: JsonMap) {
+    const list = this.isSingle ? this.options.opener : this
+    const productspecid = row.productspecid ?? this.findListed(row)?.productspecid
     const product = { ...row, productspecid }
     return new ProductActions(product, this.folder(), this, this.isFound, list)
   }

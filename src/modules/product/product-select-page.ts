@@ -1,4 +1,4 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -21,15 +21,15 @@ import { isSecretPrice } from './prices'
 /** Here a row is a specification together with its product. */
 const FORM = 501101
 
+/** Neither every list nor every dictionary tells the specification. */
+const keyOf = ({ productspecid, recguid }: JsonMap) => Number(productspecid) || textOf(recguid)
+
 /** Products for a bill. What is chosen stays so while the user looks into other folders. */
 export class ProductSelectPage extends Page {
   readonly title = translateKey('product.product_choice')
   readonly filters: readonly ListFilter[]
   readonly list: PagedRows<JsonMap>
-  /** Not every dictionary tells the specification of what a search has found. */
-  readonly selection = new Selection<JsonMap>(({ productspecid, recguid }) => [
-    Number(productspecid) || recguid,
-  ])
+  readonly selection = new Selection<JsonMap>((row) => [keyOf(row)])
   private readonly folders: FolderFilter
   private readonly session = currentSession()
   private readonly forms = new TableForms({ form_id: FORM }, this.session)
@@ -43,7 +43,7 @@ export class ProductSelectPage extends Page {
     )
     this.filters = [new DateRangeFilter(moduleIds.product, () => true), this.folders]
     this.list = new PagedRows<JsonMap>({
-      rowKey: ({ productspecid }) => Number(productspecid),
+      rowKey: keyOf,
       query: (request) => this.queryProducts(request),
       open: ({ productid }) => {
         const id = Number(productid ?? 0)

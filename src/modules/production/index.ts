@@ -14,6 +14,7 @@ import {
   lockLinkedProduct,
   operatorFields,
   unitOfDictionary,
+  usersOfModule,
 } from '../common/trade-rules'
 
 const readOnly = { readOnly: true }
@@ -94,12 +95,7 @@ export default defineModule({
       producetype: readOnly,
       factoryid: readOnly,
       trackopcode: readOnly,
-      trackopname: {
-        definition: {
-          dict_name: 'DictUser',
-          userScope: { scopeType: 'ctModuleManaged', scopeText: '2000|2000' },
-        },
-      },
+      trackopname: usersOfModule(moduleIds.production),
       custopcode: readOnly,
       finishdate: readOnly,
       fbankid: { definition: { parent_dict_field_name: 'companyid' } },

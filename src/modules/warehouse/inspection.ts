@@ -78,7 +78,12 @@ export default defineModule({
         ],
       },
     }),
-    report: { type: 'rows', path: '/report', keepsRows: () => true },
+    report: {
+      type: 'rows',
+      path: '/report',
+      detailRoute: '/Spec/view',
+      keepsRows: () => true,
+    },
     rep_file_info: { type: 'files' },
   },
 })

@@ -32,7 +32,7 @@ const complete = (type: 0 | 1) => (id: number, session: UserSession) =>
 const chooseContact: FieldRule = {
   async run({ field, item }, { row, fill, signal }) {
     const key = item?.key ?? textOf(row.data._custname ?? field.value)
-    const [contact] = Number(key) > 0 ? await findEntriesOf('DictCustLinkerFast', key) : []
+    const [contact] = await findEntriesOf('DictCustLinkerFast', key)
     if (signal.aborted) return
     fill({ linkname: contact?.value ?? '', linktel: contact?.extra?.tel ?? '' })
   },

@@ -5,6 +5,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
 import { buildModuleActions } from '@/bills/actions/module-actions'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { checkBeforeSave } from '@/bills/edit/checks'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
@@ -126,19 +127,31 @@ test('the chosen places stay when somebody corrects the quantity', async () => {
   await row.settle()
   expect(taken()).toEqual([11, 40])
 
-  // Nobody has looked how much lies in a place that is put in by hand.
-  places.removeRecords(second?.recordId ?? 0)
-  const added = places.addRecord({}, row)
-  if (!added) throw new Error('no place')
-  await page.edited.prepareRow(places, added)
-  enter(added, { locationid: '102', stocknum: 40, storagenum: 0 })
-  expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toBe(true)
+  // Nobody has looked how much lies in a place that is put in by hand, nor does every import tell.
+  for (const given of [{}, { locationid: '102', storagenum: null }]) {
+    places.removeRecords(placesOf(places, row)[1]?.recordId ?? 0)
+    const added = places.addRecord(given, row)
+    if (!added) throw new Error('no place')
+    await page.edited.prepareRow(places, added)
+    enter(added, { locationid: '102', stocknum: 40, storagenum: 0 })
+    expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toBe(true)
+  }
   enter(first, { stocknum: 101 })
   enter(row, { goodsnum: 141 })
   expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toMatchObject({
     message: `${textOf(goodscode)} warehouse.more_than_stock`,
   })
   server.disturb('otherOutstore/storage')
+})
+
+test.each([0, null])('goods that lie in no place (%s) leave from none', async (locationid) => {
+  const result = [{ amount: 100, locationid, instorageid: 1 }]
+  server.disturb('otherOutstore/storage', { body: JSON.stringify({ err_code: 0, result }) })
+  const { page, row, taken } = await openWithGoods(5, '1')
+  enter(row, { goodsnum: 6 })
+  await row.settle()
+  server.disturb('otherOutstore/storage')
+  expect([taken(), await checkBeforeSave(page.edited)]).toEqual([[6], true])
 })
 
 const draftId = () => {
@@ -298,6 +311,19 @@ test('single goods are declared invalid only while their movement is under way',
     return actions.some(({ title }) => title === 'warehouse.product_obsolete')
   }
   expect([await offersIt('0', '0'), await offersIt('2', '1')]).toEqual([false, true])
+})
+
+test('goods that go back to a supplier keep the places that were chosen, whatever they are called', async () => {
+  const { page, goods } = await open(outboundBills.purchaseBack)
+  const row = goods.addRecord({ goodscode, specno, outstorageid: '1' })
+  if (!row) throw new Error('no row')
+  await page.edited.prepareRow(goods, row)
+  // One of so many that the app doesn't know them all.
+  const place = placesBelow(goods)?.addRecord({ instorageid: 1, locationid: '9999' }, row)
+  enter(row, { goodscode: 'NONE' })
+  await nextTick()
+  await row.settle()
+  expect(place?.data.locationid).toBe('9999')
 })
 
 test('a red return to a supplier stays approved', () => {

@@ -87,14 +87,11 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
   ...(imports && { imports }),
 })
 
-function rows({ settled, goodsPresets, stockPath }: Outbound): EditRules {
-  const change = changeWarehouse()
-  const take = stockPath ? takeFromStock(stockPath, change) : undefined
+/** The places of the goods are those where such goods lie. */
+function takePlacesFromStock(path: string): Pick<EditRules, 'rules' | 'follow'> {
+  const take = takeFromStock(path, changeWarehouse())
   return {
-    fields: { ...unitOfDictionary, unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
-    presets: goodsPresets ?? {},
-    locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
-    rules: take ? { outstorageid: take, goodsnum: take } : { outstorageid: change },
+    rules: { outstorageid: take, goodsnum: take },
     // Other goods lie in other places.
     follow(row) {
       const choosePlaces = () => {
@@ -103,13 +100,20 @@ function rows({ settled, goodsPresets, stockPath }: Outbound): EditRules {
       }
       watch(() => [row.data.goodscode, row.data.specno].join(' '), choosePlaces)
     },
-    async prepare(row) {
-      const warehouse = row.findFormField(goingOut.warehouse)
-      if (warehouse) warehouse.required = true
-      await loadStorageFilter(warehouse)
-    },
   }
 }
+
+const rows = ({ settled, goodsPresets, stockPath }: Outbound): EditRules => ({
+  fields: { ...unitOfDictionary, unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
+  presets: goodsPresets ?? {},
+  locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
+  ...(stockPath ? takePlacesFromStock(stockPath) : { rules: { outstorageid: changeWarehouse() } }),
+  async prepare(row) {
+    const warehouse = row.findFormField(goingOut.warehouse)
+    if (warehouse) warehouse.required = true
+    await loadStorageFilter(warehouse)
+  },
+})
 
 function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
   const { module_name, form, editRights, revokeRight, returnRight, pictures, stockPath } = bill

@@ -29,11 +29,10 @@ async function movePlaces(
 ) {
   const places = placesBelow(block)
   if (!places || (isImported && !fillsOnlyPlace)) return
-  const [offered] = await Promise.all([
-    warehouse ? findEntriesOf('Dict_Location', warehouse) : [],
-    // Those that nobody has looked at yet are stored all the same.
-    places.load(),
-  ])
+  // Those that nobody has looked at yet are stored all the same.
+  await places.load()
+  if (!fillsOnlyPlace && !placesOf(places, row).length) return
+  const offered = await findEntriesOf('Dict_Location', warehouse)
   if (signal.aborted) return
   const known = placesOf(places, row)
   for (const place of isImported ? [] : known) {

@@ -172,6 +172,20 @@ test('goods leave from where they lie, and no more than there are', async () => 
   expect([row?.goodsnum, sumOf(places?.recordsOf(row) ?? [], 'stocknum')]).toEqual([7, 7])
 })
 
+test('goods that lie in no place of their warehouse leave from none', async () => {
+  const { bill: notice } = makeNotice(outboundNotice)
+  const { scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const locations = [{ instorageid: 1, locationid: 0, amount: 5 }]
+  const result = [{ master_id: '1', source_guid: 'none', field_name_num: 3, locations }]
+  server.disturb('saleOutstore/code', { body: JSON.stringify({ err_code: 0, result }) })
+  await read('any', 'scanImportBarcode')
+  server.disturb('saleOutstore/code')
+  expect(scan.places.map(({ data }) => data)).toMatchObject([
+    { locationid: '0', quantity: 3, stock: '5' },
+  ])
+})
+
 test('products are scanned into what follows from no other bill', async () => {
   const modules = [
     [inboundBills.other, 'num'],
@@ -187,7 +201,6 @@ test('products are scanned into what follows from no other bill', async () => {
     await read(codeOf(product), 'scanImportBarcode')
     fieldOf(scan.form, 'storageid').setFormFieldValue('1')
     fieldOf(scan.form, 'quantity').enterText('12')
-    for (const place of scan.places) fieldOf(place, 'quantity').enterText('12')
     expect(await scan.runScanImport()).toBe(true)
     expect(goods.recordsOf()).toMatchObject([
       { specno: product?.specno, [quantity]: 12, stdnum: 12 },
@@ -255,8 +268,11 @@ async function scanFromSecondPlace(module: BillModule, path: string) {
   vi.mocked(scanCodeText).mockResolvedValueOnce(value)
   vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(1)
   const opened = vi.spyOn(page.edited, 'openRow').mockResolvedValue(undefined)
+  // Who can't ask for the names has the numbers to choose by.
+  server.disturb('dictionary/list', { status: 500 })
   goods.kind.scans?.(page.edited, goods)[0]?.action?.()
   await vi.waitFor(() => expect(opened).toHaveBeenCalled())
+  server.disturb('dictionary/list')
   const [row] = goods.table.rows.values()
   await row?.settle()
   return { goods, row }
@@ -351,6 +367,10 @@ test('an article of the stock is scanned into a movement with its place', async 
   places?.removeRecords(...places.table.rows.keys())
   fieldOf(row, 'num').enterText('6')
   await row?.settle()
+  expect(await movement.checkBeforeSave?.(page.bill)).toBe(true)
+
+  // Not every server says how much lies there.
+  Object.assign(row?.data ?? {}, { amount: null })
   expect(await movement.checkBeforeSave?.(page.bill)).toBe(true)
 })
 

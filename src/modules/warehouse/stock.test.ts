@@ -43,13 +43,17 @@ test('the stock is found by many conditions, or by what a label says', async () 
 
   const advanced = conditions.schemeOf('advanced').row
   advanced.findFormField('goods_code')?.enterText('K10 ')
+  advanced.findFormField('contract_type')?.enterValue('2')
   advanced.findFormField('storage_id')?.enterValue('1;2')
   advanced.findFormField('view_unit_type')?.chooseOption({ key: '2', text: '' })
+  advanced.findFormField('time_begin')?.enterValue('2026-05-01')
   advanced.findFormField('is_show_zero')?.enterValue(true)
   expect(await conditions.buildStockQueryRequest('advanced')).toEqual({
     ...plain,
+    contract_type: 2,
     goods_code: { value: 'K10', is_accurate: 0 },
     storage_id: '1,2',
+    time_begin: '2026-05-01',
     view_unit_type: '2',
     is_show_zero: 1,
   })
@@ -97,6 +101,15 @@ test('products are found in the stock, too, that a search has added to the choic
   })
 })
 
+test('products whose specification is not told stand beside each other in the choice', async () => {
+  const choice = new ProductSelectPage(new ProductSelectRouteArgs(0, false))
+  const result = ['A1', 'A2'].map((recguid) => ({ recguid, productspecid: null }))
+  server.disturb('product/batch-get', { body: JSON.stringify({ err_code: 0, result }) })
+  await choice.list.loadMore()
+  server.disturb('product/batch-get')
+  expect(choice.list.rows).toEqual(result)
+})
+
 test('a place is found, too, where only the server searches the places', async () => {
   const conditions = new StockConditions(currentSession())
   await conditions.load()
@@ -121,6 +134,18 @@ test('a refusal to tell what the warehouse uses is shown', async () => {
   expect(show).toHaveBeenCalledExactlyOnceWith('locked')
   server.disturb('store/parameter')
   expect(await isWarehouseParamOn(warehouseParams.places)).toBe(true)
+})
+
+test('conditions that nobody could ask for at first are there when the form opens again', async () => {
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { status: 500 })
+  const conditions = new StockConditions(currentSession())
+  await conditions.load()
+  const place = conditions.schemeOf('scanned').row.findFormField('location_id')
+  expect(place?.is_visible).toBe(false)
+  server.disturb('store/parameter')
+  await conditions.load()
+  expect(place?.is_visible).toBe(true)
 })
 
 test('an article tells which bills have changed its stock', async () => {

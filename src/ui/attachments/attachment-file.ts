@@ -1,3 +1,4 @@
+import { textOf } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { newDatedGuid } from '@/core/text/dated-guid'
@@ -32,9 +33,9 @@ export class AttachmentFile extends Model {
     Object.assign(this, values)
   }
 
-  /** Tells it apart from others. */
+  /** Tells it apart from others. Servers need not tell the guids of files that they have. */
   get key() {
-    return this.guid
+    return this.guid || textOf(this.id)
   }
 
   /** What an upload of its file says that it belongs to. */

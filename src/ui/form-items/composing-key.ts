@@ -1,2 +1,5 @@
-/** The key belongs to a word that is still being composed; iOS tells the one that ends it only by its old code. */
-export const isComposingKey = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229
+/**
+ * The key belongs to a word that is still being composed. `isComposing` tells less: iOS has ended the word by then, and on
+ * Android the search key comes while one is open.
+ */
+export const isComposingKey = (event: KeyboardEvent) => event.keyCode === 229

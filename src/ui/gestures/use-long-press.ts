@@ -41,6 +41,12 @@ export function useLongPress(hold: () => unknown) {
     touchend(event: TouchEvent) {
       if (held) event.preventDefault()
     },
+    /** Nor is letting go of the mouse. */
+    clickCapture(event: Event) {
+      if (!held) return
+      event.stopPropagation()
+      event.preventDefault()
+    },
     contextmenu(event: Event) {
       event.preventDefault()
       press()

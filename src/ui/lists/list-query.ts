@@ -18,7 +18,9 @@ export function queryPage<Row>(
   idOf?: (row: Row) => number | null,
 ) {
   const page = { page_size: size, page_index: index }
-  const last_id = rows.length && idOf ? Math.min(...rows.map((row) => idOf(row) ?? 0)) : 0
+  // A row without an id says nothing of the place.
+  const ids = idOf ? rows.flatMap((row) => idOf(row) || []) : []
+  const last_id = ids.length ? Math.min(...ids) : 0
   const goesBelow = idOf && !withoutLastId
   const place = goesBelow ? { ...page, last_id } : page
   // Further down a server may count only what is left there.

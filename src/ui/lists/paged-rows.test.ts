@@ -77,6 +77,16 @@ test('an answer that comes after a newer question changes nothing', async () => 
   expect(list.rows).toEqual([{ id: 3 }])
 })
 
+test('a page that has closed is no longer waited for', async () => {
+  const { list, asked } = createList()
+  const loading = list.loadMore()
+  list.stop()
+  expect(asked[0]?.signal.aborted).toBe(true)
+  asked[0]?.fail(new Error('cancelled'))
+  await loading
+  expect(list).toMatchObject({ loading: undefined, error: '', failed: undefined })
+})
+
 test('what changes during a refresh is not undone by its answer', async () => {
   const { list, asked } = createList()
   const loading = list.loadMore()

@@ -53,6 +53,8 @@ export class PagedRows<Row> extends Model {
   openedKey: RowKey | undefined
   loading: 'more' | 'refresh' | undefined
   allLoaded = false
+  /** The user has not gone far from the first row. */
+  isAtStart = true
   /** Why the last page did not come, and which one it was. */
   error = ''
   failed: 'more' | 'refresh' | undefined
@@ -110,10 +112,19 @@ export class PagedRows<Row> extends Model {
     return row_count ? `(${row_count})` : ''
   }
 
-  /** Takes all rows that there are now, when they came another way than by a query of the list. */
-  replaceAll(rows: readonly Row[]) {
+  followScroll({ scrollTop, clientHeight }: Pick<Element, 'scrollTop' | 'clientHeight'>) {
+    this.isAtStart = Math.abs(scrollTop) <= clientHeight / 2
+  }
+
+  /** Nobody waits any more for the page on its way. */
+  stop() {
     this.life.abort()
     this.loading = undefined
+  }
+
+  /** Takes all rows that there are now, when they came another way than by a query of the list. */
+  replaceAll(rows: readonly Row[]) {
+    this.stop()
     this.error = ''
     this.failed = undefined
     this.allLoaded = true

@@ -38,6 +38,8 @@ export function useOpenRow(row: ElementRef, content: ElementRef, buttons: Elemen
     const life = new AbortController()
     const options = { capture: true, signal: life.signal }
     document.addEventListener('pointerdown', ({ target }) => closeUnlessInside(target), options)
+    // The finger on the row scrolls the list.
+    document.addEventListener('pointercancel', closeSlidableItem, options)
     onCleanup(() => life.abort())
   })
   onUnmounted(closeSlidableItem)

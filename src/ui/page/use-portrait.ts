@@ -5,7 +5,7 @@ import { screenSize } from '@/ui/theme/screen-size'
 
 /** For a page that would lose its place if a phone turned: the screen stays upright as long as the page is open. */
 export function usePortrait() {
-  if (screenSize.deviceKind !== 'mobile') return
+  if (!screenSize.isPhone) return
   onMounted(() => lockPortrait().catch(debugLog))
   onUnmounted(() => freeOrientation().catch(debugLog))
 }

@@ -16,6 +16,7 @@ describe('the screen decides kind, shape and scale', () => {
     const screen = new ScreenSize()
     screen.detectDeviceKind({ width, height, touch })
     expect(screen.deviceKind).toBe(kind)
+    expect(screen.isPhone).toBe(Math.min(width, height) < 600)
     expect(screen.viewportWidth).toBe(viewport)
   })
 })

@@ -28,12 +28,17 @@ export class ScreenSize extends Model {
     this.deviceKind = deviceKindOf(Math.min(width, height), touch)
   }
 
+  /** Pages show what they have for phones, also on smaller screens. */
+  get isPhone() {
+    return this.deviceKind === 'mobile' || this.deviceKind === 'watch'
+  }
+
   get orientation(): 'landscape' | 'portrait' {
     return this.width > this.height ? 'landscape' : 'portrait'
   }
 
   get isPhoneShapedScreen() {
-    if (this.deviceKind === 'tablet' || this.deviceKind === 'desktop') return false
+    if (!this.isPhone) return false
     return Math.max(this.width, this.height) / Math.min(this.width, this.height) > 1.6
   }
 

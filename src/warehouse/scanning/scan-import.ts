@@ -81,6 +81,7 @@ export class ScanImport extends Page {
     })
     this.form.onFieldChange(({ field }) => {
       if (field === this.fieldOf(warehouseField)) this.selectWarehouse()
+      else this.fillOnlyPlace(field)
     })
   }
 
@@ -166,7 +167,8 @@ export class ScanImport extends Page {
     if (shownStock) shownStock.is_visible = !this.isComing
     const location = row.findFormField(placeField)
     if (location) location.filterValue = owner
-    location?.setFieldValue(place ? `${place}` : this.firstPlaceOf(owner))
+    // What lies in no place of its warehouse leaves from none.
+    location?.setFieldValue(this.isComing ? place || this.firstPlaceOf(owner) : place)
     row.findFormField(quantityField)?.setFieldValue(quantity)
     this.showStock(row, owner)
     row.onFieldChange(({ field }) => {
@@ -314,6 +316,12 @@ export class ScanImport extends Page {
     const known = this.lastPlaces.get(warehouse)
     const places = dictionaryCache().getCachedDictionary('Dict_Location')
     return known ?? places?.filterDictionaryItems(warehouse)[0]?.key
+  }
+
+  /** Where there is one place, nobody needs to say twice how much goes there. */
+  private fillOnlyPlace({ value }: FormField) {
+    const [only, other] = this.places
+    if (!other) only?.findFormField(quantityField)?.setFieldValue(value)
   }
 
   private sumSlotQuantities() {

@@ -7,7 +7,6 @@ import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import { showPickRowSheet, toGuidSource } from '@/bills/import/choose-source'
 import type { ImportSource } from '@/bills/model/import-scheme'
 import type { BillBlock } from '@/bills/model/bill-block'
-import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
@@ -18,6 +17,7 @@ import { isWarehouseParamOn, warehouseParams } from '../parameters'
 import { goingOut, warehouseKey, type StockSide } from '../places'
 import { putGoods, type PlacedGoods } from './apply-scan'
 import type { ScanWay } from './scan-import'
+import { loadStockNames } from './stock-names'
 
 type Scans = NonNullable<BlockKind['scans']>
 
@@ -157,16 +157,11 @@ const named = {
 } as const
 
 async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[]) {
-  const dictionaries = dictionaryCache()
-  await dictionaries.loadDictionaries(Object.values(named).map(([dictionary]) => dictionary))
+  const nameOf = await loadStockNames(Object.values(named).map(([dictionary]) => dictionary))
   const readable = stock.map((row) => {
     const words: JsonMap = {}
     for (const [key, [dictionary, name]] of Object.entries(named)) {
-      const text = textOf(row[key])
-      // Places of which the server hasn't told the names can be told apart by their numbers.
-      words[key] = words[name] =
-        dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(text) ??
-        (Number(text) > 0 ? text : '')
+      words[key] = words[name] = nameOf(dictionary, row[key])
     }
     return { ...row, ...words }
   })

@@ -22,7 +22,7 @@ export async function buildApprovalMenu(
   const review =
     createReview?.() ?? new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
   const run = async (operation: ApprovalOperationKind) => {
-    const id = Number(record[fields.id])
+    const id = Number(record[fields.approval_id ?? fields.id])
     const rows = await showApprovalSheet(review, operation, [id], {
       recheck: () => tellCurrentState(model, record, listener),
       // Nobody approves what he hasn't read.

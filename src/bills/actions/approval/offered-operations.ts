@@ -14,14 +14,14 @@ export async function availableOperationsForBill(
   review: ReviewModel,
 ) {
   const { fields, approvalOption } = model.module
-  const { id, op_code } = fields
+  const { id, approval_id = id, op_code } = fields
   const isOwn = equalsIgnoringCase(textOf(record[op_code]), currentSession().userName)
   const rules = model.approvalRules.filter(
     (rule) => fitsRecord(model, record, rule) && mayRun(model, record, rule, isOwn),
   )
   if (!isOwn || model.approver === 'holders' || !rules.some(isPass)) return rules
   // Where the company could choose the service, nobody ever passes his own.
-  const check = () => review.checkReviewAllowed(Number(record[id])).catch(showRefusal)
+  const check = () => review.checkReviewAllowed(Number(record[approval_id])).catch(showRefusal)
   const mayPass = !approvalOption && (await check())
   return mayPass ? rules : rules.filter((rule) => !isPass(rule))
 }

@@ -39,7 +39,7 @@ export class ChangeRequest {
       moduleid: module_id,
       billid: Number(record[fields.id]),
       billno: textOf(record[fields.bill_no]),
-      chgno: Number(record[fields.change_count ?? ''] ?? 1),
+      chgno: Number(textOf(record[fields.change_count ?? '']) || 1),
       chgdate: formatDateTimeText(new Date()),
       chgopname: this.session.personal_name || this.session.userName,
       chgreason: '',

@@ -30,6 +30,7 @@ export class PrintedReport extends Page {
     try {
       const path = `/file/report-check/${file.guid}`
       const { status, body } = await session.getRequest(path, { basePath: '', signal })
+      this.problem = ''
       return status === 200 && !(await findRefusal(new Blob([body])))
     } catch (error) {
       if (this.closed || session.ended) throw error

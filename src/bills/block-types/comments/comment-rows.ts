@@ -40,7 +40,8 @@ export class CommentRows extends DetailRows {
     if (!this.mayChange) return showComment(row)
     const before = textOf(row.comments)
     const comments = await this.askForComment(before)
-    if (!comments || comments === before) return
+    // The sheet answers without the blanks around a text.
+    if (!comments || comments === before.trim()) return
     for (const [name, value] of Object.entries({ ...signature(), comments })) {
       await this.changeField(row, name, value)
     }

@@ -15,7 +15,7 @@ interface OperationLogSetting {
   keyFields: readonly string[]
 }
 
-/** What the log names records by. Nobody is kept from saving for want of it. */
+/** What the log names records by. Nobody waits for it, nor is kept from saving for want of it. */
 export const operationLogSettings = perSession((session) => {
   let settings: readonly OperationLogSetting[] = []
   const fetch = once(async () => {
@@ -23,7 +23,7 @@ export const operationLogSettings = perSession((session) => {
     return settings
   })
   return {
-    load: () => fetch().catch(debugLog),
+    load: () => void fetch().catch(debugLog),
     find: (logKind: number, funcId: number) =>
       settings.find(({ log_kind, func_id }) => log_kind === logKind && func_id === funcId),
   }

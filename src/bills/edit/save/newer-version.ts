@@ -55,7 +55,7 @@ async function carryFiles(block: BillBlock, target: BillBlock, above?: BillBlock
     [...guidsOfChangedFiles(block)].map((guid) =>
       block.type.loadFiles?.(
         target,
-        guid ? above?.recordsOf().find(({ recguid }) => recguid === guid) : undefined,
+        guid ? above?.recordsOf().find((record) => block.guidOf(record) === guid) : undefined,
       ),
     ),
   )

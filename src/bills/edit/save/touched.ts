@@ -24,9 +24,11 @@ export function touchedRows(
     ),
   )
   const owners = new Set(changedBelow)
-  const guidsOfFiles = new Set(childBlocks.flatMap((child) => [...guidsOfChangedFiles(child)]))
+  const filesBelow = childBlocks.map((child) => ({ child, guids: guidsOfChangedFiles(child) }))
+  const hasChangedFiles = ({ data }: RecordRowModel) =>
+    filesBelow.some(({ child, guids }) => guids.has(child.guidOf(data)))
   return [...table.rows.values()].filter(
-    (row) => isTouched(row) || owners.has(row) || guidsOfFiles.has(textOf(row.data.recguid)),
+    (row) => isTouched(row) || owners.has(row) || hasChangedFiles(row),
   )
 }
 

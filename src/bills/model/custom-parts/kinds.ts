@@ -92,6 +92,7 @@ export const rowForms: CustomForms = {
   product_parts: {
     type: 'rows',
     path: 'common/product-parts-data',
+    guidField: 'partguid',
     masterKey: 'mainid',
     goods: {
       pictures: 50118,

@@ -4,13 +4,13 @@ import { translateKey } from '@/core/translations'
 import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
-import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseNumberText, readTypedNumber } from '@/forms/fields/numbers'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
 import { showTextInputSheet } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
 import { openSelectionSheet } from '@/ui/sheets'
+import { loadStockNames } from '@/warehouse/scanning/stock-names'
 
 const numberOf = ({ data }: RecordRowModel, name: string) => Number(data[name]) || 0
 
@@ -90,10 +90,7 @@ const readQuantity = (typed: string) => readTypedNumber(typed).replace(/[^.,0-9]
 
 /** The same article can lie in several places, and each is counted for itself. */
 async function choosePlace(rows: readonly RecordRowModel[]) {
-  const dictionaries = dictionaryCache()
-  const nameOf = (dictionary: string, key: unknown) =>
-    dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(textOf(key)) ?? ''
-  await dictionaries.loadDictionaries(['DictStorage', 'Dict_Location'])
+  const nameOf = await loadStockNames(['DictStorage', 'Dict_Location'])
   const options = rows.map((row, index) => {
     const { instorageid, locationid, lotno } = row.data
     const place = [nameOf('DictStorage', instorageid), nameOf('Dict_Location', locationid)]

@@ -137,7 +137,7 @@ function problemOf({ num, amount, allownum }: JsonMap, moved: number) {
   const quantity = Number(num) || 0
   const allowed = Number(allownum) || 0
   if (!quantity) return 'warehouse.less_than_or_equal_0'
-  if (amount !== undefined && quantity > Number(amount)) return 'warehouse.more_than_stock'
+  if (quantity > Number(amount ?? quantity)) return 'warehouse.more_than_stock'
   if (!allowed) return 'warehouse.allow_transfer'
   if (moved > allowed) return 'warehouse.quantity_greater_than'
   if (quantity > allowed) return 'warehouse.greater_than_allowed'

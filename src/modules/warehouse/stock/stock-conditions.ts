@@ -88,30 +88,21 @@ export class StockConditions extends Model {
   }
 
   async load() {
-    if (this.schemes) return
-    const [hasPlaces, hasLots, hasSkus, ...schemes] = await Promise.all([
+    // What the company uses may not have been told the last time.
+    const [hasPlaces, hasLots, hasSkus, schemes] = await Promise.all([
       isWarehouseParamOn(places),
       isWarehouseParamOn(lots),
       isWarehouseParamOn(skus),
-      makeScheme(advanced),
-      makeScheme(scanned),
+      this.schemes ?? this.makeSchemes(),
     ])
-    const [advancedScheme, scannedScheme] = schemes
     const show = ({ row }: QueryScheme, name: string, isShown: boolean) => {
       const field = row.findFormField(name)
       if (field) field.is_visible = isShown
     }
-    for (const scheme of schemes) show(scheme, 'location_id', hasPlaces)
-    show(scannedScheme, 'lot_no', hasLots)
-    show(scannedScheme, 'sku_no', hasSkus)
-    const unit = advancedScheme.row.findFormField('view_unit_type')
-    if (unit)
-      unit.options = units.map((key, index) => ({ key: `${index}`, text: translateKey(key) }))
-    pickProductsForQuery(
-      advancedScheme.row.findFormField('goods_code_list'),
-      (products) => (this.products = products),
-    )
-    this.schemes = { advanced: advancedScheme, scanned: scannedScheme }
+    for (const scheme of Object.values(schemes)) show(scheme, 'location_id', hasPlaces)
+    show(schemes.scanned, 'lot_no', hasLots)
+    show(schemes.scanned, 'sku_no', hasSkus)
+    this.schemes = schemes
   }
 
   /** What the server is asked. Fails where something was scanned that there is not; undefined: the user has given up. */
@@ -131,8 +122,9 @@ export class StockConditions extends Model {
       else if (texts.includes(name)) {
         const isAccurate = search === 'scanned' || field.strictMatch
         if (value) query[name] = { value, is_accurate: isAccurate ? 1 : 0 }
-      } else if (name === 'contract_type' || name === 'pro_type') query[name] = Number(value)
-      else if (search === 'advanced' && lists.includes(name)) {
+      } else if (name === 'contract_type' || name === 'pro_type') {
+        query[name] = Number(field.selectedItems[0]?.key || -1)
+      } else if (search === 'advanced' && lists.includes(name)) {
         query[name] = textOf(value).replaceAll(';', ',')
       } else query[name] = textOf(value)
     }
@@ -142,6 +134,22 @@ export class StockConditions extends Model {
       return { ...query, specno_list: numbers.join(',') }
     }
     return this.resolveScanned(query, row.findFormField('storage_id'))
+  }
+
+  private async makeSchemes() {
+    const [advancedScheme, scannedScheme] = await Promise.all([
+      makeScheme(advanced),
+      makeScheme(scanned),
+    ])
+    const { row } = advancedScheme
+    const unit = row.findFormField('view_unit_type')
+    if (unit)
+      unit.options = units.map((key, index) => ({ key: `${index}`, text: translateKey(key) }))
+    pickProductsForQuery(
+      row.findFormField('goods_code_list'),
+      (products) => (this.products = products),
+    )
+    return { advanced: advancedScheme, scanned: scannedScheme }
   }
 
   /** Labels say names, and the server wants keys. */
@@ -173,7 +181,10 @@ export class StockConditions extends Model {
     const own = found.find(({ filter }) => filter === warehouse)
     if (own || found.length === 1) return own ?? found[0]
     const options = await Promise.all(
-      found.map(async (place) => ({ key: place.key, text: (await nameOfWarehouse(place)) ?? '' })),
+      found.map(async (place) => ({
+        key: place.key,
+        text: (await nameOfWarehouse(place)) ?? place.filter,
+      })),
     )
     const title = translateKey('module.warehouse')
     const chosen = await askMeanwhile(() => openSelectionSheet(options, { title }))

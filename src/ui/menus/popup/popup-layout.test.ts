@@ -21,6 +21,12 @@ test.each([
     -56,
     { above: false, left: 120, edge: 254, arrowLeft: 75 },
   ],
+  [
+    'over a picture that fills the screen',
+    { ...button, top: -40, height: 700 },
+    -56,
+    { above: true, left: 120, edge: 400, arrowLeft: 75 },
+  ],
   ['over a small one', button, -56, { above: false, left: 120, edge: 130, arrowLeft: 75 }],
 ])('%s', (_name, anchor, gap, expected) => {
   const place = placePopup(anchor, 160, gap, screen)

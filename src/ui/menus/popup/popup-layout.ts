@@ -26,6 +26,8 @@ export function placePopup(anchor: Box, popupWidth: number, gap: number, screen:
   const distance = Math.max(gap, -anchor.height / 2) + arrowSize
   const lowerEdge = anchor.top + anchor.height + distance
   const above = lowerEdge > screen.height / 2
-  const edge = above ? screen.height - anchor.top + distance : lowerEdge
+  const start = above ? screen.height - anchor.top + distance : lowerEdge
+  // Over a high picture it covers as much as it needs for half of the screen.
+  const edge = gap < 0 ? Math.min(start, screen.height / 2) : start
   return { above, left, edge, arrowLeft, maxHeight: screen.height - edge - edgeMargin }
 }

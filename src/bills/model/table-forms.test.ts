@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
+import { formLayoutService } from '@/forms/layouts/layout-service'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { TableForms } from './table-forms'
+
+await connectSampleServer()
+
+test('a form that has no layout is not edited with the few fields of the list', async () => {
+  const session = await login('demo123', 'demo')
+  await startSignedInSession(session)
+  const layout = new FormLayout(39000701, 0)
+  layout.phone = layout.tablet = parseFormSetFields([{ field_name: 'remark' }])
+  formLayoutService(session).registerFormLayout(layout)
+  const layoutToEdit = (form_id_edit: number) =>
+    new TableForms({ form_id: 39000701, form_id_edit }, session).edit.layout
+  expect(layoutToEdit(39000702)).toBeUndefined()
+  // Where there is no such form, that of the list serves.
+  expect(layoutToEdit(0)).toBe(layout)
+})

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { createApp, h, nextTick } from 'vue'
+import ListFrame from './ListFrame.vue'
+import { PagedRows } from './paged-rows'
+
+vi.stubGlobal(
+  'IntersectionObserver',
+  class {
+    observe() {}
+    disconnect() {}
+  },
+)
+HTMLElement.prototype.scrollTo = function (this: HTMLElement) {
+  this.scrollTop = 0
+}
+vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(600)
+
+test('a new message comes into sight, unless one has gone far back', async () => {
+  const list = new PagedRows<unknown>({ rowKey: Number, fromEnd: true, query: async () => [] })
+  const place = document.createElement('div')
+  const app = createApp(() => h(ListFrame, { list }))
+  app.mount(place)
+  const scroller = place.querySelector('.scroller')
+  if (!scroller) throw new Error('nothing scrolls')
+  for (const [scrollTop, isAtStart] of [
+    [-200, true],
+    [-900, false],
+  ] as const) {
+    scroller.scrollTop = scrollTop
+    scroller.dispatchEvent(new Event('scroll'))
+    expect(list.isAtStart).toBe(isAtStart)
+    list.putRow(scrollTop)
+    await nextTick()
+    await nextTick()
+    expect(scroller.scrollTop).toBe(isAtStart ? 0 : scrollTop)
+  }
+  app.unmount()
+})

@@ -1,0 +1,15 @@
+import { textOf } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { dictionaryCache } from '@/dict/dictionary-cache'
+
+/**
+ * Answers what the stock calls by numbers. Places of which the server hasn't told the names can be told apart by these
+ * numbers.
+ */
+export async function loadStockNames(names: readonly string[]) {
+  const dictionaries = dictionaryCache()
+  await dictionaries.loadDictionaries(names)
+  return (dictionary: string, key: unknown) =>
+    dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(textOf(key)) ??
+    (Number(key) > 0 ? textOf(key) : '')
+}
