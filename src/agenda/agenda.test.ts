@@ -17,6 +17,8 @@ import { AgendaEditPage } from './edit/agenda-edit-page'
 const server = await connectSampleServer()
 
 beforeAll(async () => {
+  const levels = server.store.dictionaries.find(({ name }) => name === 'DictMessExecLvl')
+  if (levels) levels.savesKeys = false
   await startSignedInSession(await login('demo123', 'demo'))
 })
 afterEach(() => {
@@ -129,6 +131,16 @@ describe('the form', () => {
       { title: 'Spring fair', reminder_time: '2027-03-27 00:00:01' },
     ])
     expect(server.store.agenda.entriesOf('linyue', days)).toEqual([])
+  })
+
+  it('sends keys, also of a dictionary whose captions records keep elsewhere', async () => {
+    const { page, enter } = await edit({ ...newAgendaRecord(), level: '3', exec_type: '2' })
+    const [level, kind] = ['level', 'exec_type'].map((name) => page.row.findFormField(name))
+    expect([level?.text, kind?.text]).toEqual(['紧急', '会议'])
+    for (const field of [level, kind]) if (field?.options?.[0]) field.chooseOption(field.options[0])
+    enter({ title: 'Fair', content: 'Booth 12' })
+    await page.saveAgendaRecord()
+    expect(lastBody('agenda/add')).toMatchObject({ level: '1', exec_type: '1' })
   })
 
   it('sends what it does not show as it came, and asks before it drops a change', async () => {

@@ -994,6 +994,20 @@ describe('a row of goods', () => {
     expect(goodsOf(page).table.rows.size).toBe(0)
   })
 
+  test('that is still coming is left without a question, and leaves nothing behind', async () => {
+    const { page } = await open()
+    const goods = goodsOf(page)
+    const { recordId = 0 } = goods.addRecord() ?? {}
+    const rowPage = new RowEditPage(
+      new RowEditRouteArgs(page.edited, goods, recordId, { isAdded: true }),
+    )
+    const coming = rowPage.start()
+    expect(await rowPage.confirmLeave()).toBe(true)
+    rowPage.close()
+    await coming
+    expect([questions.mock.calls, goods.table.rows.size]).toEqual([[], 0])
+  })
+
   test('is followed by the next one as soon as it is right', async () => {
     const { page, row, rowPage } = await openRow({}, false)
     const next = await addGoods(page, {})

@@ -60,6 +60,7 @@ export class RowEditPage extends Page {
   protected override async load() {
     const { row, block, bill } = this
     await this.settle(row)
+    if (this.closed) return
     if (this.isAdded) this.takeBack = rememberBill(bill, block, row)
     await this.args.edited.prepareRow(block, row)
     // What follows from a proposal is none of the user's doing.
@@ -127,6 +128,7 @@ export class RowEditPage extends Page {
   /** Whether the user has done something to the row, or to what belongs to it. */
   private get isChanged() {
     const { row, before, block } = this
+    if (this.loadState !== 'ready') return false
     return (
       this.isAccepted ||
       row.fields.some(({ field_name, value }) => value !== before.get(field_name)) ||
@@ -175,12 +177,14 @@ export class RowEditPage extends Page {
     const { rules, engine } = this.args.edited
     const goOn = rules?.giveUp(row)
     if (this.isAdded) block.removeRecords(row.recordId)
+    // Nothing has followed yet from a row that was still to come.
+    if (!takeBack) return
     engine?.forgetChanges()
     for (const field of row.fields) field.forgetTypedText()
-    takeBack?.()
+    takeBack()
     // What watches the rows takes this for one more change.
     await nextTick()
-    takeBack?.()
+    takeBack()
     goOn?.()
   }
 }

@@ -58,7 +58,7 @@ export async function downloadServerFile(
     debugLog(`download: a page of ${file.size} bytes in place of ${path}`)
     return false
   }
-  const refused = isAskedFor(file, path, size) ? undefined : await findRefusal(file)
+  const refused = file.size === size ? undefined : await findRefusal(file)
   if (refused) {
     debugLog('download: ', refused)
     return false
@@ -68,13 +68,12 @@ export async function downloadServerFile(
   return true
 }
 
-/** Some servers tell the size that an attachment had on its way, encoded. */
-const isAskedFor = (file: Blob, name: string, size?: number | null) =>
-  size ? file.size === size : /\.html?$/i.test(name)
-
-/** The address may have led to somebody's login page. */
+/**
+ * The address may have led to somebody's login page. Another size alone says nothing: some servers tell the one that an
+ * attachment had on its way, encoded.
+ */
 export const isOtherPage = (file: Blob, name: string, size?: number | null) =>
-  /text\/html/i.test(file.type) && !isAskedFor(file, name, size)
+  /text\/html/i.test(file.type) && !/\.html?$/i.test(name) && file.size !== size
 
 /** Goes after a file that has moved. It tells nobody the session's token: the address may lead anywhere. */
 export async function requestFile(

@@ -97,8 +97,8 @@ async function linkMail(
   const answer = await currentSession()
     .getPostData('mail/update-customer-contact', { data })
     .catch(debugLog)
-  // It knows nobody: the mail stays whose it is.
-  if (!answer || !Object.keys(answer).length) return false
+  // It knows nobody, and neither does the user: the mail stays whose it is.
+  if (!answer || !(chosen || Object.keys(answer).length)) return false
   const link = readFields(answer, linkFields)
   const cust_id = chosen ?? link.customer_id ?? 0
   // What the answer leaves out stays, unless it was that of another customer.

@@ -8,7 +8,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
  */
 export async function loadStockNames(names: readonly string[]) {
   const dictionaries = dictionaryCache()
-  await dictionaries.loadDictionaries(names)
+  await dictionaries.loadDictionaries(names).catch(debugLog)
   return (dictionary: string, key: unknown) =>
     dictionaries.getCachedDictionary(dictionary)?.getDictionaryValueByKey(textOf(key)) ??
     (Number(key) > 0 ? textOf(key) : '')
