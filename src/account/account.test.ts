@@ -101,6 +101,21 @@ test('a picture that no phone can hold is refused with the reason', async () => 
   expect(overlay.content?.text).toContain('common.picture_too_large')
 })
 
+test('a picture that was not stored does not become the avatar', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const change = () => changeAvatar(new File(['picture'], 'avatar.jpg'))
+  server.disturb('/file/upload/2', { body: '{"url":"/file/avatar.jpg"}' })
+  expect(await change()).toBeUndefined()
+  expect(overlay.content?.look).toBe('error')
+
+  server.disturb('/file/upload/2', { hang: true })
+  const changing = change()
+  overlay.content?.cancel?.()
+  expect(await changing).toBe('cancelled')
+  expect(sentTo('system/change-avatar')).toEqual([])
+  server.disturb('/file/upload/2')
+})
+
 test.each(['', 'file/image/former.png'])('a new avatar shows in place of "%s"', async (former) => {
   await startSignedInSession(await login('demo123', 'boss'))
   currentSession().avatar = former

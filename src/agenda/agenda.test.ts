@@ -17,8 +17,9 @@ import { AgendaEditPage } from './edit/agenda-edit-page'
 const server = await connectSampleServer()
 
 beforeAll(async () => {
-  const levels = server.store.dictionaries.find(({ name }) => name === 'DictMessExecLvl')
-  if (levels) levels.savesKeys = false
+  for (const dictionary of server.store.dictionaries) {
+    if (['DictMessExecLvl', 'DictUser'].includes(dictionary.name)) dictionary.savesKeys = false
+  }
   await startSignedInSession(await login('demo123', 'demo'))
 })
 afterEach(() => {
@@ -134,13 +135,22 @@ describe('the form', () => {
   })
 
   it('sends keys, also of a dictionary whose captions records keep elsewhere', async () => {
-    const { page, enter } = await edit({ ...newAgendaRecord(), level: '3', exec_type: '2' })
+    const choices = { level: '3', exec_type: '2', is_assign: true, assign_to: 'buyer,boss' }
+    const { page, enter } = await edit({ ...newAgendaRecord(), ...choices })
     const [level, kind] = ['level', 'exec_type'].map((name) => page.row.findFormField(name))
     expect([level?.text, kind?.text]).toEqual(['紧急', '会议'])
-    for (const field of [level, kind]) if (field?.options?.[0]) field.chooseOption(field.options[0])
+    for (const field of [level, kind]) {
+      const [first] = field?.options ?? []
+      if (first) field?.chooseOption(first)
+    }
+    const assignees = page.row.fields.find(({ dict_name }) => dict_name === 'DictUser')
+    const [buyer, boss] = assignees?.selectedItems ?? []
+    expect([buyer?.key, boss?.key]).toEqual(['buyer', 'boss'])
+    expect(assignees?.text).toBe(`${buyer?.value};${boss?.value}`)
+    assignees?.applyDictionarySelection(buyer ? [buyer] : [])
     enter({ title: 'Fair', content: 'Booth 12' })
     await page.saveAgendaRecord()
-    expect(lastBody('agenda/add')).toMatchObject({ level: '1', exec_type: '1' })
+    expect(lastBody('agenda/add')).toMatchObject({ level: '1', exec_type: '1', assign_to: 'buyer' })
   })
 
   it('sends what it does not show as it came, and asks before it drops a change', async () => {

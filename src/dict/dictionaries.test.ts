@@ -197,7 +197,7 @@ describe('the dictionaries on the device', () => {
     server.disturb('dictionary/get-full', { body: '{"err_code":0,"result":{"data":[]}}' })
     await dictionaryCache().loadFullDictionary(colours)
     server.disturb('dictionary/get-full')
-    expect(colours.items).toEqual(items)
+    expect(colours).toMatchObject({ items, isFull: false })
     expect(items).not.toEqual([])
   })
 

@@ -126,7 +126,8 @@ class DictionaryCache {
       extra: row,
     }))
     // Without any rows, the entries in short still name what records hold.
-    if (items.length) definition.setItems(items)
+    if (!items.length && definition.items.length) return
+    definition.setItems(items)
     definition.isFull = true
   }
 

@@ -3,7 +3,13 @@ import { formatFixedDecimals, formatNumberText } from '@/core/decimals'
 import { currentSession } from '@/core/session'
 import { aggregates, concat, getOne, type Aggregate } from './aggregates'
 import { ExchangeRateError } from './exchange-rates'
-import { exchangeRateOf, isCurrency, renderFieldValue, type ReadableField } from './field-values'
+import {
+  exchangeRateOf,
+  isCurrency,
+  renderFieldValue,
+  renderWantedEntry,
+  type ReadableField,
+} from './field-values'
 import { effort } from './language/effort'
 import {
   compileCall,
@@ -12,7 +18,7 @@ import {
   type FormulaScope,
 } from './language/evaluate'
 import type { Expression } from './language/parser'
-import { FormulaDesignError, type FormulaValue } from './language/values'
+import { FormulaDesignError, MissingEntriesError, type FormulaValue } from './language/values'
 import { rowVariables } from './page'
 import type { FormulaParameter, TableCursor } from './table-cursor'
 
@@ -93,7 +99,7 @@ export class BillScope implements FormulaScope {
       dictionary.kind === 'reference'
         ? this.dictionaryOf(dictionary.text)
         : compileExpression(dictionary, this)
-    return compileCall(name, [nameOf, ...args.map((arg) => this.compileWanted(arg))])
+    return compileCall(name, [nameOf, ...args.map((arg) => this.compileWanted(arg, nameOf))])
   }
 
   /** A field in the place of a dictionary's name stands for its own dictionary. */
@@ -106,13 +112,13 @@ export class BillScope implements FormulaScope {
   }
 
   /** A currency that is looked up is the entry itself, and not its rate. */
-  private compileWanted(arg: Expression): Evaluate {
+  private compileWanted(arg: Expression, dictionary: Evaluate): Evaluate {
     const evaluate = compileExpression(arg, this)
     if (arg.kind !== 'reference') return evaluate
     const parameter = this.calculation.getOrCreateFormulaParameter(arg.text)
     const { definition } = parameter
-    if (!definition || !isCurrency(definition)) return evaluate
-    return () => renderFieldValue(findField(parameter))
+    if (!definition?.dict_name) return evaluate
+    return () => renderWantedEntry(findField(parameter), dictionary())
   }
 
   private overRows(
@@ -153,8 +159,9 @@ export class BillScope implements FormulaScope {
       try {
         values.push(evaluate())
       } catch (error) {
-        // A sum that lacked a row for want of its rate would look right.
-        if (effort.isExhausted || error instanceof ExchangeRateError) throw error
+        // A sum that lacked a row for want of its rate or of a dictionary would look right.
+        const isMissing = error instanceof ExchangeRateError || error instanceof MissingEntriesError
+        if (effort.isExhausted || isMissing) throw error
         this.calculation.reportFailure(error)
       }
     })

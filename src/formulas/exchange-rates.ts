@@ -37,7 +37,8 @@ class CurrencyRateStore {
   }
 
   lookupExchangeRate(currencyId: string, targetCurrencyId: string): number {
-    if (Number(currencyId) === 0 || currencyId === targetCurrencyId) return 1
+    // A currency that was taken back can be -1.
+    if (Number(currencyId) <= 0 || currencyId === targetCurrencyId) return 1
     const rate = this.rates.findLast(
       (rate) => rate.currencyid === currencyId && rate.changecurrencyid === targetCurrencyId,
     )

@@ -4,7 +4,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { splitMultiValue } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { lookupExchangeRate } from './exchange-rates'
-import { readNumber, unfit, type FormulaValue } from './language/values'
+import { MissingEntriesError, readNumber, unfit, type FormulaValue } from './language/values'
 import type { FormulaField, FormulaFieldDefinition } from './page'
 
 /** A field of a row, or of no row: then it has no value. */
@@ -32,6 +32,13 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
   }
 }
 
+/** What to look for in a dictionary: the key in the field's own, for two entries can be called the same. */
+export function renderWantedEntry(field: ReadableField, dictionary: FormulaValue): FormulaValue {
+  const own = keptKeysOf(field)
+  const isOwn = own && equalsIgnoringCase(own.dict_name, textOf(dictionary))
+  return (isOwn && own.findEntry(textOf(field.value))?.key) || renderFieldValue(field)
+}
+
 function readInteger(value: unknown): bigint {
   if (Number.isSafeInteger(value)) return BigInt(Number(value))
   const number = readNumber(textOf(value))
@@ -48,6 +55,7 @@ export function toStoredValue(field: FormulaField, value: FormulaValue): unknown
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
   if (typeof value !== 'string') throw unfit(field.field_name, value)
+  if (value && !dictionary.items.length) throw new MissingEntriesError(field.dict_name)
   const captions = field.editorType === 'etDictMulti' ? splitMultiValue(value) : [value]
   return captions.flatMap((caption) => dictionary.getDictionaryKeyByValue(caption) ?? []).join(';')
 }

@@ -78,6 +78,7 @@ it('looks into dictionaries, and understands currencies', async () => {
       'h.chosen': "IIF(h.money > 100, 'USD', 'CNY')",
       // Only the server can search among all customers.
       'h.terms': "GetDictValue('DictCustFast', h.money, 'terms')",
+      'h.credit': "SUM(g.part * GetDictValue('DictCustFast', h.money, 'credit'))",
     }),
     // A field of the head may come without its table.
     ...defineFormulas({ 'h.note': "'n' + h.money" }).map((row) => ({ ...row, table_name: '' })),
@@ -86,12 +87,15 @@ it('looks into dictionaries, and understands currencies', async () => {
   ])
   const choice = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
   const main = new TestBlock('h', {
-    ...fieldsOfType('decimal 2', ['money', 'rmb', 'product']),
+    ...fieldsOfType('decimal 2', ['money', 'rmb', 'product', 'credit']),
     ...fieldsOfType('varchar', ['rate', 'named', 'rates', 'note', 'checked', 'terms']),
     currency: choice,
     chosen: choice,
   })
-  const record = main.addRow({ money: 10, currency: '1', terms: 'T/T' })
+  const goods = new TestBlock('g', decimals('part'))
+  goods.addRow({ part: 1 })
+  main.childBlocks = [goods]
+  const record = main.addRow({ money: 10, currency: '1', terms: 'T/T', credit: 500 })
   main.currentRowModel = record
   await new FormulaEngine(main, 170001, 1700).loadFormulas()
 
@@ -104,12 +108,32 @@ it('looks into dictionaries, and understands currencies', async () => {
     '7.1648',
     '2',
   ])
-  expect(valuesOf(record, 'note', 'rates', 'checked', 'terms')).toEqual([
+  expect(valuesOf(record, 'note', 'rates', 'checked', 'terms', 'credit')).toEqual([
     'n1000.0',
     '1/7.1648n1000.0',
     undefined,
     'T/T',
+    500,
   ])
+})
+
+it('keeps a choice while the entries of its dictionary are not here', async () => {
+  answer('formula/get', defineFormulas({ 'h.storage': "IIF(h.money > 100, 'A', '')" }))
+  answer('dictionary/get', {})
+  await dictionaryCache().loadDictionary('DictStorage')
+  server.disturb('dictionary/get')
+  const main = new TestBlock('h', {
+    money: 'decimal 2',
+    storage: { sys_type: 'int', dict_name: 'DictStorage' },
+  })
+  const record = main.addRow({ storage: 1 })
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  type(record, { money: '1000' })
+  expect(valuesOf(record, 'storage')).toEqual(['1'])
+  type(record, { money: '1' })
+  expect(valuesOf(record, 'storage')).toEqual([undefined])
+  await dictionaryCache().readAnew()
 })
 
 it.each([
@@ -131,6 +155,25 @@ it.each([
   expect(valuesOf(record, 'found')).toEqual([expected])
 })
 
+it('looks up the chosen one of two entries that are called the same', async () => {
+  answer(
+    'formula/get',
+    defineFormulas({ 'h.place': "GetDictValue(h.storage, h.storage, 'place')" }),
+  )
+  const main = new TestBlock('h', {
+    place: 'varchar',
+    storage: { sys_type: 'int', dict_name: 'DictStorage' },
+  })
+  const record = main.addRow()
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  const storages = await dictionaryCache().loadDictionary('DictStorage')
+  const value = storages?.getDictionaryValueByKey('1') ?? ''
+  storages?.addItem({ key: '77', value, filter: '', extra: { place: '宁波' } })
+  record.findFormField('storage')?.setFormFieldValue(77)
+  expect(valuesOf(record, 'place')).toEqual(['宁波'])
+})
+
 it('fetches the exchange rates anew for a page that opens later, and takes the latest', async () => {
   await signIn()
   await Promise.all([loadCurrencyRates(), loadCurrencyRates()])
@@ -145,7 +188,8 @@ it('fetches the exchange rates anew for a page that opens later, and takes the l
   expect(requestsTo('common/change-rate')).toHaveLength(asked)
   vi.setSystemTime(Date.now() + 120_000)
   await loadCurrencyRates()
-  expect(['2', '5', '1', ''].map((id) => lookupExchangeRate(id, '1'))).toEqual([7.2, 0, 1, 1])
+  const rates = ['2', '5', '1', '', '-1'].map((id) => lookupExchangeRate(id, '1'))
+  expect(rates).toEqual([7.2, 0, 1, 1, 1])
   // Those of the morning are better than none.
   vi.setSystemTime(Date.now() + 120_000)
   server.disturb('common/change-rate', { status: 500 })

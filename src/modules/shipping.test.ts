@@ -437,6 +437,7 @@ test('an invoice is made out to one of the companies, with a bank of its', async
   const companies = await dictionaryCache().loadDictionary('DictCompanyEx')
   if (companies) companies.isFull = false
   const issuer = await openCard(page, partOf(page.bill, 'head_info'))
+  await vi.waitFor(() => expect(companies?.isFull).toBe(true))
   // The connection can be gone when one chooses.
   server.disturb('dictionary/get-full', { status: 503 })
   fieldOf(issuer, 'companyid').setFormFieldValue('1')
@@ -444,6 +445,13 @@ test('an invoice is made out to one of the companies, with a bank of its', async
   server.disturb('dictionary/get-full')
   fieldOf(issuer, 'bankid').setFormFieldValue('2')
   await vi.waitFor(() => expect(issuer.data.bankacco).toBe('5740 0000 2002'))
+  const banks = await dictionaryCache().loadDictionary('DictBankAcco')
+  if (banks) banks.isFull = false
+  server.disturb('dictionary/get-full', { status: 503 })
+  fieldOf(issuer, 'bankid').setFormFieldValue('1')
+  await issuer.settle()
+  server.disturb('dictionary/get-full')
+  expect(textOf(issuer.data.bankacco)).toBe('')
   fieldOf(issuer, 'companyid').setFormFieldValue(undefined)
   await vi.waitFor(() => expect(textOf(issuer.data.taxcode)).toBe(''))
   expect(textOf(issuer.data.bankacco)).toBe('')

@@ -1,4 +1,5 @@
 // Below the goods of a bill stand the places of their warehouse which they go to, or come from.
+import { watchEffect } from 'vue'
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { asExclamation, translateKey } from '@/core/translations'
@@ -7,6 +8,7 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import type { BillModule, CheckResult } from '@/bills/model/module'
 import type { RecordPlace } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
+import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
 
@@ -44,6 +46,13 @@ export function stockFoundIn({ isNew, data, received }: RecordRowModel) {
 
 /** The key of the warehouse that is chosen in a field; empty for none. */
 export const warehouseKey = (value: unknown) => (Number(value) > 0 ? textOf(value) : '')
+
+/** Whether a warehouse is known to have no places. */
+function isUndivided(warehouse: string) {
+  const places = dictionaryCache().getCachedDictionary('Dict_Location')
+  if (!warehouse || !places || isSearchedByServer(places)) return false
+  return !places.items.some(({ filter }) => filter === warehouse)
+}
 
 /** Only the places of a warehouse are offered; without one there are none. */
 export function offerPlacesOf(warehouse: string, place: RecordRowModel) {
@@ -103,11 +112,16 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
         }
       },
       presets: { unitrate: { valueIfEmpty: 1 } },
-      // What lies in no place of its warehouse leaves from none.
       follow(place) {
-        const isNone = side === goingOut && textOf(place.data.locationid) === '0'
-        const location = isNone && place.findFormField('locationid')
-        if (location) location.required = false
+        const location = place.findFormField('locationid')
+        if (!location) return
+        watchEffect(() => {
+          const { instorageid, locationid } = place.data
+          // What lies in no place of its warehouse leaves from none.
+          const isInNone = side === goingOut && textOf(locationid) === '0'
+          location.required =
+            location.definition.required && !isInNone && !isUndivided(warehouseKey(instorageid))
+        })
       },
       rules: {
         stocknum: {

@@ -1,4 +1,5 @@
 import { currentSession } from '@/core/session'
+import { inTurn } from '@/core/in-turn'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
@@ -11,7 +12,12 @@ import { clearCache, computeCacheSize } from './cache'
 export class SettingsModel extends Model {
   installedVersion: string | undefined
   cacheSize: number | undefined
-  serverVersion: string | undefined
+  /** Null when the server has not told it. */
+  serverVersion: string | null | undefined
+  /** What was measured before a clearing must not come last. */
+  private readonly measureCache = inTurn(async () => {
+    this.cacheSize = await computeCacheSize()
+  })
 
   load() {
     void getPackageInfo().then(({ version }) => (this.installedVersion = version), debugLog)
@@ -25,10 +31,6 @@ export class SettingsModel extends Model {
     if (cleared) showInfoToast(translateKey('common.clear_ok'))
     else showErrorToast(translateKey('common.failed'))
   }
-
-  private async measureCache() {
-    this.cacheSize = await computeCacheSize()
-  }
 }
 
 async function loadServerSystemVersion() {
@@ -37,6 +39,6 @@ async function loadServerSystemVersion() {
     return [answer?.version, answer?.fix_version].map(textOf).filter(Boolean).join('.')
   } catch (error) {
     debugLog('system version: ', error)
-    return translateKey('common.fetch_error')
+    return null
   }
 }

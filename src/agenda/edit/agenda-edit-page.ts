@@ -50,15 +50,16 @@ const buildDefinitions = () => [
   field('content', 'ftString', 'agenda.act_content', { required: true, length: 3000 }),
   field('is_reminder', 'ftBool', 'agenda.reminder_when'),
   field('reminder_count', 'ftInt', 'agenda.in_advance'),
-  field('reminder_unit', 'ftInt', 'agenda.in_advance').with({ editorType: 'etSelectKey' }),
+  field('reminder_unit', 'ftInt', 'agenda.in_advance'),
   field('level', 'ftString', 'agenda.execution_level', { dict_name: 'DictMessExecLvl' }),
   field('schedule_type', 'ftString', 'agenda.executive_nature', { dict_name: 'DictMessPlanType' }),
   field('exec_type', 'ftString', 'agenda.action_category', { dict_name: 'DictMessExecType' }),
   field('is_assign', 'ftBool', 'agenda.whether_to_delegate'),
-  field('assign_to', 'ftString', 'agenda.assignee', {
+  field('assignees', 'ftString', 'agenda.assignee', {
     dict_name: 'DictUser',
     control_type: SEVERAL,
   }),
+  field('assign_to', 'ftString', 'agenda.assignee').with({ is_visible: false }),
   field('customer_id', 'ftInt', 'agenda.customer_id').with({ is_visible: false }),
 ]
 
@@ -94,29 +95,42 @@ export class AgendaEditPage extends Page {
   protected override async load() {
     const { row, record } = this
     const definitions = buildDefinitions()
-    await dictionaryCache(this.session).loadDictionaries(definitions.map((each) => each.dict_name))
-    const assign_to = record.assign_to?.replaceAll(',', ';')
+    const dictionaries = dictionaryCache(this.session)
+    await dictionaries.loadDictionaries(definitions.map((each) => each.dict_name))
+    const users = dictionaries.getCachedDictionary('DictUser')
+    const codes = textOf(record.assign_to).split(',')
+    const names = codes.map((code) => users?.getDictionaryValueByKey(code) ?? code)
+    const chosen = { assign_to: codes.join(';'), assignees: names.join(';') }
     row.rebuildFormFields({
       definitions,
-      data: { ...record, assign_to, all_day: isAllDayAgenda(record) },
+      data: { ...record, ...chosen, all_day: isAllDayAgenda(record) },
     })
     this.setUpFields()
     row.onFieldChange((change) => this.followChange(change))
   }
 
   private setUpFields() {
-    const names = ['customer', 'end_time', 'reminder_unit', 'assign_to']
+    const names = ['customer', 'end_time', 'reminder_unit', 'assignees']
     const [customer, end, unit, assignee] = names.map((name) => this.row.findFormField(name))
     if (!customer || !end || !unit || !assignee) return
     customer.linkedField = this.row.findFormField('customer_id')
+    assignee.linkedField = this.row.findFormField('assign_to')
     end.validators = [
       (text) =>
         text && text < this.times.start_time ? translateKey('agenda.end_before_start') : undefined,
     ]
-    unit.options = ['minute', 'hour', 'day'].map((name, index) => ({
-      key: `${index}`,
-      text: translateKey(`public.${name}`),
-    }))
+    unit.offer(
+      ['minute', 'hour', 'day'].map((name, index) => ({
+        key: `${index}`,
+        text: translateKey(`public.${name}`),
+      })),
+    )
+    // Entries hold their keys, whatever the dictionary says of other records.
+    for (const name of ['level', 'schedule_type', 'exec_type']) {
+      const choice = this.row.findFormField(name)
+      const items = choice?.dictionary?.items.map(({ key, value }) => ({ key, text: value }))
+      if (items) choice?.offer(items)
+    }
     assignee.openPicker = async () => {
       const chosen = await openUserPicker({
         title: assignee.label,
@@ -136,7 +150,7 @@ export class AgendaEditPage extends Page {
     const dependents = {
       reminder_count: 'is_reminder',
       reminder_unit: 'is_reminder',
-      assign_to: 'is_assign',
+      assignees: 'is_assign',
     }
     for (const [name, owner] of Object.entries(dependents)) {
       const dependent = this.row.findFormField(name)

@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -130,7 +130,7 @@ export class FilesPart extends Page {
   }
 
   private get guid() {
-    return textOf(this.parent?.recguid)
+    return this.block.guidOf(this.parent)
   }
 
   private get allFiles() {

@@ -116,6 +116,25 @@ describe('files in directories', () => {
     expect(part.files.map(({ key }) => key)).toEqual(['7', 'new'])
   })
 
+  test('take up a file of which the server had only the name, and are there once after that', async () => {
+    const result = [{ id: 6, name: 'list.docx' }]
+    server.disturb('customize/attachment', { body: JSON.stringify({ err_code: 0, result }) })
+    const { part } = await openFiles()
+    const uploaded = {
+      name: 'list.docx',
+      url: '/sent',
+      thumb_url: '',
+      size: 3,
+      guid: 'sent',
+      suffix: 'docx',
+      date: undefined,
+    }
+    part.files[0]?.applyUploadResult(uploaded)
+    await part.refresh()
+    server.disturb('customize/attachment')
+    expect(part.files.map(({ key }) => key)).toEqual(['sent'])
+  })
+
   test.each([
     ['deleted', 'deleteDir', ['yes', 'yes'], 2977],
     ['renamed', 'modifyDir', ['已签', 'yes'], 2976],

@@ -10,7 +10,8 @@ export function buildFilesPayload(block: BillBlock, row?: RecordRowModel): JsonM
   const parent = row?.data
   const { name, catalog_id, origin, entry, bill, above } = block
   // Those of a row that is gone go with it.
-  const owners = new Set((parent ? [parent] : above?.recordsOf())?.map(({ recguid }) => recguid))
+  const records = parent ? [parent] : above?.recordsOf()
+  const owners = new Set<unknown>(records?.map((record) => block.guidOf(record)))
   const isAsked = ({ rec_guid }: { rec_guid: string | undefined }) =>
     (!parent && !above) || owners.has(rec_guid)
   const files = block.files.filter(isAsked)

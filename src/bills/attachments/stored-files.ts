@@ -13,7 +13,7 @@ import { FileDirectory } from '../model/file-directory'
  */
 export async function loadFiles(block: BillBlock, row?: JsonMap) {
   const { bill, files, directories } = block
-  const rec_guid = textOf(row?.recguid)
+  const rec_guid = block.guidOf(row)
   if (bill.id <= 0) return addPresetDirectories(block, rec_guid)
   const { fileKind = 'file' } = block.type
   const isFiles = fileKind === 'file'
@@ -65,7 +65,7 @@ export function takeUp<Item extends Kept<Item>>(
   // One that was added is here by now if a save has reached the server without an answer. What the user has taken away
   // or renamed leaves its name to others.
   const hasArrived = (item: Item) =>
-    current.some((one) => one.editState === 'unchanged' && item.isSameAs(one))
+    current.some((one) => one === item || (one.editState === 'unchanged' && item.isSameAs(one)))
   const others = items.filter(
     (item) => !isAsked(item) || (item.editState === 'added' && !hasArrived(item)),
   )

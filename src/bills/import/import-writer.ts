@@ -123,7 +123,7 @@ export class ImportWriter {
     // What follows from the first values keeps none of the others out.
     const kept = record === this.record ? this.keptFields : []
     for (const child of node.below) takeOutBroughtAlong(child.table, record)
-    for (const { source: name, target, fixed } of mappings) {
+    for (const { source: name, target, fixed } of keysFirst(mappings)) {
       const field = record.findFormField(target)
       if (!field || name === newGuid || name === newMasterGuid || kept.includes(field)) continue
       field.setFormFieldValue(fixed ?? source[name])
@@ -196,6 +196,12 @@ export class ImportWriter {
 
 const rowsByGuid = (block: BillBlock | undefined) =>
   new Map([...(block?.table.rows.values() ?? [])].map((row) => [textOf(row.data.recguid), row]))
+
+/** What follows from a name asks whose it is: "_custname" comes before "custname". */
+const keysFirst = (mappings: ImportNode['mappings']) =>
+  mappings.toSorted((a, b) => Number(isKey(b)) - Number(isKey(a)))
+
+const isKey = ({ target }: ImportNode['mappings'][number]) => /^_[^_]/.test(target)
 
 function applyImportFieldMappings(node: ImportNode, source: JsonMap, owner = '') {
   const values: JsonMap = {}

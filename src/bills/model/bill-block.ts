@@ -83,7 +83,8 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
-    const own = this.kind.caption ? '' : textOf(this.entry.caption_detail)
+    const { caption_detail, form_desc } = this.entry
+    const own = this.kind.caption ? '' : textOf(caption_detail) || textOf(form_desc)
     return localizeServerText(own) || this.caption
   }
 

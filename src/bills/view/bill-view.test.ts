@@ -304,6 +304,9 @@ test('where each specification is approved, a product stands as its list shows i
       .map(({ caption }) => caption)
   expect(tagOf(list)).toEqual(['common.bill_tag_approved'])
   expect(tagOf()).toEqual(['common.bill_tag_pending'])
+  // A list knows it, and leaves out the status of a draft.
+  const [draft] = list.buildStatusTags({ productid: 2, status: '0', approvestatus: '2' })
+  expect(draft?.caption).toBe('common.bill_tag_draft')
 })
 
 test('some parts have a place of their own', async () => {

@@ -66,6 +66,8 @@ it("takes no network's login page for a file", async () => {
   expect(await downloadServerFile(page, path)).toBe(false)
   expect(await files.exists('storage', path)).toBe(false)
   expect(await downloadServerFile(page, path, { size: 14 })).toBe(true)
+  // The size may be that of the file as it was sent, encoded.
+  expect(await downloadServerFile(page, 'download/offer.html', { size: 20 })).toBe(true)
   expect(await downloadServerFile(address, path, { size: size + 1 })).toBe(true)
   expect(await findDownloadedFile('guid-1/合同.pdf', { size })).toBe(path)
   expect(await findDownloadedFile('guid-1/合同.pdf', { size: size + 1 })).toBeUndefined()

@@ -253,10 +253,13 @@ test('a kind opens without its layouts, and the approval knows its records by an
   const { page, list } = await openList(2)
   for (const path of ['tracking/config', 'tracking/query', 'ui/setting']) server.disturb(path)
 
-  const offered = await page.rows.buildRowMoreActions(list.rows[0] ?? {})
-  offered.find(({ title }) => title === 'quotation.submit_for_approval')?.action?.()
   const lastReview = () => server.requests.findLast(({ path }) => path === 'review/exec')?.body
-  await vi.waitFor(() => expect(lastReview()).toMatchObject({ bill_ids: [3] }))
+  const isNew = { samplekey: 71, _approvestatus: '0' }
+  for (const [record = {}, id] of [[list.rows[0], 3] as const, [isNew, 71] as const]) {
+    const offered = await page.rows.buildRowMoreActions(record)
+    offered.find(({ title }) => title === 'quotation.submit_for_approval')?.action?.()
+    await vi.waitFor(() => expect(lastReview()).toMatchObject({ bill_ids: [id] }))
+  }
 })
 
 test('what is finished stays in its box when it is saved, also where no field says so', async () => {

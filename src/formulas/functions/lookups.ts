@@ -1,15 +1,13 @@
 import { textOf as plainText } from '@/core/json'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { FormulaDesignError, readNumber, textOf, type FormulaValue } from '../language/values'
+import { MissingEntriesError, readNumber, textOf, type FormulaValue } from '../language/values'
 import { fullTexts } from './texts'
 
-/** Some only the server can search. To take them for empty would wipe out what the formula's field holds. */
+/** Some only the server can search. */
 function itemsOf(name: string) {
   const dictionary = dictionaryCache().getCachedDictionary(name)
-  if (!dictionary?.isFull || dictionary.usesSystemNumbers) {
-    throw new FormulaDesignError(`the entries of ${name} are not here`)
-  }
+  if (!dictionary?.isFull || dictionary.usesSystemNumbers) throw new MissingEntriesError(name)
   return dictionary.items
 }
 

@@ -19,6 +19,15 @@ export class FormulaDesignError extends FormulaEvaluationError {
   override name = 'FormulaDesignError'
 }
 
+/** To take a dictionary for empty that is not here would wipe out what the formula's field holds. */
+export class MissingEntriesError extends FormulaDesignError {
+  override name = 'MissingEntriesError'
+
+  constructor(dictionary: string) {
+    super(`the entries of ${dictionary} are not here`)
+  }
+}
+
 /** An operator or a function can do nothing with what it was given. */
 export function unfit(name: string, ...operands: FormulaValue[]) {
   return new FormulaEvaluationError(`${name}: ${operands.map(textOf).join(', ')}`)

@@ -194,8 +194,9 @@ export class HtmlEditor extends Model {
   }
 
   private breakLine(event: KeyboardEvent) {
-    // Within a list it begins the next entry; it may also end the choice of a Chinese word.
-    if (event.key !== 'Enter' || isComposingKey(event) || this.active.some(isList)) return
+    // Within a list it begins the next entry; a word that is still composed would be doubled or lost on Android.
+    const isComposing = event.isComposing || isComposingKey(event)
+    if (event.key !== 'Enter' || isComposing || this.active.some(isList)) return
     event.preventDefault()
     this.runEditorCommand('insertLineBreak')
   }

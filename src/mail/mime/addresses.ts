@@ -9,8 +9,11 @@ export interface MailAddress {
  * none.
  */
 const listItem = /(?:(?<![^\s,;，；、<])(?:"[^"]*"|'[^']*'(?=\s*<))|[^,;，；、\n])+/g
-/** Addresses without names also stand side by side, or with a stroke between them. */
-const betweenAddresses = /(?<=@[^\s/]+)[\s/]+(?=[^<]*@[^<]*$)/
+/**
+ * Addresses without names also stand side by side, or with a stroke between them. It looks back only from there: from each
+ * letter it would take seconds for a long word.
+ */
+const betweenAddresses = /(?=[\s/])(?<=@[^\s/@]+)[\s/]+(?=[^\s/<][^<@]*@[^<]*$)/
 /** Whatever people write around it; nobody's address begins or ends with such signs. */
 const plainAddress =
   /(?<!\p{Script=Latin})(?!')[\w.!#$%&'*+/=?^`{|}~-]+@[\p{Script=Latin}\d.-]*[\p{Script=Latin}\d]/u

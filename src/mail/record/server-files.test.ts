@@ -24,7 +24,10 @@ it('goes after an attachment that lies in another store, but takes no login page
     return response.end('moved')
   })
   const host = `http://127.0.0.1:${await listenForTest(store)}`
-  const fetchFrom = (url: string) => fetchAttachedFile(parseMailAttachment({ name: 'a.csv', url }))
+  const fetchFrom = (url: string, name = 'a.csv') =>
+    fetchAttachedFile(parseMailAttachment({ name, url, size: 9 }))
   expect(await (await fetchFrom(`${host}/1`)).text()).toBe('a,b')
   await expect(fetchFrom(`${host}/2`)).rejects.toThrow('a.csv')
+  // A page that was attached is none, whatever size the server tells.
+  expect(await (await fetchFrom(`${host}/2`, 'offer.html')).text()).toBe('moved')
 })

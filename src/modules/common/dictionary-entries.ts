@@ -10,8 +10,8 @@ async function loadEntries(name: string) {
 }
 
 /** Gets what follows from a choice before there is one: without a connection that of the former one would stay. */
-export async function prepareEntries(name: string) {
-  await loadEntries(name).catch(debugLog)
+export function prepareEntries(name: string) {
+  void loadEntries(name).catch(debugLog)
 }
 
 /** The chosen entry of a dictionary, by the column with its key: empty without a choice, undefined if it is not there. */
@@ -29,9 +29,14 @@ export async function findEntry(
 export const accountOfBank = (target: string): FieldRule => ({
   async run({ field, item }, { fill }) {
     // One bank can have several: the row that was chosen tells which.
-    const account = item?.extra?.bankacco
-      ? item.extra
-      : await findEntry('DictBankAcco', 'bankid', item?.key ?? field.value)
-    if (account) fill({ [target]: account.bankacco })
+    if (item?.extra?.bankacco) return fill({ [target]: item.extra.bankacco })
+    try {
+      const account = await findEntry('DictBankAcco', 'bankid', item?.key ?? field.value)
+      if (account) fill({ [target]: account.bankacco })
+    } catch (error) {
+      // That of the former bank would be worse than none.
+      fill({ [target]: undefined })
+      throw error
+    }
   },
 })

@@ -175,7 +175,7 @@ function offerFactGetters(row: RecordRowModel, bill: Bill) {
 /** Whom the shipping documents name: what is chosen is written out. They are for the customer of the bill. */
 export const shippingPartyRules: EditRules = {
   async prepare(row, { bill }) {
-    void prepareEntries('DictCompanyEx')
+    prepareEntries('DictCompanyEx')
     const customer = await loadCustomer(bill)
     const id = customerIdOf(bill)
     if (id && textOf(row.data.custid) !== id) row.findFormField('custid')?.setFieldValue(id)

@@ -1,9 +1,7 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
-import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
@@ -64,18 +62,5 @@ it.each([
   await bill.loadForEditing()
   expect(await checkCustomerBeforeSave(bill)).toBe(isAllowed)
   expect(overlay.content).toMatchObject({ look, text })
-  server.disturb('customer/check')
-})
-
-it('lets the user read what the server says of a customer whom it lets pass', async () => {
-  const result = { is_end: true, result: false, pop_info: 'Much like customer 12' }
-  server.disturb('customer/check', { body: JSON.stringify({ err_code: 0, result }) })
-  const page = new BillEditPage(customer, new BillEditRouteArgs(7), () => {})
-  await page.start()
-  page.head.findFormField('city')?.enterText('Bremen')
-  const saving = page.save()
-  await vi.waitFor(() => expect(overlay.content?.text).toBe(result.pop_info))
-  await saving
-  expect(overlay.content?.text).toBe('common.save_success')
   server.disturb('customer/check')
 })

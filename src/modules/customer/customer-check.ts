@@ -1,6 +1,5 @@
 import { editModes } from '@/core/edit-modes'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
-import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -12,9 +11,6 @@ import { tryOperation } from '@/ui/overlay/run-operation'
 
 /** Where the server looks for customers that the company knows already. */
 const places = { customer: '0', contacts: '1', customTables: '2' }
-
-/** In milliseconds. */
-const READING_TIME = 1500
 
 /**
  * Lets the server compare a customer with those that it knows. It may ask the user, and then goes on from the point that
@@ -37,8 +33,6 @@ export async function checkCustomerBeforeSave(
   const isEnd = isTrue(answer.is_end)
   if (isEnd && !isTrue(answer.result)) {
     showSuccessToast(message || allClear)
-    // The save that follows would cover it at once.
-    if (message) await pause(READING_TIME)
     return true
   }
   const question = isEnd ? '' : textOf(answer.confirm_info)

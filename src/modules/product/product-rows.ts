@@ -59,11 +59,13 @@ export class ProductRows extends BillRows {
 
   /** Where the company approves each specification, a row stands for one. What has no status is a draft. */
   private withApproval(row: JsonMap) {
-    const { approvestatus } = row
-    const ofSpecification = row.specapprovestatus ?? this.findListed(row)?.specapprovestatus
+    const { approvestatus, specapprovestatus } = row
+    const listed = this.findListed(row)
+    const isUnlisted = this.isSingle && !listed
+    const ofProduct = isUnlisted ? approvestatus : listed?.specapprovestatus
     const statuses = {
       holders: approvestatus,
-      service: ofSpecification ?? approvestatus,
+      service: specapprovestatus ?? ofProduct,
       nobody: '0',
     }
     return { ...row, approvestatus: textOf(statuses[this.model.approver]) || '0' }

@@ -12,6 +12,7 @@ import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import { QueryScheme } from '@/bills/conditions/query-scheme'
+import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
@@ -467,4 +468,18 @@ test('goods go to another contract that has sold them, and a movement can be dec
   abandon()
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledTimes(2))
   expect(sentTo('transfer/abandon')).toBe(sent)
+})
+
+test('what a contract brings goes to a contact of its customer, and not of the former one', async () => {
+  const { page } = await open(outboundNotice)
+  const { head } = page
+  const customers = new Set<unknown>()
+  for (const id of ['2', '3']) {
+    await page.edited.imports.importRecords(633002, { ids: [id] })
+    await head.settle()
+    customers.add(head.data.custid)
+    const [contact] = await findEntriesOf('DictCustLinkerFast', textOf(head.data.custid))
+    expect([head.data.linkname, head.data.linktel]).toEqual([contact?.value, contact?.extra?.tel])
+  }
+  expect(customers.size).toBe(2)
 })

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { listMaps, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import { checkBeforeSave } from '@/bills/edit/checks'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import type { FormField } from '@/forms/record/form-field'
@@ -184,6 +185,9 @@ test('goods that lie in no place of their warehouse leave from none', async () =
   expect(scan.places.map(({ data }) => data)).toMatchObject([
     { locationid: '0', quantity: 3, stock: '5' },
   ])
+  // Another place begins as one of the warehouse.
+  scan.addSlotRow()
+  expect(Number(scan.places[1]?.data.locationid)).toBeGreaterThan(0)
 })
 
 test('products are scanned into what follows from no other bill', async () => {
@@ -206,6 +210,14 @@ test('products are scanned into what follows from no other bill', async () => {
       { specno: product?.specno, [quantity]: 12, stdnum: 12 },
     ])
   }
+})
+
+test('goods come into a warehouse that has no places', async () => {
+  const { page, scan, read } = await startScanning(inboundBills.other)
+  await read(codeOf(server.store.stock.entries[0]?.row), 'scanImportBarcode')
+  fieldOf(scan.form, 'storageid').setFormFieldValue('99')
+  fieldOf(scan.form, 'quantity').enterText('12')
+  expect([await scan.runScanImport(), await checkBeforeSave(page.edited)]).toEqual([true, true])
 })
 
 test('more of the same article adds up in the next sheet, too, and what was typed is replaced with a warning', async () => {
@@ -250,13 +262,13 @@ test('goods that are scanned out keep their warehouse and places without another
 })
 
 /** The article lies in two places: the user takes the second. */
-async function scanFromSecondPlace(module: BillModule, path: string) {
+async function scanFromSecondPlace(module: BillModule, path: string, second = 102) {
   const [stored] = server.store.stock.entries
   const value = codeOf(stored?.row)
   const data = { value, module_id: module.module_id }
   const [article] = listMaps((await currentSession().loadData(path, { data }))?.data)
   const { goods, page } = await openBill(module)
-  const found = [101, 102, 9999].map((locationid) => ({
+  const found = [101, second, 9999].map((locationid) => ({
     ...article,
     instorageid: 1,
     locationid,
@@ -286,12 +298,15 @@ test('an article leaves the place that the user has chosen', async () => {
   expect(asked?.body).toMatchObject({ location_id: 102, lot_no: 'L102', instorage_id: 1 })
   expect(moved.row?.data.lotno).toBe('L102')
 
-  const { goods, row } = await scanFromSecondPlace(outboundBills.other, 'product/code')
-  fieldOf(row, 'goodsnum').enterText('4')
-  await row?.settle()
-  expect(placesBelow(goods)?.recordsOf(row?.data)).toMatchObject([
-    { locationid: '102', stocknum: 4 },
-  ])
+  // The second time it lies in no place of its warehouse.
+  for (const place of [102, 0]) {
+    const { goods, row } = await scanFromSecondPlace(outboundBills.other, 'product/code', place)
+    fieldOf(row, 'goodsnum').enterText('4')
+    await row?.settle()
+    expect(placesBelow(goods)?.recordsOf(row?.data)).toMatchObject([
+      { locationid: `${place}`, stocknum: 4 },
+    ])
+  }
   for (const path of ['transfer/code', 'product/code', 'otherOutstore/storage']) {
     server.disturb(path)
   }

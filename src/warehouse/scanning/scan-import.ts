@@ -168,7 +168,8 @@ export class ScanImport extends Page {
     const location = row.findFormField(placeField)
     if (location) location.filterValue = owner
     // What lies in no place of its warehouse leaves from none.
-    location?.setFieldValue(this.isComing ? place || this.firstPlaceOf(owner) : place)
+    const isInNone = !this.isComing && place === 0
+    location?.setFieldValue(isInNone ? place : place || this.firstPlaceOf(owner))
     row.findFormField(quantityField)?.setFieldValue(quantity)
     this.showStock(row, owner)
     row.onFieldChange(({ field }) => {

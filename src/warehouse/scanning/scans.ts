@@ -103,7 +103,8 @@ async function leaveFromItsPlace(
   const hasPlaces = await isWarehouseParamOn(warehouseParams.places)
   await goods.row.settle()
   const place = { locationid, instorageid, stocknum: 0, goodsnum: 0, unitrate: 1 }
-  const places = hasPlaces && Number(locationid) > 0 ? [place] : []
+  // 0 stands for what lies in no place of its warehouse.
+  const places = hasPlaces && textOf(locationid) ? [place] : []
   if (warehouse) putGoods({ ...goods, side: goingOut }, warehouse, places)
 }
 

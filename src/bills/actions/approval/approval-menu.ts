@@ -7,7 +7,7 @@ import type { ModuleModel } from '../../model/module-model'
 import type { RecordListener } from '../../model/route-args'
 import { findChanged, settleCurrentState, tellCurrentState } from '../current-state'
 import { showApprovalSheet } from './approval-sheet'
-import { availableOperationsForBill } from './offered-operations'
+import { approvalIdOf, availableOperationsForBill } from './offered-operations'
 import { ReviewModel } from '../../model/review-model'
 
 /** Moves a record on in its approval. */
@@ -22,7 +22,7 @@ export async function buildApprovalMenu(
   const review =
     createReview?.() ?? new ReviewModel(audit_type, { hasFlows: model.approver === 'service' })
   const run = async (operation: ApprovalOperationKind) => {
-    const id = Number(record[fields.approval_id ?? fields.id])
+    const id = approvalIdOf(record, fields)
     const rows = await showApprovalSheet(review, operation, [id], {
       recheck: () => tellCurrentState(model, record, listener),
       // Nobody approves what he hasn't read.

@@ -3,9 +3,14 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { showRefusal } from '@/ui/overlay'
 import type { ApprovalStatusRule } from '../../model/approval-rules'
+import type { ModuleFieldNames } from '../../model/module'
 import type { ModuleModel } from '../../model/module-model'
 import { hasUserRight } from '../../rights'
 import type { ReviewModel } from '../../model/review-model'
+
+/** A record that was made just now tells no more than its id. */
+export const approvalIdOf = (record: JsonMap, { id, approval_id = id }: ModuleFieldNames) =>
+  Number(record[approval_id] ?? record[id])
 
 /** What the user may do in the approval of a record as it stands now. */
 export async function availableOperationsForBill(
@@ -14,14 +19,13 @@ export async function availableOperationsForBill(
   review: ReviewModel,
 ) {
   const { fields, approvalOption } = model.module
-  const { id, approval_id = id, op_code } = fields
-  const isOwn = equalsIgnoringCase(textOf(record[op_code]), currentSession().userName)
+  const isOwn = equalsIgnoringCase(textOf(record[fields.op_code]), currentSession().userName)
   const rules = model.approvalRules.filter(
     (rule) => fitsRecord(model, record, rule) && mayRun(model, record, rule, isOwn),
   )
   if (!isOwn || model.approver === 'holders' || !rules.some(isPass)) return rules
   // Where the company could choose the service, nobody ever passes his own.
-  const check = () => review.checkReviewAllowed(Number(record[approval_id])).catch(showRefusal)
+  const check = () => review.checkReviewAllowed(approvalIdOf(record, fields)).catch(showRefusal)
   const mayPass = !approvalOption && (await check())
   return mayPass ? rules : rules.filter((rule) => !isPass(rule))
 }

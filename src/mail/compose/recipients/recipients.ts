@@ -43,7 +43,7 @@ export function splitEmailAddresses(text: string, name = ''): MailAddress[] {
  * blanks between them.
  */
 export function takeTypedRecipients(recipients: MailAddress[], text: string): string {
-  const list = text.replace(/(@[^\s/]+)[\s/]+(?=[^\s<])/g, '$1;')
+  const list = text.replace(/(@[^\s/@]+)[\s/]+(?=[^\s/<])/g, '$1;')
   const entries = splitMailAddressList(list)
   const isAddress = (entry: string) => isPlausibleMailAddress(extractAngleBracketAddress(entry))
   const named = entries.filter(isAddress).map((entry) => parseNamedMailAddress(entry))
