@@ -2,7 +2,7 @@ import { roundToPrecision } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import { splitMultiValue } from '@/dict/dictionary'
-import { dictionaryCache } from '@/dict/dictionary-cache'
+import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import { lookupExchangeRate } from './exchange-rates'
 import { MissingEntriesError, readNumber, unfit, type FormulaValue } from './language/values'
 import type { FormulaField, FormulaFieldDefinition } from './page'
@@ -55,9 +55,14 @@ export function toStoredValue(field: FormulaField, value: FormulaValue): unknown
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
   if (typeof value !== 'string') throw unfit(field.field_name, value)
-  if (value && !dictionary.items.length) throw new MissingEntriesError(field.dict_name)
   const captions = field.editorType === 'etDictMulti' ? splitMultiValue(value) : [value]
-  return captions.flatMap((caption) => dictionary.getDictionaryKeyByValue(caption) ?? []).join(';')
+  const keys = captions.flatMap((caption) => dictionary.getDictionaryKeyByValue(caption) ?? [])
+  // The server may know more than the device holds.
+  const isPart = !dictionary.items.length || isSearchedByServer(dictionary)
+  if (value && isPart && keys.length < captions.length) {
+    throw new MissingEntriesError(field.dict_name)
+  }
+  return keys.join(';')
 }
 
 /** The dictionary of a field that keeps its keys and shows their captions. */

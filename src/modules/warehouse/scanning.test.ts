@@ -180,7 +180,7 @@ test('goods that lie in no place of their warehouse leave from none', async () =
   const locations = [{ instorageid: 1, locationid: 0, amount: 5 }]
   const result = [{ master_id: '1', source_guid: 'none', field_name_num: 3, locations }]
   server.disturb('saleOutstore/code', { body: JSON.stringify({ err_code: 0, result }) })
-  await read('any', 'scanImportBarcode')
+  for (const code of ['any', 'other']) await read(code, 'scanImportBarcode')
   server.disturb('saleOutstore/code')
   expect(scan.places.map(({ data }) => data)).toMatchObject([
     { locationid: '0', quantity: 3, stock: '5' },

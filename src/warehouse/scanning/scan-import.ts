@@ -333,7 +333,7 @@ export class ScanImport extends Page {
   private resetForNextCode() {
     for (const row of this.places) {
       const place = textOf(row.data[placeField])
-      if (place && this.warehouse) this.lastPlaces.set(this.warehouse, place)
+      if (Number(place) && this.warehouse) this.lastPlaces.set(this.warehouse, place)
     }
     this.found = undefined
     this.booked = 0
