@@ -11,6 +11,13 @@ export const messageTypes = {
   remind: 6,
 } as const
 
+export const messageTypeNames = {
+  [messageTypes.system]: 'message.system_information',
+  [messageTypes.approval]: 'message.approval_message',
+  [messageTypes.announcement]: 'message.announcement_message',
+  [messageTypes.remind]: 'message.reminder_message',
+}
+
 export type MessageType = keyof typeof messageTypes | 'unknown'
 
 const fields = {

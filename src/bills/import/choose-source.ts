@@ -49,13 +49,13 @@ export const scanProduct: ChooseSource = async ({ table }) => {
   if (!value) return undefined
   const { session, model } = table instanceof Bill ? table : table.bill
   const data = { value, module_id: model.module.module_id }
-  const answer = await prepareOperation(async () => ({
-    result: await session.loadData('product/code', { data }),
-  }))
+  const answer = await prepareOperation(
+    async () => (await session.loadData('product/code', { data })) ?? {},
+  )
   if (!answer) return undefined
-  const found = listMaps(answer.result?.data)
+  const found = listMaps(answer.data)
   if (!found.length) showInfoToast(translateKey('public.no_such_product'))
-  const columns = listMaps(answer.result?.select_fields)
+  const columns = listMaps(answer.select_fields)
   const product = found.length > 1 ? await chooseProduct(found, columns) : found[0]
   return product && toGuidSource([product])
 }

@@ -171,7 +171,8 @@ export class BillBlock extends Model implements FormulaBlock {
    * if the user finds nothing to change in it.
    */
   isToSave(row: RecordRowModel) {
-    if (row.isModified || !this.isCard || !row.isNew) return row.isModified
+    if (row.isModified) return true
+    if (!this.isCard || !row.isNew) return false
     const owner = this.above ? this.ownerOf(row) : this.bill.head
     return !!owner?.isNew && this.isFilled(row)
   }

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createApp, nextTick } from 'vue'
 import { expect, test } from 'vitest'
+import { composeWord } from '../../../tests/unit/compose-word.ts'
 import ChatInputBar from './ChatInputBar.vue'
 
 test('a single word can be sent while the keyboard still composes it', async () => {
@@ -9,9 +10,7 @@ test('a single word can be sent while the keyboard still composes it', async () 
   app.mount(place)
   const input = place.querySelector('textarea')
   if (!input) throw new Error('no input')
-  input.dispatchEvent(new CompositionEvent('compositionstart'))
-  input.value = 'Thanks'
-  input.dispatchEvent(new Event('input'))
+  composeWord(input, 'Thanks')
   await nextTick()
   expect(place.querySelector('.send')).not.toBeNull()
   app.unmount()

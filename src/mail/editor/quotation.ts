@@ -1,4 +1,7 @@
-/** The browser's command opens only quotations that say so: lets the one at the cursor do it, and answers whether there is one. */
+/**
+ * The browser's command opens only quotations that say so: lets the one at the cursor do it, and answers whether there is
+ * one.
+ */
 export function markQuotation(editor: Element | undefined): boolean {
   const selection = editor?.ownerDocument.getSelection()
   let quotation: Element | undefined

@@ -10,15 +10,9 @@ import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { Page } from '@/ui/page'
 import { MessageRows } from '../message-rows'
-import { messageTypes } from '../system-message'
+import { messageTypeNames } from '../system-message'
 
-const kindNames = {
-  0: 'message.all_types',
-  [messageTypes.system]: 'message.system_information',
-  [messageTypes.approval]: 'message.approval_message',
-  [messageTypes.announcement]: 'message.announcement_message',
-  [messageTypes.remind]: 'message.reminder_message',
-}
+const kindNames = { 0: 'message.all_types', ...messageTypeNames }
 
 export interface MessageRouteArgs {
   /** Shows only what the user has not read yet. */

@@ -2,21 +2,16 @@ import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import { AreaSearchPage } from '@/bills/search/area-search-page'
 import { MessageRows } from '../message-rows'
-import { messageTypes } from '../system-message'
+import { messageTypeNames, messageTypes } from '../system-message'
 
 const ANY_MESSAGE = 90000
 
 /** Each kind of message has its search form, though two share one. */
 const forms = [
-  { kind: messageTypes.system, name: 'system', title: 'system_information', query_kind: 90004 },
-  { kind: messageTypes.approval, name: 'approval', title: 'approval_message', query_kind: 90005 },
-  {
-    kind: messageTypes.announcement,
-    name: 'announcement',
-    title: 'announcement_message',
-    query_kind: 90002,
-  },
-  { kind: messageTypes.remind, name: 'reminder', title: 'reminder_message', query_kind: 90004 },
+  { kind: messageTypes.system, name: 'system', query_kind: 90004 },
+  { kind: messageTypes.approval, name: 'approval', query_kind: 90005 },
+  { kind: messageTypes.announcement, name: 'announcement', query_kind: 90002 },
+  { kind: messageTypes.remind, name: 'reminder', query_kind: 90004 },
 ]
 
 /** The messages that contain a text, or those of one kind that meet the conditions of its search form. */
@@ -46,8 +41,8 @@ export class MessageSearchPage extends AreaSearchPage {
 
   async searchMessages(form = this.form) {
     if (!form) return
-    const { kind, title, query_kind } = form
-    const scheme = await this.askForConditions(query_kind, `message.${title}`)
+    const { kind, query_kind } = form
+    const scheme = await this.askForConditions(query_kind, messageTypeNames[kind])
     if (!scheme) return
     this.form = form
     this.searchByConditions(scheme, { message_type: kind, query_kind })

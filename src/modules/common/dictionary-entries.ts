@@ -3,7 +3,8 @@ import { debugLog } from '@/core/log'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldRule } from '@/bills/model/field-rule'
 
-async function loadEntries(name: string) {
+/** A dictionary with the whole rows of its entries. */
+export async function loadEntries(name: string) {
   const dictionary = await dictionaryCache().loadDictionary(name)
   if (dictionary) await dictionaryCache().loadFullDictionary(dictionary)
   return dictionary

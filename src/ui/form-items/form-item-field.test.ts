@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createApp, nextTick } from 'vue'
 import { expect, test } from 'vitest'
+import { composeWord } from '../../../tests/unit/compose-word.ts'
 import FormItemField from './FormItemField.vue'
 import { NumberFormItem, TextFormItem } from './form-items'
 
@@ -22,9 +23,7 @@ test('a text is cleared while the keyboard still composes its last word', async 
   app.mount(place)
   const entry = place.querySelector('textarea')
   if (!entry) throw new Error('no entry')
-  entry.dispatchEvent(new CompositionEvent('compositionstart'))
-  entry.value = 'fragi'
-  entry.dispatchEvent(new Event('input'))
+  composeWord(entry, 'fragi')
   expect(item.text).toBe('fragi')
   await nextTick()
   item.change('')

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createApp } from 'vue'
 import { expect, test } from 'vitest'
+import { composeWord } from '../../../tests/unit/compose-word.ts'
 import SearchField from './SearchField.vue'
 
 test.each([
@@ -14,9 +15,7 @@ test.each([
   const input = document.querySelector('input')
   if (!input) throw new Error('no input')
   input.focus()
-  input.dispatchEvent(new CompositionEvent('compositionstart'))
-  input.value = 'Lee'
-  input.dispatchEvent(new Event('input'))
+  composeWord(input, 'Lee')
   const key = { key: 'Enter', keyCode, isComposing: true }
   input.dispatchEvent(new KeyboardEvent('keydown', key))
   expect(searches).toEqual(expected)

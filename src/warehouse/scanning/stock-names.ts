@@ -3,8 +3,8 @@ import { debugLog } from '@/core/log'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 
 /**
- * Answers what the stock calls by numbers. Places of which the server hasn't told the names can be told apart by these
- * numbers.
+ * Answers how to name what the stock tells by number. Places of which the server hasn't told the names can be told apart
+ * by their numbers.
  */
 export async function loadStockNames(names: readonly string[]) {
   const dictionaries = dictionaryCache()

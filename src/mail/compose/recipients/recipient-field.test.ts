@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createApp, h, nextTick, ref } from 'vue'
 import { expect, test } from 'vitest'
+import { composeWord } from '../../../../tests/unit/compose-word.ts'
 import type { MailAddress } from '../../mime/addresses'
 import RecipientField from './RecipientField.vue'
 
@@ -20,14 +21,11 @@ test('the key that ends an address takes all of it, also what a phone still comp
   const input = place.querySelector('input')
   if (!input) throw new Error('no input')
   input.dispatchEvent(new Event('focus'))
-  const type = async (text: string) => {
-    input.value = text
-    input.dispatchEvent(new Event('input'))
-    await nextTick()
-  }
-  await type('lee@mugs.example.')
-  input.dispatchEvent(new CompositionEvent('compositionstart'))
-  await type('lee@mugs.example.com')
+  input.value = 'lee@mugs.example.'
+  input.dispatchEvent(new Event('input'))
+  await nextTick()
+  composeWord(input, 'lee@mugs.example.com')
+  await nextTick()
   input.dispatchEvent(
     new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, isComposing: true }),
   )
