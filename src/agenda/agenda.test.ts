@@ -153,6 +153,31 @@ describe('the form', () => {
     expect(lastBody('agenda/add')).toMatchObject({ level: '1', exec_type: '1', assign_to: 'buyer' })
   })
 
+  it.each([
+    { savesKeys: false, searched: ['name'] },
+    { savesKeys: true, searched: [] },
+  ])('keeps a customer as his dictionary wants it: %j', async (kind) => {
+    const dictionary = server.store.dictionaries.find(({ name }) => name === 'DictCustFast')
+    const [{ id = 0, name = '' } = {}] = dictionary?.rows() ?? []
+    Object.assign(dictionary ?? {}, kind)
+    await startSignedInSession(await login('demo123', 'demo'))
+    const { page, enter } = await edit(newAgendaRecord())
+    enter({ title: 'Fair', content: 'Booth 12' })
+    const chosen = { key: `${id}`, value: `${name}`, filter: '' }
+    page.row.findFormField('customer')?.applyDictionarySelection([chosen])
+    await page.saveAgendaRecord()
+    const sent = lastBody('agenda/add')
+    expect(sent).toMatchObject({ customer_id: id, customer: kind.savesKeys ? `${id}` : name })
+
+    const stored = await edit({ ...newAgendaRecord(), ...Object(sent) })
+    const customer = stored.page.row.findFormField('customer')
+    expect(customer?.text).toBe(name)
+    expect(customer?.selectedItems).toMatchObject([{ key: `${id}`, value: name }])
+    customer?.clearInput()
+    await stored.page.saveAgendaRecord()
+    expect(lastBody('agenda/add')).toMatchObject({ customer_id: null, customer: null })
+  })
+
   it('sends what it does not show as it came, and asks before it drops a change', async () => {
     const [entry] = server.store.agenda.entriesOf('demo', { from: '2000-01-01', to: '2100-01-01' })
     const { page, finish, enter } = await edit(parseAgendaRecord(entry ?? {}))

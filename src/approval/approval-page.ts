@@ -58,8 +58,10 @@ export class ApprovalPage extends Page {
   get batchActions(): ActionMenuEntry[] {
     const { chosen, selection } = this
     const decisions = [
-      menuEntry('approval.pass', 'check', () => this.approve('aotPass', chosen)),
-      menuEntry('approval.turn_down', 'undo', () => this.approve('aotReturnDraft', chosen)),
+      menuEntry('approval.pass', 'check_circle', () => this.approve('aotPass', chosen)),
+      menuEntry('approval.turn_down', 'highlight_off', () =>
+        this.approve('aotReturnDraft', chosen),
+      ),
     ]
     if (!selection?.mode) return chosen.length ? decisions : []
     return [

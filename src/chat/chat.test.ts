@@ -96,6 +96,9 @@ it('puts doubled and late messages where they belong, and others nowhere', async
   tell('buyer', { content: 'without an id' })
   tell('buyer', record(900_002, 'second'))
   await vi.waitFor(() => expect(shown()).toEqual(['first', 'second', 'third']))
+  // Nobody has said that it was read.
+  const told = () => server.requests.filter(({ path }) => path === 'message/read-status')
+  await vi.waitFor(() => expect(JSON.stringify(told())).toContain('"id":900002'))
 })
 
 it('has an own message once and in its place, though the receipt comes late and the history knows no request', async () => {

@@ -136,8 +136,11 @@ describe('the dictionaries on the device', () => {
     const chinese = captionOf()
     answer('dictionary/get', { DictColor: [{ key_field: '1', value_field: 'Red' }] })
     await dictionaryCache().readAnew()
-    server.disturb('dictionary/get')
     expect([!!chinese, captionOf()]).toEqual([true, 'Red'])
+    answer('dictionary/get', {})
+    await dictionaryCache().readAnew()
+    server.disturb('dictionary/get')
+    expect(captionOf()).toBe('Red')
   })
 
   it('that were on their way when the language changed are read anew, too', async () => {
@@ -486,6 +489,20 @@ describe('the picker of users', () => {
     expect(await findBoss({ inDepartments: true })).toEqual([])
     users.rows = rows
     users.version += 1
+  })
+
+  it('shows a company that the server counts from 0', async () => {
+    const units = stored('DictOrganize')
+    const { rows } = units
+    const [company] = rows()
+    const counted = (id: string | number = 0) => (id === company?.id ? 0 : id)
+    units.rows = () =>
+      rows().map((row) => ({ ...row, id: counted(row.id), parentid: counted(row.parentid) }))
+    units.version += 1
+    const { organizations } = await openUsers({})
+    units.rows = rows
+    units.version += 1
+    expect(codesIn(organizations)).toContain('linyue')
   })
 
   it('chooses whole departments, and finds users by any of their names', async () => {

@@ -215,9 +215,11 @@ class DictionaryCache {
     for (const { row, definition } of changed) {
       const key = definition.dict_name.toLowerCase()
       const rows = tables.get(key)
-      this.definitions.set(key, definition)
+      const isTold = Array.isArray(rows)
+      // Entries in the former language are better than none.
+      if (isTold || !this.definitions.get(key)) this.definitions.set(key, definition)
       // What the server has not told is asked for again after the next sign-in.
-      if (!Array.isArray(rows)) continue
+      if (!isTold) continue
       definition.setItems(listMaps(rows).map(parseItem))
       writeInBackground(() => this.store.storeDictionary(row, definition.items))
     }

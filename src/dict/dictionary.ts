@@ -99,8 +99,7 @@ export class DictionaryDefinition {
   }
 
   /** The keys or captions in a text that joins them by ";" or ",". A caption may well hold one of the two itself. */
-  splitEntries(text: string): string[] {
-    const isEntry = (part: string) => !!this.findEntry(part)
+  splitEntries(text: string, isEntry = (part: string) => !!this.findEntry(part)): string[] {
     return splitKnown(text, ';', isEntry).flatMap((part) => {
       const parts = isEntry(part) ? [] : splitKnown(part, ',', isEntry)
       return parts.some(isEntry) ? parts : [part]

@@ -4,7 +4,7 @@ import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { uploadFile, type UploadOptions } from '@/core/transfers/uploads'
 import { getFileExtension } from '@/core/transfers/file-names'
-import { translateKey, withCaption } from '@/core/translations'
+import { asQuestion, translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
@@ -86,7 +86,7 @@ class FileLibraryService {
   }
 
   async confirmFileDelete() {
-    const question = `${translateKey('file.sure_delete')}？`
+    const question = asQuestion(translateKey('file.sure_delete'))
     return (await showConfirmDialog(question, { showCancel: true })) === 'yes'
   }
 
@@ -200,7 +200,7 @@ class FileLibraryService {
     const sent = this.findUnanswered({ ...place, name: file.name, size: file.size })
     if (sent) return sent
     const uploaded = await uploadFile(file, LIBRARY, options)
-    if (!uploaded) throw refusal('')
+    if (!uploaded?.guid) throw refusal('')
     const { name, size, suffix, guid } = uploaded
     const texts = { note: '', md5: '', status: '0' }
     return { ...place, ...texts, name, size, extension: suffix, guid }

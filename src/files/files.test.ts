@@ -15,6 +15,7 @@ import {
   libraryFileToMap,
   newLibraryFile,
   parseLibraryFile,
+  parseLibraryRow,
   toAttachment,
 } from './library-file'
 
@@ -69,6 +70,8 @@ test('an entry is read strictly and written without the rights', () => {
   expect(written).toMatchObject({ edited_at: '2026-03-04 05:06:07', note: null })
   expect(Object.keys(written)).toHaveLength(26)
   expect(() => parseLibraryFile({ id: '7' })).toThrow('id')
+  const kinds = [{}, { guid: 'a' }].map((entry) => parseLibraryRow({ file: entry }).kind)
+  expect(kinds).toEqual([fileKinds.companyDirectory, fileKinds.file])
 })
 
 test('a list follows its box and the open directory, and goes up again', async () => {

@@ -59,7 +59,10 @@ export function parseLibraryRow(row: unknown) {
   if (!isJsonMap(row) || !isJsonMap(row.file)) {
     throw new Error(translateKey('common.request_exception'))
   }
-  return parseLibraryFile(row.file)
+  const file = parseLibraryFile(row.file)
+  // Only files have content.
+  const kind = file.kind ?? (file.guid ? fileKinds.file : fileKinds.companyDirectory)
+  return { ...file, kind }
 }
 
 /** An entry that the signed-in user makes. */

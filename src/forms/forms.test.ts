@@ -173,6 +173,16 @@ describe('the layouts', () => {
     expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'signdate', 'contractmoney'])
     expect(layoutOf(170022)).toContain('goodsnum')
   })
+
+  it('are asked for by numbers, also where the server tells texts', async () => {
+    await signIn('linyue')
+    const result = [{ form_id: '170012', form_type_ex: '0', edit_num: '9' }]
+    server.disturb('ui/form-set-change', { body: JSON.stringify({ err_code: 0, result }) })
+    await formLayoutService().syncFormLayoutChanges([{ form_id: 170012, form_type_ex: 0 }])
+    server.disturb('ui/form-set-change')
+    expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'signdate', 'contractmoney'])
+  })
+
   it('of the user himself move on with those of everybody where they are the same', async () => {
     const user = server.store.accounts.get('linyue')?.user
     const form = server.store.forms.find(({ id }) => id === 170022)
@@ -339,6 +349,8 @@ describe('a form', () => {
     expect(linker.parentLabel).toBe(field(row, 'custname').label)
     linker.redefine({ parent_field_name: 'contractid' })
     expect(linker.parentLabel).toBeUndefined()
+    linker.redefine({ parent_field_name: '', parent_dict_field_name: 'custid' })
+    expect(linker.parentLabel).toBe(field(row, 'custname').label)
     const other = await openForm(1700, 'sale')
     expect(field(other, 'linker').dict_name).toBe('DictCustLinkerFast')
   })

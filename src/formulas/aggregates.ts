@@ -21,7 +21,7 @@ export const aggregates = new Map<string, Aggregate>([
   ['MIN', ofNumbers((numbers) => numbers.reduce((a, b) => Math.min(a, b)))],
   ['MAX', ofNumbers((numbers) => numbers.reduce((a, b) => Math.max(a, b)))],
   ['MEDIAN', ofNumbers((numbers) => Number(median(numbers)))],
-  ['COUNT', (values) => values.filter((value) => value === true).length],
+  ['COUNT', (values) => values.filter((value) => textOf(value) === 'true').length],
 ])
 
 /** The first value there is; with the option 1 as a number. */

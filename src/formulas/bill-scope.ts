@@ -9,6 +9,7 @@ import {
   renderFieldValue,
   renderWantedEntry,
   type ReadableField,
+  type ReadChoice,
 } from './field-values'
 import { effort } from './language/effort'
 import {
@@ -36,6 +37,8 @@ export interface Calculation {
   readonly dictionaries: Set<string>
   /** What is the same in all rows that a formula is being calculated for. */
   readonly sharedResults: Map<Evaluate, FormulaValue>
+  /** What formulas have read of choices last, by what that is in a formula. */
+  readonly readChoices: Map<FormulaValue, ReadChoice>
   reportFailure(error: unknown): void
 }
 
@@ -47,7 +50,8 @@ export class BillScope implements FormulaScope {
 
   constructor(
     private readonly calculation: Calculation,
-    private readonly own: TableCursor,
+    /** Whose rows a formula goes through. */
+    private own: TableCursor,
   ) {}
 
   reference(text: string, { isInText = false }): Evaluate {
@@ -67,7 +71,12 @@ export class BillScope implements FormulaScope {
     return () => {
       const field = findField(parameter)
       const isRate = isCurrency(field) && !this.dictionaryFields.has(parameter)
-      return isRate ? exchangeRateOf(field) : renderFieldValue(field)
+      const result = isRate ? exchangeRateOf(field) : renderFieldValue(field)
+      if (field.isFromDictionary) {
+        const { dict_name, keepsKeys, value } = field
+        this.calculation.readChoices.set(result, { dict_name, keepsKeys, value })
+      }
+      return result
     }
   }
 
@@ -108,7 +117,11 @@ export class BillScope implements FormulaScope {
     const { definition } = parameter
     if (definition) this.calculation.dictionaries.add(definition.dict_name)
     this.dictionaryFields.add(parameter)
-    return () => findField(parameter).dict_name
+    return () => {
+      const { dict_name } = findField(parameter)
+      if (!dict_name) throw new MissingEntriesError(reference)
+      return dict_name
+    }
   }
 
   /** A currency that is looked up is the entry itself, and not its rate. */
@@ -131,14 +144,15 @@ export class BillScope implements FormulaScope {
     const evaluateOptions = options.map((option) => compileExpression(option, this))
     this.inputs.push(...scope.inputs.map(({ parameter }) => ({ parameter, counted: true })))
 
-    const cursors = scope.inputs.map(({ parameter }) => parameter.cursor)
-    const table = cursors.find(({ parent }) => parent)
+    const table = findCountedTable(scope.inputs)
+    if (table) scope.own = table
     const evaluate = () =>
       aggregate(
-        table ? this.collect(table, evaluateRow) : [],
+        table ? this.collect(table, evaluateRow, { onlyFirst: aggregate === getOne }) : [],
         ...evaluateOptions.map((option) => option()),
       )
-    const isShared = !table?.link && cursors.every((cursor) => cursor === table || !cursor.parent)
+    const isOfRow = ({ parameter: { cursor } }: FormulaInput) => cursor !== table && !!cursor.parent
+    const isShared = !table?.link && !scope.inputs.some(isOfRow)
     return isShared ? () => this.share(evaluate) : evaluate
   }
 
@@ -152,21 +166,35 @@ export class BillScope implements FormulaScope {
   }
 
   /** A row whose expression fails gives nothing, and the others count. */
-  private collect(table: TableCursor, evaluate: Evaluate): FormulaValue[] {
+  private collect(table: TableCursor, evaluate: Evaluate, { onlyFirst = false }): FormulaValue[] {
     const values: FormulaValue[] = []
     table.visit(table.rowsSeenFrom(this.own), () => {
+      // What fails in the rows behind it concerns nobody.
+      if (onlyFirst && (values.at(-1) ?? null) !== null) return
       effort.take(1)
       try {
         values.push(evaluate())
       } catch (error) {
-        // A sum that lacked a row for want of its rate or of a dictionary would look right.
-        const isMissing = error instanceof ExchangeRateError || error instanceof MissingEntriesError
+        // A sum that lacked a row for want of its rate, of a dictionary or of a field would look right.
+        const isMissing = error instanceof ExchangeRateError || error instanceof FormulaDesignError
         if (effort.isExhausted || isMissing) throw error
         this.calculation.reportFailure(error)
       }
     })
     return values
   }
+}
+
+/** The lowest whose fields are read one by one: its rows lead to those above. */
+function findCountedTable(inputs: readonly FormulaInput[]): TableCursor | undefined {
+  const [first] = inputs
+    .filter(({ parameter }) => parameter.cursor.parent)
+    .toSorted(
+      (a, b) =>
+        Number(a.counted) - Number(b.counted) ||
+        b.parameter.cursor.depth - a.parameter.cursor.depth,
+    )
+  return first?.parameter.cursor
 }
 
 const dictionaryFunctions = new Set(['GETDICTVALUE', 'GETMULTIDICTVALUE'])

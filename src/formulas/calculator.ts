@@ -17,7 +17,7 @@ import {
 } from './circle'
 import type { FormulaDefinition } from './definitions'
 import { ExchangeRateError } from './exchange-rates'
-import { isCurrency, toStoredValue } from './field-values'
+import { isCurrency, toStoredValue, type ReadChoice } from './field-values'
 import { effort } from './language/effort'
 import { compileExpression, type Evaluate } from './language/evaluate'
 import { parseFormula } from './language/parser'
@@ -50,6 +50,7 @@ const LONG_WORK = 1_000_000
 export class FormulaCalculator implements Calculation {
   readonly dictionaries = new Set<string>()
   readonly sharedResults = new Map<Evaluate, FormulaValue>()
+  readonly readChoices = new Map<FormulaValue, ReadChoice>()
   /** The head and the tables below it. */
   readonly cursors: readonly TableCursor[]
   /** The field that a formula is just giving its value. */
@@ -107,9 +108,12 @@ export class FormulaCalculator implements Calculation {
     return cursor.getParameter(fieldNameOf(reference))
   }
 
-  /** A formula that fails in many rows is told once. */
+  /** A formula that fails in many rows is told once, for a reason that the user can mend if there is one. */
   reportFailure(error: unknown) {
-    if (this.current && !this.failures.has(this.current)) this.failures.set(this.current, error)
+    const { current, failures } = this
+    if (current && (!failures.has(current) || isBeyondUser(failures.get(current)))) {
+      failures.set(current, error)
+    }
   }
 
   /**
@@ -209,12 +213,13 @@ export class FormulaCalculator implements Calculation {
     { entered }: FixedFields,
   ) {
     const done = new Set<FormulaRow>()
-    const results = new Map<FormulaRow, FormulaValue>()
+    const results = new Map<FormulaRow, unknown>()
     this.sharedResults.clear()
+    this.readChoices.clear()
     this.visitRows(formula, rows, (row, field) => {
       const isFixed = entered.has(toRaw(field)) && !formula.numbersRows
       if (isFixed || !knowsItsRows(formula)) return
-      results.set(row, this.evaluate(formula, row))
+      results.set(row, this.toStoredValue(field, this.evaluate(formula, row)))
     })
     if (effort.isExhausted) {
       this.groups = this.groups.map((group) => group.filter((other) => other !== formula))
@@ -222,7 +227,7 @@ export class FormulaCalculator implements Calculation {
     }
     const changed: FormulaRow[] = []
     this.visitRows(formula, results.keys(), (row, field) => {
-      if (this.writeFormulaResult(formula, field, results.get(row) ?? null)) changed.push(row)
+      if (this.writeFormulaResult(formula, field, results.get(row))) changed.push(row)
       done.add(row)
     })
     if (changed.length) values.add(formula.target, changed)
@@ -240,6 +245,11 @@ export class FormulaCalculator implements Calculation {
       this.reportFailure(error)
       return null
     }
+  }
+
+  /** Right after the result: the next one may come from other choices. */
+  private toStoredValue(field: FormulaField, result: FormulaValue) {
+    return toStoredValue(toRaw(field), result, this.readChoices.get(result))
   }
 
   /** What fails in one row hurts no other. */
@@ -266,10 +276,9 @@ export class FormulaCalculator implements Calculation {
   }
 
   /** Answers whether the field has a new value. One that is given its own again would count as edited. */
-  private writeFormulaResult(formula: Formula, field: FormulaField, result: FormulaValue): boolean {
+  private writeFormulaResult(formula: Formula, field: FormulaField, value: unknown): boolean {
     const raw = toRaw(field)
     const before = raw.value
-    const value = toStoredValue(raw, result)
     if (isSameValue(raw, value, before)) return false
     this.filledField = raw
     try {
@@ -277,7 +286,7 @@ export class FormulaCalculator implements Calculation {
       this.entries.set(raw, 0)
       if (!formula.readsItself) return true
       // A formula may keep what it finds in its own field, but not count on from there with each change.
-      const again = toStoredValue(raw, formula.evaluate())
+      const again = this.toStoredValue(raw, formula.evaluate())
       if (isSameValue(raw, again, raw.value)) return true
       field.setFormFieldValue(before)
     } finally {
@@ -290,8 +299,7 @@ export class FormulaCalculator implements Calculation {
   private tellFailure(formula: Formula, error: unknown) {
     const { targetReference } = formula
     this.logFailure(targetReference, error)
-    if (error instanceof FormulaDivisionByZeroError || error instanceof FormulaDesignError) return
-    if (this.shownFailures.has(formula)) return
+    if (isBeyondUser(error) || this.shownFailures.has(formula)) return
     this.shownFailures.add(formula)
     const reason = withCaption('public.formula_execution_error', messageOf(error))
     showErrorToast(`${translateKey('tracking.field')}:${targetReference} \n${reason}`)
@@ -305,6 +313,11 @@ export class FormulaCalculator implements Calculation {
     if (!this.loggedFailures.has(failure)) void logMessage(line)
     this.loggedFailures.add(failure)
   }
+}
+
+/** Whether the user can do nothing about it. */
+function isBeyondUser(error: unknown) {
+  return error instanceof FormulaDivisionByZeroError || error instanceof FormulaDesignError
 }
 
 /** Whether there is one row for each field that the formula reads by itself. */

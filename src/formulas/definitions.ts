@@ -30,7 +30,7 @@ function prepareFormula(expression: string): string {
   const text = lines.join('\r\n').replaceAll('\u3000', ' ').trim()
   if (serverFunctions.test(text)) return ''
   return splitIdioms.reduce((result, { sql, part }) => {
-    const replacement = `IIF(SPLIT($1,'*',3)='',0,TOFLOAT(SPLIT($1,'*',${part})))`
+    const replacement = `IIF(SPLIT($1,'*',3)='',0,0+SPLIT($1,'*',${part}))`
     return result.replace(sql, replacement)
   }, text)
 }

@@ -115,12 +115,14 @@ it('counts the rows of a table together', async () => {
     'min(g.n) - Max(g.n)': '-3.0',
     'median(g.n)': '2.5',
     "count(g.n > 1 AND g.name <> 'c')": '2.0',
+    "count(IIF(g.n > 1, 'true', ''))": '3.0',
     'sum(IIF(g.n > 2, g.n, 0)) / sum(g.n)': '0.7',
     'sum(12 / (g.n - 2))': '6.0',
     'max(h.go, 7)': '7',
     'sum(h.go)': '0.0',
     "getone(g.name = 'b', g.n, 1) + 1": '3.0',
     'getone(g.n > 2, g.name, 0)': 'c',
+    "getone(g.n > 0, IIF(g.n = 1, 'first', MAX(g.name, 1)), 0)": 'first',
     'getone(g.n > 9, g.name, 0)': '',
     "concat(g.name, '#13#10', 1)": 'a\r\nb\r\nc\r\nb',
     "concat(g.name, ';', 0)": 'a;b;c',
@@ -142,6 +144,7 @@ it('counts the rows of a table together', async () => {
   })
   type('h.go', '1')
   expect(names.map((name) => value(`h.${name}`) ?? '')).toEqual(Object.values(results))
+  expect(overlay.content).toBeUndefined()
 })
 
 it('counts a row that comes with its values, and numbers it anew', async () => {
@@ -163,10 +166,11 @@ it('counts a row that comes with its values, and numbers it anew', async () => {
 })
 
 it('gives the rows of a linked table to the rows that they belong to', async () => {
-  const { products, components, type, value, column } = await openBill({
-    head: decimals('all'),
+  const { products, components, sources, type, value, column } = await openBill({
+    head: decimals('all', 'value', 'worth'),
     goods: decimals('qty', 'cost', 'latest'),
     parts: decimals('price', 'total'),
+    suppliers: decimals('offer'),
     rows: [
       { guid: 'x', qty: 2 },
       { guid: 'y', qty: 3, cost: 7 },
@@ -175,13 +179,19 @@ it('gives the rows of a linked table to the rows that they belong to', async () 
       'p.total': 'p.price * g.qty',
       'g.cost': 'sum(p.total)',
       'g.latest': 'p.price',
+      's.offer': 'sum(p.total) * p.__VisibleCount__',
       'h.all': 'sum(p.total)',
+      'h.value': 'sum(sum(p.total) * g.qty)',
+      'h.worth': 'sum(g.qty * p.total)',
     },
   })
   for (const owner of ['x', 'X', 'y']) components.addRow({ owner, total: 1 })
+  for (const owner of ['x', 'y']) sources.addRow({ owner })
   type('p.price', '10')
   expect(column('g.cost')).toEqual([21, 7])
   expect(column('g.latest')).toEqual([10, undefined])
+  expect([value('s.offer', 0), value('s.offer', 1)]).toEqual([42, 1])
+  expect([value('h.value'), value('h.worth')]).toEqual([45, 45])
   type('g.qty', '4', 1)
   expect([value('p.total', 0), value('p.total', 1), value('p.total', 2)]).toEqual([20, 1, 0])
   expect(column('g.cost')).toEqual([21, 0])
@@ -210,6 +220,18 @@ it('reads a column directly in the row that changed last, or not at all', async 
   products.currentRowModel = [...products.table.rows.values()][0]
   type('h.rate', '4')
   expect(latest()).toBe(12)
+})
+
+it('leaves alone what counts a column that the form lacks', async () => {
+  const { products, value } = await openBill({
+    head: { ...decimals('total'), ...texts('names') },
+    goods: decimals('qty'),
+    data: { total: 500, names: 'A;B' },
+    rows: [{ qty: 1 }],
+    formulas: { 'h.total': 'sum(g.qty * g.price)', 'h.names': "concat(g.name, ';', 1)" },
+  })
+  await products.addRow({ qty: 7 }).applyDefaultValues()
+  expect([value('h.total'), value('h.names')]).toEqual([500, 'A;B'])
 })
 
 it('takes what a table without rows lacks for nothing', async () => {
@@ -284,7 +306,7 @@ describe('a broken formula', () => {
       parts: decimals('m'),
       rows: Array.from({ length: 200 }, () => ({ n: 1 })),
       formulas: {
-        'h.slow': 'sum(g.n * sum(p.m * sum(g.n + p.m))) + h.a',
+        'h.slow': 'sum(p.m * sum(p.m * sum(p.m))) + h.a',
         'h.sound': 'sum(g.n) * h.a',
       },
     })
@@ -315,6 +337,17 @@ describe('a broken formula', () => {
     expect(overlay.content?.text).toContain('[slow] \npublic.formula_execution_error')
     expect(new Set(column('g.slow'))).toEqual(new Set([1]))
     expect(column('g.sound').at(-1)).toBe(303)
+  })
+
+  it('is shown for what the user can mend, whichever row fails first', async () => {
+    const { type } = await openBill({
+      head: { ...decimals('a'), text: 'varchar' },
+      goods: decimals('n', 'share'),
+      rows: [{ n: 0 }, { n: 1 }],
+      formulas: { 'g.share': 'MAX(h.a / g.n, h.text)' },
+    })
+    type('h.a', '4')
+    expect(overlay.content?.text).toContain('[share]')
   })
 
   it('is shown once as long as it lasts', async () => {
@@ -366,7 +399,7 @@ it("understands the server's own ways", async () => {
   const half = "charindex('*',g.size)"
   const { type, column } = await openBill({
     goods: {
-      ...texts('size', 'user', 'kept', 'unset'),
+      ...texts('size', 'user', 'kept', 'unset', 'length'),
       ...decimals('volume', 'flag'),
       ok: 'bit',
       copy: 'bit',
@@ -376,6 +409,7 @@ it("understands the server's own ways", async () => {
       'g.volume': `// length, width, height\r\ncast(substring(g.size,1,${half}-1) as decimal(16,4)) *
         cast(substring(g.size,${half}+1,charindex('*',g.size,${half}+1)-${half}-1) as decimal(16,4)) *
         CAST(SUBSTRING(g.size,charindex('*',g.size,${half}+1)+1,len(g.size)-charindex('*',g.size,${half}+1)) as decimal(16,4))`,
+      'g.length': `'L' + cast(substring(g.size,1,${half}-1) as decimal(16,4))`,
       'g.user': "g.size + '　' + loginOpCode()",
       'g.kept': "GetSQLResult('select 1') + getDictValueEx(g.size, 1, 'name')",
       'g.copy': 'g.ok',
@@ -384,7 +418,8 @@ it("understands the server's own ways", async () => {
     },
   })
   type('g.size', '10*20*3')
-  expect([...column('g.volume'), ...column('g.user')]).toEqual([600, '10*20*3 demo'])
+  expect([...column('g.volume'), ...column('g.length')]).toEqual([600, 'L10'])
+  expect(column('g.user')).toEqual(['10*20*3 demo'])
   type('g.size', '10*20')
   expect([...column('g.volume'), ...column('g.kept')]).toEqual([0, 'k'])
   expect(column('g.unset')).toEqual(['10*20'])

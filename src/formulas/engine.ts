@@ -208,15 +208,17 @@ async function showThatItCalculates() {
   await pause(30)
 }
 
-/** Whether or not anybody looks at them: what isn't there would count as nothing. */
+/** Whether or not anybody looks at them: what isn't there would count as nothing. The server's formulas need none. */
 async function loadNamedBlocks(
   blocks: readonly FormulaBlock[],
   definitions: readonly FormulaDefinition[],
 ): Promise<void> {
   const isNamed = ({ blockReferenceKey }: FormulaBlock) =>
     !!blockReferenceKey &&
-    definitions.some(({ text, targetReference }) =>
-      `${targetReference} ${text}`.toLowerCase().includes(blockReferenceKey.toLowerCase()),
+    definitions.some(
+      ({ text, targetReference }) =>
+        text &&
+        `${targetReference} ${text}`.toLowerCase().includes(blockReferenceKey.toLowerCase()),
     )
   await Promise.all(
     blocks.map(async (block) => {

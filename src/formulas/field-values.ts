@@ -1,14 +1,15 @@
 import { roundToPrecision } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
-import { splitMultiValue } from '@/dict/dictionary'
+import type { DictionaryDefinition } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
+import { toSavedFlag } from '@/forms/fields/convert'
 import { lookupExchangeRate } from './exchange-rates'
 import { MissingEntriesError, readNumber, unfit, type FormulaValue } from './language/values'
 import type { FormulaField, FormulaFieldDefinition } from './page'
 
 /** A field of a row, or of no row: then it has no value. */
-export type ReadableField = FormulaFieldDefinition & Partial<Pick<FormulaField, 'value' | 'text'>>
+export type ReadableField = FormulaFieldDefinition & Partial<FormulaField>
 
 /** What a field means in a formula: the number or the text that a user reads. */
 export function renderFieldValue(field: ReadableField, value: unknown = field.value): FormulaValue {
@@ -18,9 +19,11 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
       if (field.precision) return roundToPrecision(number, field.precision)
       return Number.isInteger(number) ? BigInt(number) : number
     }
-    case 'ftInt':
-      // Formulas ask for 0 where nothing is chosen.
-      return keptKeysOf(field) ? field.text || '0' : readInteger(value)
+    case 'ftInt': {
+      const dictionary = keptKeysOf(field)
+      // Formulas ask for 0 where nothing is chosen, or for the entry with that key.
+      return dictionary ? dictionary.captionsOf(textOf(value) || '0') || '0' : readInteger(value)
+    }
     case 'ftBool':
       return textOf(value) || (field.isFromDictionary ? '' : '0')
     case 'ftDateTime':
@@ -32,12 +35,14 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
   }
 }
 
-/** What to look for in a dictionary: the key in the field's own, for two entries can be called the same. */
+/** What to look for in a dictionary: the keys in the field's own, for captions can be alike, or the keys of others. */
 export function renderWantedEntry(field: ReadableField, dictionary: FormulaValue): FormulaValue {
-  const own = keptKeysOf(field)
-  const isOwn = own && equalsIgnoringCase(own.dict_name, textOf(dictionary))
-  return (isOwn && own.findEntry(textOf(field.value))?.key) || renderFieldValue(field)
+  const isOwn = equalsIgnoringCase(field.dict_name, textOf(dictionary))
+  return (isOwn && chosenKeysOf(field)) || renderFieldValue(field)
 }
+
+const chosenKeysOf = ({ selectedItems = [] }: ReadableField) =>
+  selectedItems.flatMap(({ key }) => key || []).join(';')
 
 function readInteger(value: unknown): bigint {
   if (Number.isSafeInteger(value)) return BigInt(Number(value))
@@ -48,26 +53,53 @@ function readInteger(value: unknown): bigint {
 /** An empty date counts as the first day of 1900, and what lies some years from it is none either. */
 const earliestDate = new Date(1910, 0, 1)
 
-/** Gives a field what a formula has found, a caption as its key. */
-export function toStoredValue(field: FormulaField, value: FormulaValue): unknown {
+/** What a choice held when a formula read it. */
+export type ReadChoice = Pick<ReadableField, 'dict_name' | 'keepsKeys' | 'value'>
+
+/** Gives a field what a formula has found, a caption as its key. `read`: the choice that the formula has it from. */
+export function toStoredValue(
+  field: FormulaField,
+  value: FormulaValue,
+  read?: ReadChoice,
+): unknown {
   if (typeof value === 'number' && !Number.isFinite(value)) throw unfit(field.field_name, value)
   if (value instanceof Date && value < earliestDate) return null
+  // A choice that is only passed on stays the same: others can be called like it, and it need not be known here.
+  if (read && isAlike(field, read)) return read.value
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
-  if (typeof value !== 'string') throw unfit(field.field_name, value)
-  const captions = field.editorType === 'etDictMulti' ? splitMultiValue(value) : [value]
-  const keys = captions.flatMap((caption) => dictionary.getDictionaryKeyByValue(caption) ?? [])
+  const text = field.fieldType === 'ftBool' ? toSavedFlag(`${value}`) : value
+  if (typeof text !== 'string') throw unfit(field.field_name, value)
+  return findKeys(dictionary, text, { isList: field.editorType === 'etDictMulti' })
+}
+
+function isAlike(field: FormulaField, { dict_name, keepsKeys }: ReadChoice) {
+  return (
+    field.isFromDictionary &&
+    field.keepsKeys === keepsKeys &&
+    equalsIgnoringCase(field.dict_name, dict_name)
+  )
+}
+
+function findKeys(dictionary: DictionaryDefinition, captions: string, { isList = false }) {
+  // Some formulas write a key themselves, such as that of whoever is signed in.
+  const findKey = (text: string) =>
+    dictionary.getDictionaryKeyByValue(text) ?? dictionary.findEntry(text)?.key
+  const isEntry = (text: string) => findKey(text) !== undefined
+  const parts = isList ? dictionary.splitEntries(captions, isEntry) : [captions]
+  const keys = parts.flatMap((part) => findKey(part) ?? [])
   // The server may know more than the device holds.
   const isPart = !dictionary.items.length || isSearchedByServer(dictionary)
-  if (value && isPart && keys.length < captions.length) {
-    throw new MissingEntriesError(field.dict_name)
+  if (captions && isPart && keys.length < parts.length) {
+    throw new MissingEntriesError(dictionary.dict_name)
   }
   return keys.join(';')
 }
 
 /** The dictionary of a field that keeps its keys and shows their captions. */
-function keptKeysOf({ dict_name, isFromDictionary }: FormulaFieldDefinition) {
-  const dictionary = isFromDictionary ? dictionaryCache().getCachedDictionary(dict_name) : undefined
+function keptKeysOf({ dict_name, isFromDictionary, keepsKeys = true }: ReadableField) {
+  const isKept = isFromDictionary && keepsKeys
+  const dictionary = isKept ? dictionaryCache().getCachedDictionary(dict_name) : undefined
   return dictionary?.savesKeys ? dictionary : undefined
 }
 
@@ -77,8 +109,5 @@ export function isCurrency({ dict_name }: FormulaFieldDefinition) {
 
 /** How much the local currency one unit of a field's currency is worth. */
 export function exchangeRateOf(field: ReadableField): number {
-  const key = dictionaryCache()
-    .getCachedDictionary(field.dict_name)
-    ?.getDictionaryKeyByValue(field.text ?? '')
-  return lookupExchangeRate(key ?? textOf(field.value), '1')
+  return lookupExchangeRate(chosenKeysOf(field) || textOf(field.value), '1')
 }

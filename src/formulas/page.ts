@@ -1,5 +1,6 @@
 // What formulas need of the bill that they run in. What a page has to call is told in `engine.ts`.
 import { toRaw } from 'vue'
+import type { DictionaryItem } from '@/dict/dictionary'
 import type { EditorType, FieldType, FieldValue } from '@/forms/fields/types'
 
 export interface FormulaFieldDefinition {
@@ -16,6 +17,9 @@ export interface FormulaField extends FormulaFieldDefinition {
   readonly value: FieldValue
   /** What the input shows: captions in place of keys. */
   readonly text: string
+  /** Whether its value holds the keys of what is chosen, and not the captions. */
+  readonly keepsKeys: boolean
+  readonly selectedItems: readonly DictionaryItem[]
   setFormFieldValue(value: unknown): void
 }
 

@@ -137,30 +137,87 @@ it('keeps a choice while the entries of its dictionary are not here', async () =
 })
 
 it.each([
-  [undefined, 'none'],
-  [0, 'none'],
-  [1, expect.stringMatching(/仓/)],
-  [99, '99'],
-])('reads the number %s of a choice as %s', async (storage, expected) => {
-  answer('formula/get', defineFormulas({ 'h.found': "IIF(h.storage = 0, 'none', h.storage)" }))
-  await dictionaryCache().loadDictionary('DictStorage')
-  const main = new TestBlock('h', {
-    found: 'varchar',
-    storage: { sys_type: 'int', dict_name: 'DictStorage' },
-  })
-  const record = main.addRow({ storage })
+  ['DictStorage', undefined, 'none'],
+  ['DictStorage', 0, 'none'],
+  ['DictStorage', 1, expect.stringMatching(/仓/)],
+  ['DictStorage', 99, '99'],
+  ['DictExecStatus', undefined, '未执行'],
+  ['DictExecStatus', 0, '未执行'],
+])('reads in %s the number %s of a choice as %s', async (dict_name, chosen, expected) => {
+  answer('formula/get', defineFormulas({ 'h.found': "IIF(h.choice = 0, 'none', h.choice)" }))
+  await dictionaryCache().loadDictionary(dict_name)
+  const main = new TestBlock('h', { found: 'varchar', choice: { sys_type: 'int', dict_name } })
+  const record = main.addRow({ choice: chosen })
   main.currentRowModel = record
   await new FormulaEngine(main, 170001, 1700).loadFormulas()
-  record.findFormField('storage')?.setFormFieldValue(storage)
+  record.findFormField('choice')?.setFormFieldValue(chosen)
   expect(valuesOf(record, 'found')).toEqual([expected])
+})
+
+it.each([
+  ['one of two entries that are called the same', { dict_name: 'DictStorage' }, '87'],
+  ['several of them', { dict_name: 'DictStorage', control_type: 5 }, '2;87'],
+  ['a comma within a caption', { dict_name: 'DictStorage', control_type: 5 }, '88'],
+  ['a whole number', { sys_type: 'int', dict_name: 'DictStorage' }, '87'],
+  ['an entry that is gone', { sys_type: 'int', dict_name: 'DictStorage' }, '99'],
+  ['no choice', { sys_type: 'int', dict_name: 'DictStorage' }, undefined],
+  ['no choice where 0 is one', { sys_type: 'int', dict_name: 'DictExecStatus' }, undefined],
+  ['a flag', { sys_type: 'bit', dict_name: 'DictBoolean' }, '0'],
+  ['a currency, whose rate counts otherwise', { dict_name: 'DictCurrency' }, '2'],
+  ['a caption', { dict_name: 'DictHSCode' }, '6109100000'],
+  ['a record that the server finds', { sys_type: 'int', dict_name: 'DictCustFast' }, '12'],
+  ['no such record', { sys_type: 'int', dict_name: 'DictCustFast' }, undefined],
+  ['what has no entries here', { sys_type: 'int', dict_name: 'DictBankAcco' }, '3'],
+])('passes on %s as it is', async (_, definition, chosen) => {
+  answer(
+    'formula/get',
+    defineFormulas({
+      'h.kept': 'IIF(h.money < 0, NULL, h.kept)',
+      'h.copy': 'IIF(h.money < 0, NULL, h.kept)',
+      'g.copy': 'h.kept',
+      'h.first': 'GETONE(g.n > 1, g.own, 0)',
+    }),
+  )
+  const { dict_name } = definition
+  const dictionary = await dictionaryCache().loadDictionary(dict_name)
+  if (dict_name === 'DictBankAcco') dictionary?.setItems([])
+  if (dict_name === 'DictStorage') {
+    const value = dictionary?.getDictionaryValueByKey('1') ?? ''
+    dictionary?.addItem({ key: '87', value, filter: '' })
+    dictionary?.addItem({ key: '88', value: '宁波, 北仑', filter: '' })
+  }
+  const choice = { sys_type: 'varchar', ...definition }
+  const main = new TestBlock('h', {
+    ...decimals('money'),
+    kept: choice,
+    copy: choice,
+    first: choice,
+  })
+  const goods = new TestBlock('g', { ...decimals('n'), own: choice, copy: choice })
+  main.childBlocks = [goods]
+  const record = main.addRow({ kept: chosen, copy: '1', first: '1' })
+  const rows = [goods.addRow({ own: '1', copy: '1' }), goods.addRow({ own: chosen })] as const
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  type(record, { money: '50' })
+  record.findFormField('kept')?.setFormFieldValue(chosen)
+  type(rows[1], { n: '2' })
+  expect(valuesOf(record, 'kept', 'copy', 'first')).toEqual([chosen, chosen, chosen])
+  expect(rows.flatMap((row) => valuesOf(row, 'copy'))).toEqual([chosen, chosen])
+  expect(overlay.content).toBeUndefined()
 })
 
 it('looks up the chosen one of two entries that are called the same', async () => {
   answer(
     'formula/get',
-    defineFormulas({ 'h.place': "GetDictValue(h.storage, h.storage, 'place')" }),
+    defineFormulas({
+      'h.place': "GetDictValue(h.storage, h.storage, 'place')",
+      'h.duty': "IIF(GetDictValue(h.storage, h.storage, 'bonded') = 1, 0, h.money)",
+      'h.storage': "IIF(h.money < 0, '', h.storage)",
+    }),
   )
   const main = new TestBlock('h', {
+    ...decimals('money', 'duty'),
     place: 'varchar',
     storage: { sys_type: 'int', dict_name: 'DictStorage' },
   })
@@ -169,9 +226,72 @@ it('looks up the chosen one of two entries that are called the same', async () =
   await new FormulaEngine(main, 170001, 1700).loadFormulas()
   const storages = await dictionaryCache().loadDictionary('DictStorage')
   const value = storages?.getDictionaryValueByKey('1') ?? ''
-  storages?.addItem({ key: '77', value, filter: '', extra: { place: '宁波' } })
+  storages?.addItem({ key: '77', value, filter: '', extra: { place: '宁波', bonded: true } })
+  type(record, { money: '50' })
   record.findFormField('storage')?.setFormFieldValue(77)
-  expect(valuesOf(record, 'place')).toEqual(['宁波'])
+  expect(valuesOf(record, 'place', 'duty')).toEqual(['宁波', 0])
+  type(record, { money: '60' })
+  expect(valuesOf(record, 'storage', 'place')).toEqual(['77', '宁波'])
+})
+
+it('looks up what a field holds, whichever other entries have such a key or caption', async () => {
+  answer(
+    'formula/get',
+    defineFormulas({
+      'h.days': "GetDictValue(h.terms, h.terms, 'days')",
+      'h.places': "GetMultiDictValue(h.storages, h.storages, 'place', '/')",
+    }),
+  )
+  const main = new TestBlock('h', {
+    ...fieldsOfType('varchar', ['days', 'places']),
+    terms: { sys_type: 'varchar', dict_name: 'DictPayMode' },
+    storages: { sys_type: 'varchar', dict_name: 'DictStorage' },
+  })
+  const record = main.addRow()
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  const terms = await dictionaryCache().loadDictionary('DictPayMode')
+  terms?.addItem({ key: '98', value: '2', filter: '', extra: { days: '45' } })
+  const storages = await dictionaryCache().loadDictionary('DictStorage')
+  const value = storages?.getDictionaryValueByKey('1') ?? ''
+  storages?.addItem({ key: '78', value, filter: '', extra: { place: '温州' } })
+  record.findFormField('terms')?.setFormFieldValue('2')
+  record.findFormField('storages')?.setFormFieldValue('78;2')
+  expect(valuesOf(record, 'days', 'places')).toEqual(['45', '温州'])
+})
+
+it('gives a field its choice by caption or key, and leaves what has no dictionary to look into', async () => {
+  answer(
+    'formula/get',
+    defineFormulas({
+      'h.kept': 'IIF(h.money < 0, 0, h.kept)',
+      'h.copy': 'h.chosen',
+      'h.named': "IIF(h.money > 0, '否', '是')",
+      'h.open': "IIF(h.money > 0, 'true', 'false')",
+      'h.accepted': "IIF(h.money > 0, 'USD,CNY', '')",
+      'h.duty': "h.money * GetDictValue(h.note, h.note, 'rate')",
+      'h.seller': "IIF(h.money > 0, LoginOpCode(), '')",
+    }),
+  )
+  const flag = { sys_type: 'bit', dict_name: 'DictBoolean' }
+  const main = new TestBlock('h', {
+    ...decimals('money', 'duty'),
+    note: 'varchar',
+    kept: flag,
+    chosen: flag,
+    copy: flag,
+    named: flag,
+    open: flag,
+    accepted: { sys_type: 'varchar', dict_name: 'DictCurrency', control_type: 5 },
+    seller: { sys_type: 'varchar', dict_name: 'DictUser' },
+  })
+  const record = main.addRow({ kept: '1', duty: 7, note: 'x' })
+  main.currentRowModel = record
+  await new FormulaEngine(main, 170001, 1700).loadFormulas()
+  type(record, { money: '50' })
+  record.findFormField('chosen')?.setFormFieldValue('1')
+  expect(valuesOf(record, 'kept', 'copy', 'named', 'open')).toEqual(['1', '1', '0', '1'])
+  expect(valuesOf(record, 'duty', 'seller', 'accepted')).toEqual([7, 'demo', '2;1'])
 })
 
 it('fetches the exchange rates anew for a page that opens later, and takes the latest', async () => {

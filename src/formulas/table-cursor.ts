@@ -28,6 +28,11 @@ export class TableCursor {
     readonly parent?: TableCursor,
   ) {}
 
+  /** How many blocks are above it. */
+  get depth(): number {
+    return this.parent ? this.parent.depth + 1 : 0
+  }
+
   /** How its rows find theirs of the block above. Below the head of the bill every row counts. */
   get link() {
     return this.parent?.parent && this.block.link
@@ -102,10 +107,8 @@ export class TableCursor {
 
   /** The rows that a formula of another block, or of this one, counts together: those shown beside it. */
   rowsSeenFrom(cursor: TableCursor): readonly FormulaRow[] {
-    const links = this.links
-    if (!links || !cursor.row) return this.rows
-    const owner = cursor === this ? links.owners.get(cursor.row) : cursor.row
-    return (owner && links.owned.get(owner)) ?? this.rows
+    const owner = cursor.findRowOf(this.parent)
+    return (owner && this.links?.owned.get(owner)) ?? this.rows
   }
 
   /** The rows whose formulas have to follow when they read a field that changed in some rows of a block. */
@@ -124,6 +127,11 @@ export class TableCursor {
       if (owned) return [...changed].flatMap((row) => owned.get(row) ?? [])
     }
     return this.rows
+  }
+
+  /** The row of a block above that its own belongs to, or its own. */
+  private findRowOf(block: TableCursor | undefined): FormulaRow | undefined {
+    return this === block ? this.row : this.parent?.findRowOf(block)
   }
 
   private linkToOwners(): RowLinks | undefined {

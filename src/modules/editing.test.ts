@@ -251,6 +251,31 @@ test('what is known of a new record from elsewhere has its consequences', async 
   expect(partOf(page, 'spec').recordsOf()).toMatchObject([{ isdefault: '1' }])
 })
 
+test.each([
+  [{ opcode: 'xuhan', opname: null }, ['xuhan', undefined]],
+  [{ opcode: null, opname: null }, [undefined, undefined]],
+])(
+  'whoever changes a record does not pass for the one who looks after it: %j',
+  async (own, told) => {
+    const record = await currentSession().loadData('sale/get', { data: { bill_id: 2980 } })
+    server.disturb('sale/get', {
+      body: JSON.stringify({ err_code: 0, result: { ...record, ...own } }),
+    })
+    const { page } = await open(sale, 2980)
+    server.disturb('sale/get')
+    expect(['opcode', 'opname'].map((name) => page.head.data[name])).toEqual(told)
+  },
+)
+
+test('a stored task keeps its empty status: it need not be a draft', async () => {
+  const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
+  const result = { ...own, approvestatus: '2', execstatus: null }
+  server.disturb('task/get', { body: JSON.stringify({ err_code: 0, result }) })
+  const { page } = await open(task, Number(own?.id))
+  server.disturb('task/get')
+  expect(page.head.data).toMatchObject({ approvestatus: '2', execstatus: undefined })
+})
+
 test("the customer's number of a contract goes to the goods that have none of their own", async () => {
   const { page } = await open(sale, 2980)
   const goods = [...partOf(page, 'product').table.rows.values()].slice(0, 2)
@@ -302,14 +327,14 @@ test.each(['1', '0'])('goods follow their task, shown or not: %s', async (edit_v
   }
 })
 
-test('goods of a task keep what is to be done with them where the user may not see that of the task', async () => {
+test.each(['field', 'value'])('goods of a task without a %s keep theirs', async (lack) => {
   const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
   const { page } = await open(task, Number(own?.id))
   const { head, bill } = page
   const definitions = head.fields.map(({ definition }) => definition)
   head.rebuildFormFields({
-    definitions: definitions.filter(({ dataKey }) => dataKey !== 'tasktype'),
-    data: { ...head.data },
+    definitions: definitions.filter(({ dataKey }) => lack === 'value' || dataKey !== 'tasktype'),
+    data: { ...head.data, tasktype: null },
   })
   const part = partOf(bill, 'product')
   const [goods] = part.table.rows.values()
@@ -392,7 +417,12 @@ test('what customers call a specification is saved with its row', async () => {
   const names = partOf(page, 'spec').childBlocks.find(({ name }) => name === 'cust_spec')
   await names?.load(specification?.data)
   const [row] = names?.table.rows.values() ?? []
-  if (!row) throw new Error('no name')
+  if (!names || !row) throw new Error('no name')
+  await page.edited.prepareRow(names, row)
+  await choose(row, 'custname', '5')
+  const { custno, custname, shortname } =
+    (await currentSession().loadData('customer/get', { data: { bill_id: 5 } })) ?? {}
+  expect(row.data).toMatchObject({ custid: 5, custno, custname, shortname })
   fieldOf(row, 'custgoodsno').enterText('IG-1')
   await page.save()
   expect(lastSave('product')).toMatchObject({

@@ -8,6 +8,7 @@ import type { BillModule } from '@/bills/model/module'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
@@ -83,7 +84,9 @@ test('a shipment gathers the contracts of its goods, and its fees belong to them
 
   await addRow(page, goods, { contractno: 'SC-2', custcontractno: 'PO-2', salecontractid: 7 })
   await vi.waitFor(() => expect(fieldOf(head, 'salecontractno').value).toBe(`${number},SC-2`))
-  expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2$/)
+  await addRow(page, goods, { custcontractno: 'PO-3' })
+  await vi.waitFor(() => expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2,PO-3$/))
+  expect(fieldOf(head, 'salecontractno').value).toBe(`${number},SC-2`)
   goods.removeRecords(...goods.table.rows.keys())
   await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
 })
@@ -258,6 +261,7 @@ test('shipping documents name whom one chooses', async () => {
     return documents.data
   }
   const { custid, custname } = page.head.data
+  expect(editorKindOf(fieldOf(documents, 'tidanheadpeople'))).toBe('text')
   const consignee = textOf((await enter('tidanheadpeoplekind', '4')).tidanheadpeople)
   expect(consignee.split('\n')).toEqual([
     `TO ORDER OF ${textOf(custname)}`,
@@ -351,6 +355,26 @@ test('shipping documents are not saved for the former customer after a moment wi
   const [consignee] = partOf(stored.bill, 'head_info').recordsOf()
   expect(consignee).toMatchObject({ custid: 12, tidanheadpeople: expect.stringMatching(/^TO ./) })
   expect(consignee?.tidanheadpeople).not.toBe(former)
+})
+
+test('shipping documents follow their customer also after a save that was refused', async () => {
+  const [{ page }, { page: theirs }] = [await open(declaration, 4), await open(declaration, 4)]
+  const openDocuments = () => openCard(page, partOf(page.bill, 'head_info'))
+  const documents = await openDocuments()
+  fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
+  fieldOf(page.head, 'custid').setFormFieldValue(13)
+  fieldOf(theirs.head, 'remark').enterText('theirs')
+  await theirs.save()
+  server.disturb('declaration/save', { status: 500 })
+  await page.save()
+  server.disturb('declaration/save')
+  const newer = await openDocuments()
+  const former = textOf(newer.data.tidanheadpeople)
+  fieldOf(page.head, 'custid').setFormFieldValue(14)
+  await newer.settle()
+  expect([page.head.data.remark, former]).toEqual(['theirs', documents.data.tidanheadpeople])
+  expect(newer.data.tidanheadpeople).toMatch(/^TO ./)
+  expect(newer.data.tidanheadpeople).not.toBe(former)
 })
 
 test('goods that are added and left as they are change no document', async () => {

@@ -1,3 +1,8 @@
+import { isNative } from './runtime'
+
+/** Of the pictures that are chosen at once, a phone takes no more. */
+export const mostPictures = isNative ? 9 : Infinity
+
 /** Lets the user choose files or, with `camera`, take a picture; the list is empty when they cancel. */
 export function pickFiles({
   accept = '',

@@ -1,7 +1,7 @@
 // What turns out to be wrong in the warehouse while it is under way is declared invalid, as a whole or in part.
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { refuseMoved } from '@/bills/actions/current-state'
 import { runSentOperation } from '@/bills/actions/sent-operation'
 import { Bill } from '@/bills/model/bill'
@@ -41,7 +41,7 @@ export const abandonBill: ModuleAction = {
   title: 'warehouse.document_is_invalid',
   icon: 'article',
   async run({ id, record: shown, module, session, listener }) {
-    const question = `${translateKey('warehouse.confirm_document_is_invalid')}?`
+    const question = asQuestion(translateKey('warehouse.confirm_document_is_invalid'))
     if ((await showConfirmDialog(question)) !== 'yes') return
     const { module_name, fields } = module
     const data = { bill_id: id }

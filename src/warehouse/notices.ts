@@ -2,7 +2,7 @@
 import { watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
 import { runSentOperation } from '@/bills/actions/sent-operation'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
@@ -74,7 +74,7 @@ interface Completion {
 /** Nothing more comes of a notice, although something is left; or it does after all. */
 export function completeByHand({ isUndone, isAllowed, ...step }: Completion): ModuleAction {
   const [title, question, icon] = isUndone
-    ? ['warehouse.undo_manual_complete', 'warehouse.confirm_undo_manual_complete', 'undo']
+    ? ['warehouse.undo_manual_complete', 'warehouse.confirm_undo_manual_complete', 'cancel']
     : ['warehouse.manual_complete', 'warehouse.confirm_manual_complete', 'done_all']
   return {
     title,
@@ -90,7 +90,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
       if (!answer.isAllowed) {
         return showErrorToast(`${translateKey('warehouse.manual_can_undo_manual_complete')}!`)
       }
-      if ((await showConfirmDialog(`${translateKey(question)}?`)) !== 'yes') return
+      if ((await showConfirmDialog(asQuestion(translateKey(question)))) !== 'yes') return
       const tell = (news: JsonMap) =>
         listener.onRowsChanged([id], { rows: [{ ...news, [module.fields.id]: id }] })
       const recheck = async () => {

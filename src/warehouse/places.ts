@@ -85,6 +85,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     type: 'rows',
     isOfAnyName: true,
     path: PLACES_PATH,
+    detailRoute: '/Spec/view',
     link: { field: 'recguid', parentField: 'recguid' },
     // Some delete them by the number of the bill, and add them by its id all the same.
     savedWith(place, { above, bill }) {

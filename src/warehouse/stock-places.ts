@@ -145,13 +145,23 @@ async function followStock(path: string, { row, block, bill, signal }: RuleConte
 /** 0 for what lies in the warehouse, but in no place of it. */
 const placeKey = ({ locationid }: JsonMap) => textOf(locationid) || '0'
 
+const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
+
+/** What a place keeps of what was found there. */
+const stockIn = (entry: JsonMap) => ({
+  storagenum: amountIn(entry),
+  storagestdunit: entry.stdunit,
+})
+
 /** The places of the goods, and if these don't have enough all others where such goods lie. */
 function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly JsonMap[]) {
   const others = [...stock]
-  const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
   const known = placesOf(places, goods).map((place): Source => {
     const index = others.findIndex((entry) => placeKey(entry) === placeKey(place.data))
     const [entry] = index < 0 ? [] : others.splice(index, 1)
+    // Whoever has scanned a place, or put it in by hand, has not looked how much lies there.
+    const isUnknown = place.isNew && !textOf(stockFoundIn(place))
+    if (entry && isUnknown) places.addRecord({ ...place.data, ...stockIn(entry) }, goods)
     return { place, limit: amountIn(entry) }
   })
   const room = known.reduce((sum, { limit }) => addDecimals(sum, limit), 0)
@@ -164,8 +174,7 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
       stocknum: 0,
       goodsnum: 0,
       unitrate: 1,
-      storagenum: limit,
-      storagestdunit: entry.stdunit,
+      ...stockIn(entry),
     }
     const place = places.addRecord(values, goods)
     return place ? [{ place, limit }] : []

@@ -10,18 +10,19 @@ const blockNames: Record<string, string> = {
   h: 'frmContractEdit.FTTable1',
   g: 'ContractProductInfo.FTWriteProduct1',
   p: 'frmProductPartsEx.FTTblParts',
+  s: 'frmProductSupply.ftblSupply',
 }
 
 /**
  * Formulas by the fields that they fill, as the server sends them. Here "h.x" is a field of the head, "g.x"
- * one of the goods and "p.x" one of their parts.
+ * one of the goods, "p.x" one of their parts and "s.x" one of their suppliers.
  */
 export function defineFormulas(formulas: Record<string, string>): JsonMap[] {
   return Object.entries(formulas).map(([target, text]) => {
     const [block = '', field_name] = target.split('.')
     const [form_name, table_name] = blockNames[block]?.split('.') ?? []
     const expression = text.replace(
-      /\b([hgp])\.(\w+)/g,
+      /\b([hgps])\.(\w+)/g,
       (_, block, field) => `{${blockNames[block]}}.[${field}]`,
     )
     return { form_name, table_name, field_name, expression }
@@ -47,7 +48,7 @@ export class TestBlock implements FormulaHead {
   readonly blockReferenceKey: string
 
   constructor(
-    name: 'h' | 'g' | 'p',
+    name: 'h' | 'g' | 'p' | 's',
     fields: TestFields,
     readonly link?: FormulaBlock['link'],
   ) {
@@ -79,16 +80,18 @@ export interface Bill {
   head?: TestFields
   goods?: TestFields
   parts?: TestFields
+  suppliers?: TestFields
   data?: JsonMap
   rows?: JsonMap[]
   formulas: Record<string, string>
 }
 
-/** A contract with goods, and their parts. */
+/** A contract with goods, their parts and who supplies them. */
 export async function openBill({
   head = {},
   goods = {},
   parts = {},
+  suppliers = {},
   data,
   rows = [],
   formulas,
@@ -96,9 +99,11 @@ export async function openBill({
   const main = new TestBlock('h', head)
   // Nobody fills these below the head.
   const products = new TestBlock('g', goods, { field: '_guid', parentField: 'recguid' })
-  const components = new TestBlock('p', parts, { field: 'owner', parentField: 'guid' })
+  const toGoods = { field: 'owner', parentField: 'guid' }
+  const components = new TestBlock('p', parts, toGoods)
+  const sources = new TestBlock('s', suppliers, toGoods)
   main.childBlocks = [products]
-  products.childBlocks = [components]
+  products.childBlocks = [components, sources]
   const record = main.addRow(data)
   main.currentRowModel = record
   for (const row of rows) products.addRow(row)
@@ -108,7 +113,7 @@ export async function openBill({
 
   const find = (path: string, index = 0) => {
     const [block = '', name = ''] = path.split('.')
-    const table = { h: main, g: products, p: components }[block]?.table
+    const table = { h: main, g: products, p: components, s: sources }[block]?.table
     const field = [...(table?.rows.values() ?? [])][index]?.findFormField(name)
     if (!field) throw new Error(path)
     return field
@@ -118,6 +123,7 @@ export async function openBill({
     main,
     products,
     components,
+    sources,
     type: (path: string, text: string, index = 0) => find(path, index).enterText(text),
     value: (path: string, index = 0) => find(path, index).value,
     column: (path: string) =>

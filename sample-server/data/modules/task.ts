@@ -17,7 +17,7 @@ export const task = billModule(1801, {
   head: `taskno orderdate! custname custid linker telno opcode! opcodename taskexecopcode tasktype! producttype boxid
     contractno deliverydate chtimes remark`,
   words: {
-    taskexecopcode: ['执行人', 'Executed by', 'text', { length: 200 }],
+    taskexecopcode: ['执行人', 'Executed by', 'user'],
     tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
     producttype: ['产品类型', 'Kind of goods', 'int', { is_visible: false }],
     boxid: ['任务箱', 'Task box', 'int', { is_visible: false }],

@@ -60,12 +60,13 @@ const buildDefinitions = () => [
     control_type: SEVERAL,
   }),
   field('assign_to', 'ftString', 'agenda.assignee').with({ is_visible: false }),
-  field('customer_id', 'ftInt', 'agenda.customer_id').with({ is_visible: false }),
+  // Takes the key also where the customer's own field keeps the name.
+  field('_customer', 'ftInt', 'agenda.customer_id'),
 ]
 
 /** What only makes sense together. */
 const groups = [
-  ['customer', 'customer_id'],
+  ['customer', '_customer'],
   ['start_time', 'end_time'],
   ['is_reminder', 'reminder_count', 'reminder_unit'],
   ['is_assign', 'assign_to'],
@@ -103,17 +104,21 @@ export class AgendaEditPage extends Page {
     const chosen = { assign_to: codes.join(';'), assignees: names.join(';') }
     row.rebuildFormFields({
       definitions,
-      data: { ...record, ...chosen, all_day: isAllDayAgenda(record) },
+      data: {
+        ...record,
+        ...chosen,
+        _customer: record.customer_id,
+        all_day: isAllDayAgenda(record),
+      },
     })
     this.setUpFields()
     row.onFieldChange((change) => this.followChange(change))
   }
 
   private setUpFields() {
-    const names = ['customer', 'end_time', 'reminder_unit', 'assignees']
-    const [customer, end, unit, assignee] = names.map((name) => this.row.findFormField(name))
-    if (!customer || !end || !unit || !assignee) return
-    customer.linkedField = this.row.findFormField('customer_id')
+    const names = ['end_time', 'reminder_unit', 'assignees']
+    const [end, unit, assignee] = names.map((name) => this.row.findFormField(name))
+    if (!end || !unit || !assignee) return
     assignee.linkedField = this.row.findFormField('assign_to')
     end.validators = [
       (text) =>
@@ -191,9 +196,10 @@ export class AgendaEditPage extends Page {
         field_name,
         fieldType === 'ftBool' ? isTrue(value) : value,
       ])
-    const changed = { ...entry, ...Object.fromEntries(changes) }
+    const changed = { ...entry, _customer: entry.customer_id, ...Object.fromEntries(changes) }
     return parseAgendaRecord({
       ...changed,
+      customer_id: changed._customer,
       assign_to: textOf(changed.assign_to).replaceAll(';', ','),
     })
   }

@@ -21,7 +21,7 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
     .filter(({ rights }) => rights.every((right) => hasUserRight(right, owner)))
     .map((bill) => ({
       title: titleOf(bill.title),
-      icon: 'forward',
+      icon: 'input',
       action: () => openFollowOn(module, bill, Number(record[module.fields.id])),
     }))
 }

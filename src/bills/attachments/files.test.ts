@@ -91,6 +91,7 @@ describe('files in directories', () => {
     const result = [
       { id: 5, filetype: 1, fileguid: 'g-5', filename: 'terms.pdf', recguid: ' ' },
       { id: 6, name: 'list.docx', url: '/file/download/1/g-6' },
+      { id: 7, name: 'plan.pdf', guid: 'g-7', url: null },
     ]
     server.disturb('customize/attachment', { body: JSON.stringify({ err_code: 0, result }) })
     const { part } = await openFiles()
@@ -98,8 +99,12 @@ describe('files in directories', () => {
     expect(part.files).toMatchObject([
       { kind: 'file', id: 5, key: 'g-5', name: 'terms.pdf', rec_guid: '', editState: 'unchanged' },
       { kind: 'file', id: 6, name: 'list.docx' },
+      { kind: 'file', id: 7, name: 'plan.pdf' },
     ])
-    expect(part.files[0]?.url).toMatch(/\/file\/download\/1\/g-5$/)
+    const { server: address } = currentSession()
+    expect(part.files.map(({ url }) => url.split(`:${address?.port}`)[1])).toEqual(
+      [5, 6, 7].map((id) => `/file/download/1/g-${id}`),
+    )
   })
 
   test('are there once after a save without an answer, also where the server tells no guids', async () => {
@@ -333,6 +338,24 @@ describe('pictures', () => {
     expect(others.pictures.slots.map(({ picture }) => picture?.isdefault)).toEqual(['0', '0', '1'])
     later.slots[1]?.picture?.markAttachmentRemoved()
     expect(again.head?.data.__product_image_url).toBe('')
+  })
+
+  test('of a product stay its own, also where the server does not say whose they are', async () => {
+    const bill = await openBill(7, product)
+    const result = [1, 2].map((imagetype) => ({ productimageid: imagetype, imagetype }))
+    server.disturb('product/image', { body: JSON.stringify({ err_code: 0, result }) })
+    const part = new PicturesPart(blockOf(bill, 'image_info'))
+    await part.start()
+    server.disturb('product/image')
+    const [first, second] = part.slots
+    first?.picture?.markAttachmentRemoved()
+    second?.picture?.setDefault(true)
+    expect(buildSaveBody(bill).data).toMatchObject({
+      image_info: [
+        { edit_mode: 1, fields: { productimageid: 2, productid: 7, isdefault: '1' } },
+        { edit_mode: 3, fields: { productimageid: 1, productid: 7 } },
+      ],
+    })
   })
 
   test('of the parts of one article are told apart', async () => {

@@ -1,7 +1,8 @@
 import { parseDateTimeValue } from '@/core/dates'
 import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import type { AttachmentKind } from '@/ui/attachments/attachment-file'
+import { addressOfFile } from '@/core/transfers/uploads'
+import { uploadKinds, type AttachmentKind } from '@/ui/attachments/attachment-file'
 import { BillFile } from '../model/bill-file'
 import type { BillBlock } from '../model/bill-block'
 import { filesModuleOf } from '../model/module'
@@ -93,13 +94,15 @@ const kindOf = ({ filetype, type }: JsonMap) => kinds[textOf(filetype ?? type)]
 
 export function parseAttachmentFile(row: JsonMap, kind: AttachmentKind) {
   if (row.fileguid !== undefined) return parseDesktopFile(row, kind)
-  const address = (path: unknown) => textOf(path) && currentSession().resolveServerUrl(textOf(path))
+  const session = currentSession()
+  const guid = textOf(row.guid)
+  const url = textOf(row.url) || addressOfFile(uploadKinds[kind], guid)
   return new BillFile(kind, {
     id: Number(row.id),
     catalog_id: Number(row.catalog_id ?? 0),
-    guid: textOf(row.guid),
-    url: address(row.url),
-    thumb_url: address(row.thumb_url),
+    guid,
+    url: session.resolveServerUrl(url),
+    thumb_url: session.resolveServerUrl(textOf(row.thumb_url) || url),
     name: textOf(row.name),
     suffix: textOf(row.suffix),
     remark: textOf(row.remark),

@@ -664,6 +664,36 @@ describe('two who save the same contract', () => {
     await vi.waitFor(() => expect(offered()).toBeGreaterThan(0))
   })
 
+  test("can correct the customer's number once more after a save that was refused", async () => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    type(mine.head, { custcontractno: 'PO-2' })
+    server.disturb('sale/save', { status: 500 })
+    await mine.save()
+    type(mine.head, { custcontractno: 'PO-3' })
+    const numbers = goodsOf(mine)
+      .recordsOf()
+      .map(({ procustcontractno }) => procustcontractno)
+    expect([mine.head.data.remark, ...numbers]).toEqual(['theirs', 'PO-3', 'PO-3'])
+  })
+
+  test('hear that the currency which one has chosen lacks its rate', async () => {
+    const id = await makeContract()
+    const [{ page: mine, leave }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    fieldOf(mine.head, 'moneykindid').setFormFieldValue('99')
+    await mine.save()
+    const rate = fieldOf(mine.head, 'exchangerate')
+    expect([mine.head.data.remark, leave.mock.calls.length]).toEqual(['theirs', 0])
+    expect(rate.message).toBe('public.exchange_rate_missing')
+    type(mine.head, { exchangerate: '8', usdrate: '1.1' })
+    await mine.save()
+    expect(leave).toHaveBeenCalledOnce()
+  })
+
   test('keep the properties of a customer whose type one has changed, too', async () => {
     const id = 1
     const [{ page: mine }, { page: theirs }] = [

@@ -9,7 +9,7 @@ import type { BillModule } from '../model/module'
 import { getOrCreateModuleModel } from '../model/module-model'
 import type { BillEditRouteArgs } from '../model/route-args'
 import { mayEditRecord } from '../rights'
-import { lockFields } from '../rules/prepare-record'
+import { lockFields, prepareToRead } from '../rules/prepare-record'
 import { EditedBill, type FillBill } from './edited-bill'
 import { operationLogSettings } from './save/change-log'
 
@@ -76,9 +76,10 @@ export class BillLoader {
     const isOnlyFiles = only && blocksToEdit(bill, only).every(({ type }) => type.fileKind)
     const { formulas } = this
     this.formulas = undefined
-    if (mayEdit && !isOnlyFiles) await edited.open({ fill, kind, values, formulas })
-    else if (mayEdit) await fill?.(edited)
-    if (!mayEdit || only) lockFields(edited.head)
+    if (!mayEdit) await prepareToRead(edited.head, this.module.head ?? {}, { bill })
+    else if (!isOnlyFiles) await edited.open({ fill, kind, values, formulas })
+    else await fill?.(edited)
+    if (only) lockFields(edited.head)
     return edited
   }
 }

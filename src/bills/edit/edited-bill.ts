@@ -19,6 +19,7 @@ import {
   numberField,
   offerChoices,
   prepareRecord,
+  prepareToRead,
 } from '../rules/prepare-record'
 import { rulesOfRows } from '../rules/row-rules'
 import { valuesForCopy } from './copy-bill'
@@ -66,10 +67,11 @@ export class EditedBill implements ImportedBill {
     for (const { table } of bill.blocks) {
       for (const row of table.rows.values()) row.attachRowToOwner(head)
     }
-    if (head.isNew) {
-      const given = Object.entries({ ...findKind(module, kind)?.values, ...values })
-      setUpFields(head, Object.fromEntries(given.map(([name, value]) => [name, { value }])))
-    }
+    const given = Object.entries(head.isNew ? { ...findKind(module, kind)?.values, ...values } : {})
+    setUpFields(head, Object.fromEntries(given.map(([name, value]) => [name, { value }])))
+    // The form need not have fields for all of them.
+    const others = Object.fromEntries(given.filter(([name]) => !head.findFormField(name)))
+    Object.assign(head.data, others)
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
     await this.engine.loadFormulas(formulas)
     await fill?.(this)
@@ -85,7 +87,7 @@ export class EditedBill implements ImportedBill {
       await this.rules.fillFirstRates()
       if (head.isCopy) await this.followNewValues()
       // What the page has filled in by itself is nothing that the user could lose.
-      head.applyFormData()
+      head.applyFormData(others)
       head.isUnsaved = isFilled
       await this.openCards()
     }
@@ -169,10 +171,12 @@ export class EditedBill implements ImportedBill {
     const { kind } = block
     const { isModified, received } = row
     const wasChanged = this.bill.isModified
+    const place = { bill: this.bill, block }
     offerChoices(row, kind.choices)
-    if (!this.mayChange(block)) return lockFields(row)
     row.attachRowToOwner(row.owner ?? block.ownerOf(row) ?? this.head)
-    await prepareRecord(row, rulesOfRows(kind), { bill: this.bill, block })
+    if (this.isReadOnly) return prepareToRead(row, rulesOfRows(kind), place)
+    if (!this.mayChange(block)) return lockFields(row)
+    await prepareRecord(row, rulesOfRows(kind), place)
     const kindOfRow = row.findFormField(kind.additions?.field)
     if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
     if (row.isNew) await row.applyDefaultValues()

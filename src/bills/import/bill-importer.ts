@@ -105,7 +105,9 @@ export class BillImporter implements RuleImports {
         : { ...entry(scheme, chooseProducts), icon: 'inventory_2' },
     )
     const hasOwnScans = table instanceof BillBlock && !!table.kind.scans
-    const ofProducts = schemes.find(({ import_type }) => import_type === 'product')
+    const schemeOf = (type: ImportScheme['import_type']) =>
+      schemes.find(({ import_type }) => import_type === type)
+    const ofProducts = schemeOf('product') ?? schemeOf('productMaterial')
     if (!ofProducts || hasOwnScans) return imports
     const scan = { ...entry(ofProducts, scanProduct), title: translateKey('common.scan') }
     return [...imports, { ...scan, image: 'scan' }]

@@ -515,6 +515,17 @@ describe('products', () => {
     vi.mocked(scanCodeText).mockResolvedValueOnce('K1001-2')
     await runImport(page, 'product', 'common.scan')
     await vi.waitFor(() => expect(goodsOf(page)).toMatchObject([{ specno: 'K1001-2' }]))
+
+    // Some bills take products and materials in the same way.
+    const { cache } = currentSession()
+    const result = [{ import_kind: 1, import_type: 4, import_desc: 'Both', is_visible: '1' }]
+    cache.clearExpiringCache()
+    server.disturb('import/main', { body: JSON.stringify({ err_code: 0, result }) })
+    await page.edited.imports.loadSchemes(block)
+    server.disturb('import/main')
+    cache.clearExpiringCache()
+    const both = page.edited.imports.buildImportMenuItems(block).map(({ title }) => title)
+    expect(both).toEqual(['Both', 'common.scan'])
   })
 
   async function openRow(page: BillEditPage, name: string, id: number | undefined) {

@@ -26,7 +26,7 @@ export async function loadSourceSelection(select_kind: number): Promise<SourceSe
   const names = columns.map(({ dict_name }) => textOf(dict_name))
   await dictionaryCache().loadDictionaries(names.filter(Boolean))
   const columnsOf = (type: number) =>
-    readColumns(columns.filter(({ set_type }) => Number(set_type) === type))
+    readColumns(columns.filter(({ set_type }) => Number(set_type ?? 0) === type))
   return {
     select_kind: Number(main.select_kind ?? select_kind),
     module_id: Number(main.module_id ?? 0),

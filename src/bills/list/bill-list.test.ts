@@ -361,6 +361,18 @@ test('a customer whom the user follows stays in that list, whatever is done with
   expect(columnOf(page, 'id')).toContain(7)
 })
 
+test('a customer stays among those of his type, though his row may not tell it', async () => {
+  await signIn()
+  const page = await openList(customer)
+  await chooseBox(page, '批发商')
+  const id = Number(page.rows.list.rows[0]?.id)
+  page.rows.onRowsChanged([id], { rows: [{ id, grouptype: null }] })
+  await vi.waitFor(() => expect(page.rows.list.loading).toBeUndefined())
+  expect(columnOf(page, 'id')).toContain(id)
+  page.rows.onRowsChanged([id], { rows: [{ id, grouptype: '1' }] })
+  expect(columnOf(page, 'id')).not.toContain(id)
+})
+
 test('a deleted customer leaves the list, which stays where the user has got', async () => {
   await signIn()
   const { rows } = await openList(customer, { warning: { id: 3, label: '' } })

@@ -49,8 +49,8 @@ export interface EditRules {
   presets?: FieldSetups
   /** Fields of a new record that begin with the first entry of their dictionary. */
   firstEntries?: readonly string[]
-  /** The currency of a new one has no rates before the user chooses it. */
-  startsWithoutRates?: true
+  /** A new one can do without those rates of its currency that are not to be had, until the user chooses it himself. */
+  mayLackFirstRates?: true
   locks?: readonly FieldLock[]
   /** Fields with automatic numbers of their own, and by what they are numbered. */
   numbers?: Readonly<Record<string, NumberSource>>

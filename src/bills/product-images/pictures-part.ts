@@ -11,6 +11,7 @@ import { addFiles, uploadFiles } from '../attachments/uploads'
 import type { BillBlock } from '../model/bill-block'
 import { productImageFromMap, ProductPicture } from './product-picture'
 
+const TYPES = 'DictProductImageType'
 const SPECIFICATION_PICTURES_OPTION = 3
 const IN_THIS_BILL = -1
 
@@ -26,7 +27,6 @@ interface PictureSlot {
 
 /** The pictures of a product or a specification, one of each type; or those that the goods of a bill have. */
 export class PicturesPart extends Page {
-  private types: readonly { id: number; caption: string }[] = []
   private hasSpecificationPictures = false
 
   constructor(
@@ -43,7 +43,7 @@ export class PicturesPart extends Page {
   get slots(): PictureSlot[] {
     const { isReadOnly, kind, bill } = this.block
     if (kind.isOfGoods && !isReadOnly) return this.slotsOfGoods
-    return isReadOnly || !bill.isEdited ? this.slotsToRead : this.slotsOf({ recguid: this.guid })
+    return isReadOnly || !bill.isEdited ? this.slotsToRead : this.slotsOf(this.guid)
   }
 
   /** What tells goods apart: other pictures belong to other goods. */
@@ -111,17 +111,21 @@ export class PicturesPart extends Page {
   }
 
   protected override async load() {
-    const [dictionary, option] = await Promise.all([
-      dictionaryCache().loadDictionary('DictProductImageType'),
+    const [option] = await Promise.all([
       readSystemOption(SPECIFICATION_PICTURES_OPTION),
+      dictionaryCache().loadDictionary(TYPES),
       loadPictures(this.block, this.parent),
     ])
     for (const picture of this.pictures) picture.onRemoved = this.onRemoved
-    this.types = (dictionary?.items ?? []).map(({ key, value }) => ({
+    this.hasSpecificationPictures = option === 1
+  }
+
+  private get types() {
+    const items = dictionaryCache().getCachedDictionary(TYPES)?.items ?? []
+    return items.map(({ key, value }) => ({
       id: Number(key) || 0,
       caption: localizeServerText(value),
     }))
-    this.hasSpecificationPictures = option === 1
   }
 
   private get guid() {
@@ -136,7 +140,7 @@ export class PicturesPart extends Page {
     const recguid = textOf(specguid)
     const productid = Number(product ?? 0)
     // Nobody would find again what is put there without a guid.
-    if (productid < 1) return recguid ? this.slotsOf({ recguid, productid }) : []
+    if (productid < 1) return recguid ? this.slotsOf(recguid) : []
     const known = (key: string, guid: string) =>
       this.types.flatMap(({ id, caption }) =>
         this.picturesOf(id, guid).map((picture) => ({
@@ -167,12 +171,12 @@ export class PicturesPart extends Page {
     })
   }
 
-  /** A place for each type. */
-  private slotsOf({ recguid, productid = this.block.bill.id }: Partial<Place>): PictureSlot[] {
+  /** A place for each type. Which product they belong to, if any, only a save can tell. */
+  private slotsOf(recguid: string): PictureSlot[] {
     return this.types.map(({ id, caption }) => ({
       caption,
       picture: this.picturesOf(id, recguid)[0],
-      place: { imagetype: id, productid: Math.max(productid, 0), recguid: recguid ?? '' },
+      place: { imagetype: id, productid: 0, recguid },
     }))
   }
 

@@ -11,3 +11,9 @@ it.each([
   const picture = productImageFromMap({ productimageid: 1, isdefault })
   expect(picture.productImageToMap()).toMatchObject({ isdefault: saved })
 })
+
+it('a picture is found by its guid where the server does not tell its address', () => {
+  const address = '/file/download/501/g-1'
+  const { url, thumb_url } = productImageFromMap({ productimageid: 1, imageguid: 'g-1' })
+  expect([url, thumb_url]).toEqual([address, address])
+})

@@ -2,6 +2,7 @@ import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
+import { addressOfFile } from '@/core/transfers/uploads'
 import { BillFile } from '../model/bill-file'
 
 /** A picture of a product, of one of its specifications, or of the goods in one bill. */
@@ -58,10 +59,10 @@ export class ProductPicture extends BillFile {
 }
 
 export function productImageFromMap(row: JsonMap) {
-  const address = (...paths: unknown[]) => {
-    const path = paths.map(textOf).find(Boolean)
-    return path ? currentSession().resolveServerUrl(path) : ''
-  }
+  const address = (...paths: unknown[]) =>
+    currentSession().resolveServerUrl(paths.map(textOf).find(Boolean) ?? '')
+  const guid = textOf(row.imageguid)
+  const url = address(row.image, row.url, addressOfFile(moduleIds.product, guid))
   return new ProductPicture({
     id: Number(row.productimageid),
     productid: Number(row.productid ?? 0),
@@ -69,14 +70,14 @@ export function productImageFromMap(row: JsonMap) {
     supplyguid: textOf(row.supplyguid),
     imagetype: Number(row.imagetype ?? 0),
     name: textOf(row.imagename),
-    guid: textOf(row.imageguid),
+    guid,
     size: Number(row.imagesize ?? 0),
     suffix: textOf(row.imagefmt),
     isdefault: isTrue(row.isdefault) ? '1' : '0',
     file_date: parseDateTimeValue(row.filedate),
     memo: textOf(row.memo),
     sortid: Number(row.sortid ?? 0),
-    url: address(row.image, row.url),
-    thumb_url: address(row.thumb, row.thumb_url),
+    url,
+    thumb_url: address(row.thumb, row.thumb_url, url),
   })
 }

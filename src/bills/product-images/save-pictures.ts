@@ -14,8 +14,8 @@ export function buildPicturesPayload(block: BillBlock, row?: RecordRowModel): Js
   const entries = block.kind.isOfGoods
     ? [...removed.map(toGoodsRemoval), ...put.map(toGoodsEntry)]
     : [
-        ...put.map((picture) => toEntry(picture, editModes.added)),
-        ...removed.map((one) => toEntry(one, editModes.removed)),
+        ...put.map((picture) => toProductEntry(picture, editModes.added, block)),
+        ...removed.map((picture) => toProductEntry(picture, editModes.removed, block)),
       ]
   return entries.length || !row ? { [block.name]: entries } : {}
 }
@@ -23,6 +23,12 @@ export function buildPicturesPayload(block: BillBlock, row?: RecordRowModel): Js
 const toEntry = (picture: ProductPicture, edit_mode: number) => ({
   edit_mode,
   fields: picture.productImageToMap(),
+})
+
+/** The server need not have told whose they are, and a new product can have got its id since they were put in. */
+const toProductEntry = (picture: ProductPicture, edit_mode: number, { bill }: BillBlock) => ({
+  edit_mode,
+  fields: { ...picture.productImageToMap(), productid: Math.max(bill.id, 0) },
 })
 
 const toGoodsEntry = (picture: ProductPicture) =>

@@ -64,8 +64,9 @@ export class BillRules {
   async fillFirstRates() {
     const { head, model } = this.bill
     const rules = model.module.head ?? {}
-    if (!head || rules.startsWithoutRates) return
-    await this.runnerOf(head, { bill: this.bill }, rules).fillFirstRates()
+    if (!head) return
+    const options = { mayLack: rules.mayLackFirstRates }
+    await this.runnerOf(head, { bill: this.bill }, rules).fillFirstRates(options)
   }
 
   /**
@@ -86,6 +87,8 @@ export class BillRules {
     for (const row of table.rows.values()) {
       watchRow(row)
       follow(row)
+      // Before a save it gets what has not come yet.
+      if (row.loadedValues.size) this.runnerOf(row, place, rules)
       this.calculateAnew(row, rules)
     }
     const watchNewRow = (row: RecordRowModel) => {

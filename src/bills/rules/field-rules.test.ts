@@ -259,6 +259,20 @@ it('an entry fills the fields that take its columns, and clearing it empties the
   expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['94', undefined, undefined])
 })
 
+it('what is typed beside a contact whom nobody knows stays when his name is corrected', async () => {
+  follow(contract, headRules)
+  const [linker, email] = ['linker', 'linkemail'].map((name) => contract.findFormField(name))
+  const type = (value: string) => linker?.applyDictionarySelection([{ key: '', value, filter: '' }])
+  type('Jon')
+  email?.enterText('john@example.com')
+  type('John')
+  expect(email?.value).toBe('john@example.com')
+  const { extra } = await choose(contract, 'linker', 'DictCustLinkerFast', 1)
+  expect(email?.value).toBe(extra?.email)
+  type('Johnny')
+  expect(email?.value).toBeUndefined()
+})
+
 it('a page sets up fields otherwise than their form, and that is no change', () => {
   contract.findFormField('custcontractno')?.setFieldValue('A-1')
   setUpFields(contract, {

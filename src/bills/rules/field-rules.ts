@@ -38,6 +38,11 @@ interface RunningRule {
   isCalculation: boolean
 }
 
+interface RateOptions {
+  /** The record can do without those that are not to be had. */
+  mayLack?: boolean | undefined
+}
+
 /** Lets a record follow what is chosen in its fields, as its module tells. */
 export class FieldRuleRunner {
   private running: RunningImport | undefined
@@ -72,10 +77,10 @@ export class FieldRuleRunner {
   }
 
   /** Fills the rates that belong to the currencies of a new record. */
-  async fillFirstRates() {
+  async fillFirstRates(options?: RateOptions) {
     for (const [name, { rates }] of Object.entries(this.rules)) {
       const currency = rates && this.row.findFormField(name)
-      if (currency) await this.fillExchangeRates(rates, currency)
+      if (currency) await this.fillExchangeRates(rates, currency, options)
     }
   }
 
@@ -87,7 +92,7 @@ export class FieldRuleRunner {
     if (!rule || field === this.filled || this.released) return
     if (rule.fill) {
       this.filled = field
-      this.fillFields(rule.fill, field, this.entryOf(change))
+      this.fillFields(rule.fill, change)
       this.filled = undefined
     }
     if (rule.rates) {
@@ -175,16 +180,28 @@ export class FieldRuleRunner {
     return this.rules[definition.dataKey]
   }
 
-  /** A field that takes a column of its own entry keeps what is typed into it, or into the sheet of its dictionary. */
-  private fillFields(sources: FieldSources, changed: FormField, item?: DictionaryItem) {
+  /**
+   * A field that takes a column of its own entry keeps what is typed into it, or into the sheet of its dictionary. So do
+   * the others what was typed into them, as long as no entry is chosen.
+   */
+  private fillFields(sources: FieldSources, change: FieldChange) {
+    const item = this.entryOf(change)
+    const isTyped = change.field.isBeingTyped || (!!change.item && !change.item.extra)
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
       if (!field || this.imported.fields?.has(field)) continue
-      if (item?.extra || field !== changed) field.setFormFieldValue(item?.extra?.[column])
+      const isOwn = isTyped && field.isChangedByUser && !field.cause
+      if (item?.extra || !(isOwn || field === change.field)) {
+        field.setFormFieldValue(item?.extra?.[column])
+      }
     }
   }
 
-  private async fillExchangeRates(currencies: FieldSources, currency: FormField) {
+  private async fillExchangeRates(
+    currencies: FieldSources,
+    currency: FormField,
+    options?: RateOptions,
+  ) {
     const key = textOf(currency.value)
     if (!key) return
     const { fields } = this.imported
@@ -199,7 +216,7 @@ export class FieldRuleRunner {
       // The user can have typed one meanwhile. What a new row begins with is none.
       const isTyped = field.assigned && field.value !== before
       if (isTyped || fields?.has(field)) continue
-      asConsequence(currency, () => fillExchangeRate(field, key, target))
+      asConsequence(currency, () => fillExchangeRate(field, key, target, options))
     }
   }
 
@@ -273,11 +290,17 @@ function tellFailure(error: unknown, ...chosen: (FormField | undefined)[]) {
 }
 
 /** The rate of the former currency would be worse than none. */
-function fillExchangeRate(field: FormField, currencyId: string, target: string) {
+function fillExchangeRate(
+  field: FormField,
+  currencyId: string,
+  target: string,
+  { mayLack }: RateOptions = {},
+) {
   field.emptyReason = ''
   try {
     field.setFormFieldValue(lookupExchangeRate(currencyId, target))
   } catch (error) {
+    if (mayLack) return debugLog(error)
     field.emptyReason = reasonOf(error)
     field.setFormFieldValue(undefined)
     showFailure(error)

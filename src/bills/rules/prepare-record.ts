@@ -1,3 +1,4 @@
+import { debugLog } from '@/core/log'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { AutoNumberField } from '@/forms/auto-numbers/auto-number-field'
@@ -81,7 +82,18 @@ export function offerChoices(row: RecordRowModel, choices: BlockKind['choices'] 
   }
 }
 
-/** For those who may only look at the record. */
 export function lockFields(row: RecordRowModel) {
   for (const field of row.fields) field.is_readonly = true
+}
+
+/** For those who may only look at the record: its fields show as they do to whoever may change them. */
+export async function prepareToRead(row: RecordRowModel, rules: EditRules, place: RecordPlace) {
+  try {
+    await prepareRecord(row, { ...rules, numbers: {}, presets: {} }, place)
+    await applyLocks(row, rules, place)
+  } catch (error) {
+    // What could not be found out keeps nobody from reading it.
+    debugLog('prepareToRead: ', error)
+  }
+  lockFields(row)
 }

@@ -70,7 +70,7 @@ export function parseHistoryMessage(record: JsonMap, ownCode: string): ChatMessa
     message_id: Number(record.message_id ?? id),
     content: textOf(record.content),
     sentAt: parseDateTimeValue(record.created_at),
-    isRead: isTrue(record.is_read ?? true),
+    isRead: isTrue(record.is_read),
     send_from,
     sendStatus: 'None',
   }

@@ -94,7 +94,11 @@ export class Conversation extends Page {
   }
 
   private async sendPictures(pictures: readonly File[]) {
-    const uploads = await sendFiles(pictures, (file, options) => uploadFile(file, 0, options))
+    const uploads = await sendFiles(pictures, async (file, options) => {
+      const uploaded = await uploadFile(file, 0, options)
+      // Without its guid nobody could see it.
+      return uploaded?.guid ? uploaded : undefined
+    })
     for (const { guid, name } of uploads) {
       await this.sendChatContent(`[image]${guid}|${name}[/image]`)
     }

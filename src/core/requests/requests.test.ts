@@ -65,6 +65,7 @@ const shown = (value: unknown) => ({ value, shown: ['no'] })
 
 describe('the answer of the server', () => {
   const failed = { error: 'no', shown: [] }
+  const unexplained = { error: 'common.request_exception', shown: [] }
   const rows = { rows: 1 }
 
   it.each([
@@ -74,6 +75,12 @@ describe('the answer of the server', () => {
     [{ err_code: 0, result: false }, done({ data: false }), done(undefined), done(true)],
     [{ err_code: 0, result: null }, done({}), done(undefined), done(true)],
     [{ err_code: 3, err_msg: 'no', result: null }, failed, shown(undefined), failed],
+    [
+      { err_code: 3, result: null },
+      unexplained,
+      { value: undefined, shown: [unexplained.error] },
+      unexplained,
+    ],
     [
       { err_code: 3, err_msg: 'no', result: rows },
       { error: 'no', shown: ['no'] },

@@ -130,7 +130,7 @@ export class ServerRequests extends Model {
     const asked = { ...options, reads: true }
     const answer = await this.postForEnvelope('getPostDataList', path, asked)
     if (!answer && options?.notFoundIsError !== false) throw refusal('')
-    if (answer?.code) showMessage(answer.message)
+    if (answer?.code) showMessage(refusal(answer.message, answer.code).message)
     const list = answer?.code === 0 ? answer.data?.data : undefined
     return Array.isArray(list) ? list : undefined
   }

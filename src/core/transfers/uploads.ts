@@ -61,6 +61,10 @@ export function parseUploadedFile(map: JsonMap, kind: number): UploadedFile {
   }
 }
 
+/** Where the server keeps a file: it need not say so. */
+export const addressOfFile = (kind: number, guid: string) =>
+  guid && `/file/download/${kind}/${guid}`
+
 async function upload(file: File, kind: number, query: string, options: UploadOptions = {}) {
   const response = await currentSession().postMultipart(
     `/file/upload/${kind}${query}`,
@@ -72,10 +76,10 @@ async function upload(file: File, kind: number, query: string, options: UploadOp
   const answer = readJsonMap(response)
   if (answer.err_code) throw refusal(textOf(answer.err_msg))
   const { name, size, suffix, url, ...told } = parseUploadedFile(answer, kind)
-  // The server may leave out what the file itself tells, and the address that follows from the guid.
+  // The server may leave out what the file itself tells.
   return {
     ...told,
-    url: url || (told.guid && `/file/download/${kind}/${told.guid}`),
+    url: url || addressOfFile(kind, told.guid),
     name: name || file.name,
     size: size || file.size,
     suffix: suffix || (/\.[^.]+$/.exec(file.name)?.[0] ?? ''),

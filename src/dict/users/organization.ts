@@ -65,8 +65,8 @@ async function readRows(dictionaryName: string) {
 function parseOrganizationUnit(row: JsonMap): OrganizationUnit[] {
   const kind = kinds[textOf(row.organizetype)]
   const name = textOf(row.organizename)
-  if (!kind || !name || !row.id) return []
-  return [{ id: Number(row.id), parentId: Number(row.parentid ?? 0), kind, name }]
+  if (!kind || !name || !textOf(row.id)) return []
+  return [{ id: Number(row.id), parentId: Number(row.parentid ?? -1), kind, name }]
 }
 
 function parseOrganizationUser(row: JsonMap, toPinyin: (text: string) => string): OrganizationUser {

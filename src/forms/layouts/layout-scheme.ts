@@ -120,8 +120,8 @@ export class LayoutScheme {
 
   private async fetchFormLayoutFields(versions: Map<string, JsonMap>, { all }: { all: boolean }) {
     const forms = [...versions.values()].map(({ form_id, form_type_ex }) => ({
-      form_id,
-      form_type_ex: form_type_ex ?? 0,
+      form_id: Number(form_id),
+      form_type_ex: Number(form_type_ex ?? 0),
     }))
     const items = await this.source.session.loadDataList(this.source.fieldPath, {
       data: { device_id: deviceNumber(), ...(!all && { form_id_list: forms }) },

@@ -192,12 +192,14 @@ export class FormField {
 
   /** A value from the program: it is converted, counts as a change, and is announced. */
   setFormFieldValue(value: unknown) {
-    this.takeOver(convertFieldValue(this.definition, value))
+    this.assign(convertFieldValue(this.definition, value))
+    this.row.announceChange({ field: this })
   }
 
-  /** The same with what the field holds in another version of the record: there it is right already. */
-  takeOver(value: FieldValue) {
+  /** The same with the field of another version of the record: its value is right already, and what it lacks still is so. */
+  takeOver({ value, isIncomplete, emptyReason }: FormField) {
     this.assign(value)
+    Object.assign(this, { isIncomplete, emptyReason })
     this.row.announceChange({ field: this })
   }
 
@@ -289,6 +291,12 @@ export class FormField {
     return dict_name ? dictionaryCache().getCachedDictionary(dict_name) : undefined
   }
 
+  /** Whether the value holds the keys of what is chosen, and not the captions. */
+  get keepsKeys() {
+    const { dictionary, linkedField } = this
+    return !!dictionary?.savesKeys && !linkedField
+  }
+
   /** What is chosen of the dictionary. */
   get selectedItems(): DictionaryItem[] {
     const { dictionary, companion, linkedField } = this
@@ -312,8 +320,10 @@ export class FormField {
 
   /** What the user has to choose first, if he sees it. Of a record that is the name, and not the field with its key. */
   get parentLabel(): string | undefined {
-    const name = this.definition.parent_field_name.replace(/^_/, '')
-    const parents = [this.row.findFormField(name), this.parent]
+    const { parent, definition, row } = this
+    const nameOfKey = parent?.definition.dataKey.replace(/id$/, 'name')
+    const names = [definition.parent_field_name.replace(/^_/, ''), nameOfKey]
+    const parents = [...names.map((name) => row.findFormField(name)), parent]
     return parents.find((field) => field?.is_visible)?.label
   }
 
@@ -342,6 +352,12 @@ export class FormField {
 
   forgetTypedText() {
     this.typedText = undefined
+  }
+
+  /** What it holds is the record's own from now on. */
+  forgetEntry() {
+    this.forgetTypedText()
+    this.isEntered = false
   }
 
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */
@@ -444,11 +460,6 @@ export class FormField {
     const { companion, linkedField, selectedItems } = this
     const holder = this.keepsKeys ? this : (companion ?? linkedField)
     return holder?.keys ?? selectedItems.map(({ key }) => key).join(';')
-  }
-
-  private get keepsKeys() {
-    const { dictionary, linkedField } = this
-    return !!dictionary?.savesKeys && !linkedField
   }
 
   private keep(value: FieldValue) {

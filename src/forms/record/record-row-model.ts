@@ -281,7 +281,7 @@ export class RecordRowModel extends Model {
 
   private forgetChanges() {
     this.isUnsaved = false
-    for (const key of this.loadedValues.keys()) this.findFormField(key)?.forgetTypedText()
+    for (const key of this.loadedValues.keys()) this.findFormField(key)?.forgetEntry()
     this.loadedValues.clear()
   }
 

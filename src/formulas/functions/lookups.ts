@@ -33,6 +33,7 @@ function columnOf(item: DictionaryItem | undefined, column: string) {
 }
 
 function toFormulaValue(value: unknown): FormulaValue {
+  if (typeof value === 'boolean') return value
   if (typeof value !== 'number') return plainText(value)
   return Number.isInteger(value) ? BigInt(value) : value
 }

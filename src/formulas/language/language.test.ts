@@ -126,6 +126,7 @@ describe('the functions', () => {
     "REPLACETEXT('a.b', '.', '-')": '---',
     "REPLACETEXT('a1b22', '\\d+', '$&')": 'a$&b$&',
     "REPLACETEXT('ababc', '(?:ab)+', 'x')": 'xc',
+    "REPLACETEXT('12*30*45', '*', 'x')": '12x30x45',
     "REPLACECHAR('a.b*c', '.*a', ',xb') + REPLACECHAR('a', 'ab', 'bc')": 'b,bxcc',
     'CHAR(65) + QUOTEDSTR(5)': "A'5'",
     "FORMATFLOAT('#,##0.000', 2.5) + FORMATFLOAT('0', 2.5)": '2.5002.5',

@@ -84,13 +84,14 @@ export function replaceMatches(text: string, expression: string, replacement: st
   if ((text.length + 1) * replacement.length > MAX_RESULT) {
     throw new FormulaEvaluationError('the text grows too long')
   }
-  return text.replace(toRegExp(expression), () => replacement)
+  return text.replaceAll(toSearch(expression), () => replacement)
 }
 
-function toRegExp(expression: string) {
+/** What is no regular expression stands for itself: the "*" in "12*30*45". */
+function toSearch(expression: string) {
   try {
     return new RegExp(expression, 'g')
   } catch {
-    throw new FormulaEvaluationError(`"${expression}" is no regular expression`)
+    return expression
   }
 }

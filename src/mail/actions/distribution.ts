@@ -106,25 +106,26 @@ export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
 const FROM_COLLEAGUES = -8
 
 async function findPlace(mail: MailRecord) {
-  const { cust_id, contact_id: link_id, group_id, inner_op_code } = mail
+  const { cust_id, contact_id, group_id, inner_op_code } = mail
   if (cust_id && cust_id > 0) {
+    const link_id = contact_id ?? 0
     return { cust_id, link_id, box_id: 0, group_id: cust_id, inner_op_code: '' }
   }
   const rules = await mailService().getMailControlSet()
   const sender = extractAngleBracketAddress(mail.from_addr ?? '')
   const own = await findMergeRule(currentSession(), sender, rules?.merge_to_child ?? false)
-  if (own?.id) return { ...placeOf(own), group_id: own.cust_id }
+  if (own?.id) return { ...placeOf(own), group_id: own.cust_id ?? 0 }
   const rule = await findFittingRule(mail)
-  if (rule?.id) return { ...placeOf(rule), group_id: rule.cust_id || group_id }
+  if (rule?.id) return { ...placeOf(rule), group_id: rule.cust_id || (group_id ?? 0) }
   if (!inner_op_code) return undefined
   return { cust_id: 0, link_id: 0, box_id: 0, group_id: FROM_COLLEAGUES, inner_op_code }
 }
 
 const placeOf = ({ cust_id, link_id, box_id, inner_op_code }: MailMergeRule) => ({
-  cust_id,
-  link_id,
-  box_id,
-  inner_op_code,
+  cust_id: cust_id ?? 0,
+  link_id: link_id ?? 0,
+  box_id: box_id ?? 0,
+  inner_op_code: inner_op_code ?? '',
 })
 
 async function findFittingRule(mail: MailRecord) {

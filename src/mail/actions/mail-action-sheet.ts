@@ -51,6 +51,7 @@ const MERGE = 20011
 
 const isReceived = ({ in_out }: MailRecord) => in_out === '0'
 const isAnswerable = (mail: MailRecord) => isReceived(mail) && (mail.group_id ?? 0) >= 0
+const isInInbox = ({ group_id }: MailRecord) => (group_id ?? boxIds.inbox) === boxIds.inbox
 const mayDistribute = () => hasUserRight(DISTRIBUTE)
 const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
   in_out === '1' &&
@@ -182,7 +183,7 @@ const mailActions: readonly MailAction[] = [
   {
     title: 'mail.merge',
     icon: 'merge_type',
-    isOffered: ({ group_id }) => group_id === boxIds.inbox && hasUserRight(MERGE),
+    isOffered: (mail) => isInInbox(mail) && hasUserRight(MERGE),
     run: mergeMail,
   },
   {
@@ -227,5 +228,5 @@ export async function showMailActionSheet(mail: MailRecord, context: ActionConte
 async function mayEditMail(mail: MailRecord) {
   if (mail.group_id === boxIds.drafts && isCurrentUserCode(mail.op_code)) return true
   const rules = await mailService().getMailControlSet()
-  return rules?.can_edit_mail === true && mail.group_id === boxIds.inbox && isReceived(mail)
+  return rules?.can_edit_mail === true && isInInbox(mail) && isReceived(mail)
 }

@@ -37,6 +37,8 @@ const SEES_GONE_MAILS = 20031
 export class MailBoxes extends Model {
   roots: readonly MailBoxNode[] = []
   selected: MailBoxNode | undefined
+  /** As they came last, for boxes that come later. */
+  private counts: readonly MailBoxCount[] = []
 
   constructor(
     private readonly session: UserSession,
@@ -82,6 +84,7 @@ export class MailBoxes extends Model {
     box.children = rows.map((row) => new MailBoxNode(row, box))
     box.childrenLoaded = true
     box.isExpandable = box.children.length > 0
+    distributeBoxCounts(box, this.counts)
   }
 
   /** Nobody is told when they don't come: mails can be read without them. */
@@ -90,7 +93,9 @@ export class MailBoxes extends Model {
       const data = { account, ...this.owner() }
       const rows = await this.session.loadDataList('mail/get-box-num', { data })
       const counts = rows.map(parseMailBoxCount)
-      if (counts.length) for (const root of this.roots) distributeBoxCounts(root, counts)
+      if (!counts.length) return
+      this.counts = counts
+      for (const root of this.roots) distributeBoxCounts(root, counts)
     } catch (error) {
       debugLog('get-box-num: ', error)
     }
@@ -109,6 +114,7 @@ export class MailBoxes extends Model {
   /** For the boxes of somebody else. */
   forgetChildren() {
     this.selected = undefined
+    this.counts = []
     for (const root of this.roots) {
       distributeBoxCounts(root, [])
       if (root === this.mainRootBox || !root.childrenLoaded) continue
@@ -162,6 +168,6 @@ function isCountOf(box: MailBoxNode, count: MailBoxCount) {
   return (
     count.group_id === groupCode &&
     count.box_value === box_value &&
-    count.inner_op_code === inner_op_code
+    (count.inner_op_code ?? '') === (inner_op_code ?? '')
   )
 }

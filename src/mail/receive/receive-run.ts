@@ -171,9 +171,10 @@ export class ReceiveRun {
   private openMailbox(): Promise<Mailbox | undefined> {
     const { account } = this
     const { signal } = this.session
-    if (account.server_type === 0) return openPop3Mailbox(loginOf(account), { signal })
+    const server = account.server_type ?? 0
+    if (server === 0) return openPop3Mailbox(loginOf(account), { signal })
     const folder = folders[account.box_type ?? 0]
-    if (account.server_type !== 1 || !folder) return Promise.resolve(undefined)
+    if (server !== 1 || !folder) return Promise.resolve(undefined)
     return openImapMailbox(loginOf(account), folder, { signal })
   }
 }

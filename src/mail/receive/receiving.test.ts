@@ -36,7 +36,8 @@ it('brings every new mail once, however oddly it is written', async () => {
   await mailServer.boxes.deliver('demo@example.com', Buffer.from('Subject: dots\n\n.\n..\nend\n'))
   await mailServer.boxes.deliver('demo@example.com', Buffer.from('Subject: behind the dots\n\n'))
   const { receiving, account, levels } = await signIn('demo')
-  expect(await receiving.startMailReceiving([account])).toBe(true)
+  // A server may leave out what is 0.
+  expect(await receiving.startMailReceiving([{ ...account, server_type: null }])).toBe(true)
   const after = await subjects('demo')
   expect(after).toHaveLength(before.length + 22)
   expect(new Set(levels())).toEqual(new Set(['normal']))

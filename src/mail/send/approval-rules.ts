@@ -1,5 +1,5 @@
 import { equalsIgnoringCase } from '@/core/text'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
@@ -66,7 +66,7 @@ async function matches(rule: MailApprovalRule, mail: MailRecord, content: MailCo
 }
 
 async function userWantsApproval() {
-  const question = `${translateKey('public.whether_to_submit')}?`
+  const question = asQuestion(translateKey('public.whether_to_submit'))
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }
 

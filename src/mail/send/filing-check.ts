@@ -1,6 +1,6 @@
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { asExclamation, translateKey } from '@/core/translations'
+import { asExclamation, asQuestion, translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
@@ -69,8 +69,9 @@ export function recipientsOf({ to_addr, cc_addr, bcc_addr }: MailRecord) {
 
 /** Answers whether the user wants to send all the same. */
 async function offerFiling(unfiled: string[], { showContinue }: { showContinue: boolean }) {
-  const question = `${translateKey('mail.email_not_file')}:\n${unfiled.join('\n')}`
-  const answer = await showConfirmDialog(`${question}\n${translateKey('mail.whether_new')}?`, {
+  const unknown = `${translateKey('mail.email_not_file')}:\n${unfiled.join('\n')}`
+  const question = asQuestion(`${unknown}\n${translateKey('mail.whether_new')}`)
+  const answer = await showConfirmDialog(question, {
     yesText: translateKey('mail.new_customer'),
     noText: translateKey('mail.new_contact'),
     continueText: translateKey('mail.continue'),

@@ -88,6 +88,6 @@ async function kindOf(content: Blob) {
 }
 
 function newContentId() {
-  const part = (range: number) => Math.floor(Math.random() * range) + range + 1
-  return `zarn.${part(9999)}@${part(999_999)}.${part(9999)}`
+  const part = (start: number, range: number) => start + Math.floor(Math.random() * range)
+  return `zarn.${part(1000, 9999)}@${part(1_000_000, 999_999)}.${part(1000, 9999)}`
 }

@@ -205,6 +205,7 @@ async function leaveOut(error: unknown, job?: Job) {
 
 async function upload(file: File, kind: number, options?: Parameters<typeof uploadFile>[2]) {
   const uploaded = await uploadFile(file, kind, options)
-  if (!uploaded) throw new Error(`${translateKey('common.request_exception')}: ${file.name}`)
+  // The mail names its files by their guids.
+  if (!uploaded?.guid) throw new Error(`${translateKey('common.request_exception')}: ${file.name}`)
   return uploaded
 }

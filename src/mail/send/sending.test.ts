@@ -342,6 +342,16 @@ it('a picture that the server refuses is left out, and an answer without a resul
   expect(server.store.mail.attachmentsOf(mail.id ?? 0)).toEqual([])
 })
 
+it('is not stored without its text when the server does not name that', async () => {
+  const { account } = await signIn()
+  const count = () => server.requests.filter(({ path }) => path === 'mail/add').length
+  const before = count()
+  server.disturb('/file/upload/200', { body: '{"url":"/files/1"}' })
+  await expect(mailSending().saveComposedMail(compose(account))).rejects.toThrow()
+  server.disturb('/file/upload/200')
+  expect(count()).toBe(before)
+})
+
 it('tells which addresses the mail server refuses, and sends to nobody', async () => {
   const { account } = await signIn()
   const to = 'buyer@example.com;nobody@example.com;none@example.com'

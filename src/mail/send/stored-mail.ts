@@ -19,7 +19,7 @@ export const sendingTexts = () => ({
 
 const preparingTexts = () => ({
   waiting: translateKey('mail.sending'),
-  failed: `${translateKey('mail.content_acquisition_failed')}!`,
+  failed: translateKey('mail.content_acquisition_failed'),
 })
 
 /**

@@ -9,8 +9,8 @@ import { Page } from '@/ui/page'
 import { htmlToPlainText, loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
 
-/** The service gets the text in its address, which can't be of any length. */
-const pieces = /[^]{1,600}(?:\n|$)|[^]{1,600}/gu
+/** The service gets the text in its address, which can't be of any length. Whole lines come first, then whole words. */
+const pieces = /[^]{1,600}(?:\n|$)|[^]{1,600}(?<=[\s。！？])|[^]{1,600}/gu
 
 /** The text of a mail beside its translation, or the text alone where no translation comes. */
 export class MailTranslationPage extends Page {
@@ -25,8 +25,11 @@ export class MailTranslationPage extends Page {
     this.source = htmlToPlainText(await loadMailBodyText(this.mail, this.signal))
     try {
       const texts: string[] = []
-      for (const [piece] of this.source.matchAll(pieces)) texts.push(await this.translate(piece))
-      this.translated = texts.join('\n')
+      for (const [piece] of this.source.matchAll(pieces)) {
+        const text = piece.trimEnd()
+        texts.push(await this.translate(text), piece.slice(text.length))
+      }
+      this.translated = texts.join('')
     } catch (error) {
       if (this.closed) return
       debugLog(error)

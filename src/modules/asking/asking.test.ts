@@ -89,6 +89,26 @@ test('an answer that the user would rather not leave stays with what he has chan
   expect([page.editActions[0]?.icon, page.head.data.remark]).toEqual(['check', 'later'])
 })
 
+test('nobody writes into one answer while another one comes, if need be with the next try', async () => {
+  const { page, leave } = await openFeedback()
+  const path = 'inquire/get-feedback-detail'
+  const release = server.hold(path)
+  page.editActions[1]?.action?.()
+  await vi.waitFor(() => expect(page.loadState).toBe('loading'))
+  release()
+  await vi.waitFor(() => expect(page.loadState).toBe('ready'))
+
+  server.disturb(path, { status: 500 })
+  page.editActions[0]?.action?.()
+  await vi.waitFor(() => expect(page.loadState).toBe('failed'))
+  server.disturb(path)
+  await page.start()
+  expect(page.editActions[0]?.icon).toBe('check')
+  enter(page, 'ready in June')
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+})
+
 test('an inquiry that nobody has answered yet does not count as deleted', async () => {
   server.disturb('inquire/get', { body: JSON.stringify({ err_code: 0, result: [] }) })
   const page = new FeedbackPage(feedback, new BillEditRouteArgs(INQUIRY), vi.fn())

@@ -66,23 +66,34 @@ class FeedbackEditPage extends BillEditPage {
   protected override async findRecordId() {
     const { module, session, recordQuery: data } = this
     this.answers = await session.loadDataList(pathOf(module, 'get'), { data })
-    const id = this.wanted ?? Number(this.answers[0]?.id ?? 0)
+    const wanted = this.answers.find((answer) => Number(answer.id) === this.wanted)
+    const id = Number((wanted ?? this.answers[0])?.id ?? 0)
     // The inquiry itself is there: nobody has answered it yet.
     if (!id) throw new Error(translateKey('common.empty_data'))
     return id
   }
 
-  /** What the user has changed in the answer before him is saved first, unless he gives it up. */
+  protected override async load() {
+    await super.load()
+    this.wanted = undefined
+  }
+
+  /**
+   * What the user has changed in the answer before him is saved first, unless he gives it up. While the other one comes,
+   * there is none to write into.
+   */
   async showFeedbackRecord(id: number) {
     if (id === this.bill.id || this.saving) return
     this.wanted = id
-    if (await this.confirmLeaveEditPage()) await this.refresh()
-    this.wanted = undefined
+    if (await this.confirmLeaveEditPage()) await this.start()
+    // After a failure the next try gets it.
+    if (this.loadState === 'ready') this.wanted = undefined
   }
 
   protected override async finish(id: number) {
     showSuccessToast(translateKey('common.save_success'))
-    if (this.wanted) await this.refresh()
+    // Nobody has to wait for the next one before he may leave.
+    if (this.wanted) void this.start()
     else this.leave()
     this.args.opener?.onRecordSaved(id, {})
   }

@@ -57,6 +57,6 @@ export const offersOfTasks =
       // The company need not have set up an import: then the bill begins empty.
       const beginning = { kind, opener, ...(isOwnList && { values: ownValues }) }
       const open = () => openNewBill(moduleId, importKind ? { ...beginning, source } : beginning)
-      return menuEntry(title, 'forward', open)
+      return menuEntry(title, 'input', open)
     })
   }

@@ -8,6 +8,7 @@ import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
+import type { FieldSetup } from '@/bills/model/field-setups'
 import { findEntry, prepareEntries } from './dictionary-entries'
 
 interface Customer {
@@ -85,6 +86,9 @@ const writtenParties: readonly WrittenParty[] = [
     textsFor: certificatePartyTexts,
   },
 ]
+
+/** Whatever the form says of it: a few lines are written in their place. */
+const plainText: FieldSetup = { definition: { fieldType: 'ftString', dataType: 'dtString' } }
 
 const writeOut = ({ kind, textsFor }: WrittenParty, applicant: JsonMap, documents: JsonMap) =>
   textsFor(applicant, documents)[textOf(documents[kind])] ?? ''
@@ -174,6 +178,7 @@ function offerFactGetters(row: RecordRowModel, bill: Bill) {
 
 /** Whom the shipping documents name: what is chosen is written out. They are for the customer of the bill. */
 export const shippingPartyRules: EditRules = {
+  fields: Object.fromEntries(writtenParties.map(({ target }) => [target, plainText])),
   async prepare(row, { bill }) {
     prepareEntries('DictCompanyEx')
     const customer = await loadCustomer(bill)
@@ -188,6 +193,11 @@ export const shippingPartyRules: EditRules = {
     offerFactGetters(row, bill)
   },
   follow(row, { bill }) {
+    const brought = row.findFormField('custid')
+    // In the older version of the bill the documents have followed him already, unless his data have not come.
+    if (brought?.assigned && !brought.isIncomplete) {
+      followedCustomers.set(row, textOf(brought.value))
+    }
     const follow = (id: string) => {
       if (textOf(row.data.custid) !== id) row.findFormField('custid')?.setFormFieldValue(id)
     }

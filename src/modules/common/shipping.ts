@@ -1,6 +1,6 @@
 // What the bills have in common with which goods leave the country: plan, shipment, declaration, settlement and invoice.
 import { watch } from 'vue'
-import { textOf, type JsonMap } from '@/core/json'
+import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
@@ -51,12 +51,12 @@ export const declaredCodeRules = customsCodeChoice({
   drawback: 'backrate',
 })
 
-/** The contracts that goods come from: something of each, by its number. `field`: where rows keep that. */
-export const contractsOf = (goods: readonly JsonMap[], field: string, value: string) =>
-  new Map(goods.flatMap((row) => (row[field] ? [[textOf(row[field]), textOf(row[value])]] : [])))
-
-const contractsOfGoods = (bill: Bill, field: string, value: string) =>
-  contractsOf(findGoods(bill)?.recordsOf() ?? [], field, value)
+/** The contracts that the goods of a bill come from, by their numbers. `field`: where rows keep these. */
+function contractsOfGoods(bill: Bill, field: string) {
+  const goods = findGoods(bill)?.recordsOf() ?? []
+  const numbered = goods.filter((row) => !!row[field])
+  return new Map(numbered.map((row) => [textOf(row[field]), textOf(row.salecontractid)]))
+}
 
 /** A fee belongs to one of the contracts that the goods come from. */
 export const feeOfContract = (field: string): EditRules => ({
@@ -64,7 +64,7 @@ export const feeOfContract = (field: string): EditRules => ({
   rules: {
     contractno: {
       run({ field: { value } }, { bill, fill }) {
-        const ids = contractsOfGoods(bill, field, 'salecontractid')
+        const ids = contractsOfGoods(bill, field)
         fill({ contractid: ids.get(textOf(value)) })
       },
     },
@@ -74,9 +74,7 @@ export const feeOfContract = (field: string): EditRules => ({
       const contract = row.findFormField('contractno')
       if (contract) contract.options = numbers.map((text) => ({ key: text, text }))
     }
-    watch(() => [...contractsOfGoods(bill, field, 'salecontractid').keys()], offer, {
-      immediate: true,
-    })
+    watch(() => [...contractsOfGoods(bill, field).keys()], offer, { immediate: true })
   },
 })
 

@@ -7,7 +7,10 @@ import type { FieldLock } from '@/bills/model/edit-rules'
 import type { FieldRules, FieldSources } from '@/bills/model/field-rule'
 import type { FieldSetup, FieldSetups } from '@/bills/model/field-setups'
 
-const operatorField = (value: () => string): FieldSetup => ({ readOnly: true, valueIfEmpty: value })
+const operatorField = (value: () => string): FieldSetup => ({
+  readOnly: true,
+  valueIfEmpty: ({ isNew }) => (isNew ? value() : undefined),
+})
 
 /** Whoever makes a record looks after it, also when somebody else changes it later. */
 export const operatorFields: FieldSetups = {
@@ -51,7 +54,7 @@ export const codeOfChosen = (name: string, code: string): FieldRules => ({
 export const currentTime = () => formatDateTimeText(new Date())
 export const currentDay = () => formatDateText(new Date())
 
-/** A new record is a draft, also where the server doesn't say so. */
+/** A new record is a draft, also where the server doesn't say so. In a stored one an empty status can mean more. */
 export const draftFields: FieldSetups = {
   approvestatus: { valueIfEmpty: '0' },
   execstatus: { valueIfEmpty: '0' },

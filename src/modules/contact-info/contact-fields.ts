@@ -1,5 +1,6 @@
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { getFieldTypedValue } from '@/bills/edit/save/saved-value'
+import { toSavedFlag } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 
@@ -14,8 +15,9 @@ function contactValue(field: FormField) {
     case 'linkemail':
       return textOf(value).split(';').filter(Boolean).join(';')
     case 'reminded':
-    case 'isbreak':
       return isTrue(value) ? '1' : '0'
+    case 'isbreak':
+      return toSavedFlag(value)
     default:
       return getFieldTypedValue(field)
   }

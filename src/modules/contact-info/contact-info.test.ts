@@ -111,6 +111,22 @@ test('a contact can be noted also while nobody tells whom the customer has', asy
   expect([page.head.data.custid, page.head.data.linker]).toEqual([7, undefined])
 })
 
+test('a contact belongs to its customer also where the form has no field for him', async () => {
+  const form = server.store.forms.find(({ id }) => id === 10066)
+  const fields = form?.fields ?? []
+  if (form) form.fields = fields.filter(({ name }) => name !== 'custid')
+  await signIn('xuhan')
+  const { page, enter } = await open(customerContact, -1, { values: { custid: 7 } })
+  if (form) form.fields = fields
+  expect(page.head.findFormField('custid')).toBeUndefined()
+  expect(page.head.findFormField('linker')).toMatchObject({ parentFilter: { value: '7' } })
+  enter('custname', 'Lindqvist')
+  await page.save()
+  const { body } = server.requests.findLast(({ path }) => path === 'trace/save') ?? {}
+  expect(body).toMatchObject({ fields: { custid: 7 } })
+  await signIn('xuhan')
+})
+
 test('colleagues comment on a contact record; it goes with its reminder', async () => {
   const { id } =
     (await openList()).list.rows.find(({ content }) => content === 'Wants samples') ?? {}

@@ -64,12 +64,15 @@ export const contactRecordHead: EditRules = {
 
 /** A row of a customer. */
 export const contactRecordRows: EditRules = {
-  fields: { ...contactRecord.fields, custname: { readOnly: true } },
-  presets: {
-    ...contactRecord.presets,
+  fields: {
+    ...contactRecord.fields,
     custid: { valueIfEmpty: ({ owner }) => customerIdOf(owner) },
-    custname: { valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value },
+    custname: {
+      readOnly: true,
+      valueIfEmpty: ({ owner }) => owner?.findFormField('custname')?.value,
+    },
   },
+  presets: contactRecord.presets,
   rules: contactRecord.rules,
   async prepare(row) {
     markReminder(row)
@@ -97,6 +100,8 @@ function markReminder(row: RecordRowModel) {
 async function chooseFirstContact(row: RecordRowModel, customerId: number) {
   const linker = row.findFormField('linker')
   if (!linker || !isOpen(linker, row)) return
+  // The form need not have a field for the customer.
+  linker.filterValue = `${customerId}`
   // The user can choose one himself.
   const [first] = (await findEntriesOf(CONTACTS, `${customerId}`).catch(debugLog)) ?? []
   if (first) linker.applyDictionarySelection([first])

@@ -1,11 +1,14 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 import { checkCustomerBeforeSave } from './customer-check'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn() }))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
@@ -62,5 +65,23 @@ it.each([
   await bill.loadForEditing()
   expect(await checkCustomerBeforeSave(bill)).toBe(isAllowed)
   expect(overlay.content).toMatchObject({ look, text })
+  server.disturb('customer/check')
+})
+
+it('goes on where the server has asked, and does not say then that nothing was found', async () => {
+  const answer = (result: object) =>
+    server.disturb('customer/check', { body: JSON.stringify({ err_code: 0, result }) })
+  const point = { is_email_suf: true, result: true, call_point: 2 }
+  answer({ ...point, is_end: false, confirm_info: 'Known as 12. All the same?' })
+  vi.mocked(showConfirmDialog).mockImplementationOnce(async () => {
+    answer({ is_end: true, result: false })
+    return 'yes'
+  })
+  const bill = new Bill(await getOrCreateModuleModel(customer), -1)
+  await bill.loadForEditing()
+  expect(await checkCustomerBeforeSave(bill, {}, 'Nothing found')).toBe(true)
+  const request = server.requests.findLast(({ path }) => path === 'customer/check')
+  expect(request?.body).toMatchObject({ confirm: { ...point, is_end: false } })
+  expect(overlay.content?.text).not.toBe('Nothing found')
   server.disturb('customer/check')
 })

@@ -37,7 +37,7 @@ export async function checkCustomerBeforeSave(
   }
   const question = isEnd ? '' : textOf(answer.confirm_info)
   if (question && (await showConfirmDialog(question)) === 'yes') {
-    return checkCustomerBeforeSave(bill, answer, allClear)
+    return checkCustomerBeforeSave(bill, answer)
   }
   // Whoever gets no question must hear why nothing is saved.
   showErrorToast(message || (question ? '' : translateKey('common.save_failed')))

@@ -99,13 +99,13 @@ export class CustomerListPage extends BillListPage {
     const type = this.boxes?.current?.box_id
     switch (this.kind) {
       case 'list':
-        return isLive(row) && (!type || Number(row.grouptype) === type)
+        return isLive(row) && (!type || holds(row.grouptype, type))
       case 'frequent':
         return marks.has(Number(row.id), 'common')
       case 'follow':
         return marks.has(Number(row.id), 'attention')
       case 'approval':
-        return textOf(row.approvestatus) === '1'
+        return holds(row.approvestatus, 1)
       default:
         return undefined
     }
@@ -124,6 +124,10 @@ export class CustomerListPage extends BillListPage {
     }
   }
 }
+
+/** Undefined where the list doesn't tell the value. */
+const holds = (value: unknown, wanted: number) =>
+  textOf(value) ? Number(value) === wanted : undefined
 
 function customerListKindCaption(kind: CustomerListKind) {
   const [caption, addition] = listKinds[kind].captions.map((key) => translateKey(`customer.${key}`))

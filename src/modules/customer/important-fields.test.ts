@@ -5,8 +5,9 @@ import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from '.'
+import { importantFields } from './important-fields'
 
-await connectSampleServer()
+const server = await connectSampleServer()
 vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
 test('what a list hides of a customer stays hidden on his page, whatever his record says', async () => {
@@ -17,6 +18,11 @@ test('what a list hides of a customer stays hidden on his page, whatever his rec
   expect(shownOf(3)).toBe('0574')
   await rows.openListRow({ id: 3, operpurview: '0100' })
   expect([shownOf(3), shownOf(4)]).toEqual(['******', '0574'])
+  for (const result of ['null', '{}']) {
+    server.disturb('common/cache-data', { body: `{"err_code":0,"result":${result}}` })
+    await importantFields().reload()
+    expect(shownOf(3)).toBe('******')
+  }
   await rows.openListRow({ id: 3, operpurview: '0000' })
   expect(shownOf(3)).toBe('0574')
 })

@@ -19,7 +19,8 @@ class ImportantFields {
     const data = { table_name: [TABLE] }
     const load = () => this.session.loadData('common/cache-data', { data })
     const answer = await loadCached(TABLE, load, this.session)
-    this.rows = listMaps(answer?.[TABLE])
+    // Nothing said of them is no leave to show what was kept back so far.
+    if (answer?.[TABLE]) this.rows = listMaps(answer[TABLE])
   }
 
   /** The company may have changed them since. */

@@ -80,7 +80,7 @@ const openReports: ModuleAction = {
 
 const inspectAgain: ModuleAction = {
   title: 'inspection.apply_for_re_inspection',
-  icon: 'forward',
+  icon: 'input',
   run: ({ id, listener }) =>
     openNewBill(moduleIds.inspection, {
       source: { importKind: 240017, ids: [id] },

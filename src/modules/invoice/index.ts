@@ -63,12 +63,10 @@ export default defineModule({
       ...head.presets,
       invoicetype: { valueIfEmpty: () => translateKey('invoice.vat_invoice') },
       invoicingtype: { valueIfEmpty: () => translateKey('invoice.purchase_invoice') },
-      // The company's own currency, of which nobody needs the rate to another one.
+      // The company's own currency: the server need not know its rate to another one.
       moneykind: { valueIfEmpty: '1' },
-      exchangerate: { valueIfEmpty: 1 },
-      rmbrate: { valueIfEmpty: 1 },
     },
-    startsWithoutRates: true,
+    mayLackFirstRates: true,
     prepare: loadSummary,
     follow: sumUpArrivals,
   },

@@ -12,7 +12,7 @@ import invoice from './index'
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
 
-test("a new invoice in the company's own currency needs no rate to another one", async () => {
+test("a new invoice in the company's own currency can do without the rate to another one", async () => {
   server.disturb('common/change-rate', { body: JSON.stringify({ err_code: 0, result: [] }) })
   const page = new BillEditPage(invoice, new BillEditRouteArgs(-1), vi.fn())
   await page.start()
@@ -23,6 +23,12 @@ test("a new invoice in the company's own currency needs no rate to another one",
   page.head.findFormField('moneykind')?.enterValue('3')
   await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
   page.close()
+
+  server.disturb('common/change-rate')
+  const other = new BillEditPage(invoice, new BillEditRouteArgs(-1), vi.fn())
+  await other.start()
+  expect(other.head.data).toMatchObject({ rmbrate: 1, usdrate: 0.139571 })
+  other.close()
 })
 
 test('the card that sums up the invoices received stays the only one where the company hides it', async () => {

@@ -112,6 +112,9 @@ test('what was paid is noted, and more than was requested only if the user insis
   const seen = await add()
   await seen.row.settle()
   expect(seen.row.data.rmbratio).toBeGreaterThan(0)
+  // The names of the banks come without a choice.
+  const banks = () => dictionaryCache().getCachedDictionary('DictBankAcco')
+  await vi.waitFor(() => expect(banks()?.isFull).toBe(true))
   await seen.rowPage.confirmLeave()
   expect(part.recordsOf()).toHaveLength(1)
 
@@ -124,6 +127,10 @@ test('what was paid is noted, and more than was requested only if the user insis
   await vi.waitFor(() => expect(valueOf('rmbratio')).toBeGreaterThan(0))
   await pick(row, 'paybankid', '2')
   await vi.waitFor(() => expect(valueOf('payaccount')).toBe('5740 0000 2002'))
+  await pick(row, 'moneykind', '2')
+  await vi.waitFor(() => expect(valueOf('rmbratio')).toBeGreaterThan(1))
+  row.findFormField('moneykind')?.applyDictionarySelection([])
+  expect(valueOf('rmbratio')).toBe(1)
   await pick(row, 'moneykind', '2')
   await vi.waitFor(() => expect(valueOf('rmbratio')).toBeGreaterThan(1))
 

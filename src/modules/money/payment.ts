@@ -12,7 +12,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { accountOfBank } from '../common/dictionary-entries'
+import { accountOfBank, prepareEntries } from '../common/dictionary-entries'
 import { proposeOpenAmount, recordsOfPart, sumUp } from '../common/open-amount'
 import { currentDay, operatorFields } from '../common/trade-rules'
 import { changeOfFiles, changeOfParts, linesPart } from './parts'
@@ -55,7 +55,9 @@ function rateOf(currency: string) {
 }
 
 /** A new line begins with what is still to be paid, in the currency of the request. */
-const proposeRest: EditRules['prepare'] = async (row, place) => {
+const preparePayment: EditRules['prepare'] = async (row, place) => {
+  // A save names the bank, also where nobody chooses another one.
+  prepareEntries('DictBankAcco')
   await proposeOpenAmount('paymoney', 'reqmoney', sumPaid)(row, place)
   const currency = row.findFormField('moneykind')
   // Its rate follows, as it doesn't from a preset.
@@ -72,10 +74,16 @@ const paidPart: BlockKind = {
   savedWith: bankNameOf,
   rows: {
     presets: { ...operatorFields, paydate: { valueIfEmpty: currentDay } },
-    prepare: proposeRest,
+    prepare: preparePayment,
     rules: {
       paybankid: accountOfBank('payaccount'),
-      moneykind: { rates: { rmbratio: '1' } },
+      moneykind: {
+        rates: { rmbratio: OWN_CURRENCY },
+        // The rate of the former currency goes with it.
+        run({ field }, { fill }) {
+          if (!textOf(field.value)) fill({ rmbratio: 1 })
+        },
+      },
     },
   },
 }

@@ -34,7 +34,11 @@ const customerNames: BlockKind = {
   detailRoute: '/Spec/view',
   formulaKey: '{frmSpecCust.ftblCustInfo}',
   rows: {
-    rules: { custname: { fill: { custid: 'id', custno: 'code', shortname: 'shortname' } } },
+    rules: {
+      custname: {
+        fill: { custname: 'name', custid: 'id', custno: 'code', shortname: 'shortname' },
+      },
+    },
   },
   link: { field: 'masterguid', parentField: 'recguid' },
 }

@@ -53,6 +53,17 @@ test('a product shows the fields of its scheme, and is asked for by the folder i
   await vi.waitFor(() => expect(page.hiddenFields).toEqual(['fabric']))
 })
 
+test('who may only look at a product sees no fields of other kinds either', async () => {
+  const body = JSON.stringify({ err_code: 0, result: { productid: 1 } })
+  server.disturb('product/get', { body })
+  const page = new ProductEditPage(product, new BillEditRouteArgs(1), vi.fn())
+  await page.start()
+  server.disturb('product/get')
+  const fabric = page.head.findFormField('fabric')
+  expect([page.isReadOnly, fabric?.is_visible, fabric?.is_readonly]).toEqual([true, false, true])
+  page.close()
+})
+
 test('the folders are those of the person whose products are shown', async () => {
   const page = new ProductListPage(product, { boxType: 'bmUnAudit' })
   await page.start()

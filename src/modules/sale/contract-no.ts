@@ -1,4 +1,5 @@
 import { textOf } from '@/core/json'
+import type { EditRules } from '@/bills/model/edit-rules'
 import type { RuleContext } from '@/bills/model/field-rule'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import { findGoods } from '../common/goods'
@@ -8,9 +9,14 @@ const formerNumbers = new WeakMap<RecordRowModel, string>()
 /** Whether goods take the number of their contract. Those that once had another one keep to themselves. */
 const followers = new WeakMap<RecordRowModel, boolean>()
 
+/** Goods know the number with which the contract opens, also if the user has brought it from an older version. */
+export const rememberContractNo: EditRules['follow'] = (row) => {
+  formerNumbers.set(row, textOf(row.data.custcontractno))
+}
+
 /** The customer's number of a contract goes to all goods that show it as it was, and to those without one. */
 export function passContractNoOn({ row, field }: FieldChange, { bill }: RuleContext) {
-  const former = formerNumbers.get(row) ?? textOf(field.loadedValue)
+  const former = formerNumbers.get(row)
   formerNumbers.set(row, textOf(field.value))
   for (const goods of findGoods(bill)?.table.rows.values() ?? []) {
     const number = goods.findFormField('procustcontractno')

@@ -11,7 +11,7 @@ import { defineModule } from '@/bills/definition'
 import { withoutImports } from '@/bills/model/edit-rules'
 import { hasUserRight } from '@/bills/rights'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { passContractNoOn } from './contract-no'
+import { passContractNoOn, rememberContractNo } from './contract-no'
 import { followOns } from './follow-ons'
 import { contactImport, importQuotedContact } from './quoted-contact'
 import { changeExecutor } from './executor'
@@ -72,6 +72,7 @@ export default defineModule({
       moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
       custcontractno: { run: passContractNoOn },
     },
+    follow: rememberContractNo,
     imported: { 17000201: importQuotedContact },
   },
   blocks: {

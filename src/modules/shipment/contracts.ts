@@ -1,11 +1,11 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { findGoods } from '../common/goods'
-import { contractsOf } from '../common/shipping'
 import { followRows, setWorkedOutValue } from '../common/worked-out'
 
+/** What the customers call the contracts, by their numbers. Goods without one can name the customer's all the same. */
 const contractsIn = (goods: readonly JsonMap[]) =>
-  contractsOf(goods, 'contractno', 'custcontractno')
+  new Map(goods.map((row) => [textOf(row.contractno), textOf(row.custcontractno)]))
 const join = (numbers: Iterable<string>) => [...numbers].filter(Boolean).join(',')
 
 const gathered = {

@@ -32,12 +32,11 @@ const passTaskTypeOn: FieldRule = {
 
 /** The server compares what is to be done with stored goods and what was: it hears of both whenever they are saved. */
 const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
-  const ofTask = bill.head?.findFormField('tasktype')
-  if (goods.isNew || !ofTask) return
-  const type = Number(ofTask.loadedValue) || 0
+  const type = bill.head?.findFormField('tasktype')?.loadedValue
+  if (goods.isNew || type === undefined) return
   for (const name of ['oldtasktype', 'tasktype']) {
     const field = goods.findFormField(name)
-    if (!field?.assigned) field?.setFieldValue(type)
+    if (!field?.assigned) field?.setFieldValue(Number(type) || 0)
   }
 }
 

@@ -13,6 +13,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { placesBelow, placesOf } from '@/warehouse/places'
+import { purchaseInbound } from '../../../sample-server/data/modules/inbound.ts'
 import type { BillModule as SampleModule } from '../../../sample-server/data/modules/module.ts'
 import { production } from '../../../sample-server/data/modules/production.ts'
 import { purchase as purchaseOrder } from '../../../sample-server/data/modules/purchase.ts'
@@ -109,11 +110,16 @@ test('what a purchase brings is put into places before it counts as received', a
   await fillPlace(opened, first, { locationid: '102' })
   expect(first.data.num).toBe(bought)
 
-  // The answer gets lost: nothing comes in twice.
+  // The answer gets lost: nothing comes in twice, also where the server doesn't say what is 0.
   server.disturb('purchaseInstore/save', { loseAnswer: true })
   await page.save()
   server.disturb('purchaseInstore/save')
+  const records = server.store.recordsOf(purchaseInbound)
+  const kept = records.rowsOf('location', records.all.at(-1) ?? {})
+  const result = kept.map((place) => ({ ...place, storagenum: undefined }))
+  server.disturb('purchaseInstore/location', { body: JSON.stringify({ err_code: 0, result }) })
   await page.save()
+  server.disturb('purchaseInstore/location')
   expect(overlay.content?.text).toBe('common.save_success')
   const stored = await open(purchase, savedId())
   await stored.places.load()
@@ -281,5 +287,6 @@ test('a notice is completed by hand, opened again, and stays as long as it is in
   // Its goods came in long ago.
   expect(await rows.removeRow({ id: 501, status: '0' })).toBe(false)
   expect(overlay.snackBar || overlay.content?.text).toContain('warehouse.used_by_warehousing_bill')
-  expect(vi.mocked(showConfirmDialog)).toHaveBeenCalledWith('warehouse.confirm_manual_complete?')
+  const question = 'warehouse.confirm_manual_completepublic.question_mark'
+  expect(vi.mocked(showConfirmDialog)).toHaveBeenCalledWith(question)
 })

@@ -56,7 +56,9 @@ interface Inbound {
 const settledInAll =
   `goodscode specno instorageid num goodsunit stdunit stdnum unitrate feeamt cost subtotal piecenum
   numperpiece referencenum price lotno skuno`.split(/\s+/)
-const ofSupplier = ['paytotal', 'stockno', 'produceno', 'supplyername', 'supplyerid']
+const ofSupplier = ['paytotal', 'supplyername', 'supplyerid']
+const ofPurchase = ['stockno', ...ofSupplier]
+const ofProduction = ['produceno', ...ofSupplier]
 const ofContract = ['contracttype', 'contractno', 'packagenum', 'packageunit']
 
 /** A red bill takes over what it takes back; any other can choose among a few ways in, of which the company has one. */
@@ -112,7 +114,7 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   presets: { instorageid: { valueIfEmpty: warehouseOfBill }, ...goodsRules?.presets },
   fields: {
     unitrate: { valueIfEmpty: 1 },
-    ...giftOrNot,
+    ...(moduleId !== moduleIds.inspectedInbound && giftOrNot),
     ...goodsRules?.fields,
   },
   locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
@@ -121,7 +123,8 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   follow: (row) => installUnitConversion(row, { unit: 'goodsunit', quantity: goingIn.quantity }),
   async prepare(row) {
     const warehouse = row.findFormField('instorageid')
-    if (warehouse) warehouse.required = true
+    // Of what was inspected, the form alone says whether it needs one.
+    if (warehouse && moduleId !== moduleIds.inspectedInbound) warehouse.required = true
     await loadStorageFilter(warehouse)
   },
 })
@@ -188,7 +191,7 @@ export const inboundBills = {
     storeType: 0,
     editRights: [631108, 631140],
     report: { module_id: 631121 },
-    settled: ofSupplier,
+    settled: ofProduction,
     imports: importsOf(631103, [631101, 631102], async () =>
       (await isWarehouseParamOn(notices)) ? 631102 : 631101,
     ),
@@ -204,7 +207,7 @@ export const inboundBills = {
     storeType: 1,
     editRights: [631212, 631240],
     report: { module_id: 631221 },
-    settled: ofSupplier,
+    settled: ofPurchase,
     imports: importsOf(631223, [631201, 631222, 631228, 631229], wayOfPurchases),
     placesKey: 'instoreno',
     goods: { scans: startScanImport({ side: goingIn, exactParameter: 631202 }) },
@@ -217,7 +220,7 @@ export const inboundBills = {
     editRights: [631308, 631340],
     revokeRight: 631315,
     report: { module_id: 631301, catalog_id: 631321 },
-    settled: ofSupplier,
+    settled: ofPurchase,
     placesKey: 'instoreno',
     goodsRules: { fields: contractIsFixed },
   }),
@@ -228,7 +231,7 @@ export const inboundBills = {
     editRights: [631412, 631440],
     revokeRight: 631415,
     report: { module_id: 631401, catalog_id: 631421 },
-    settled: ofSupplier,
+    settled: ofPurchase,
     placesKey: 'instoreno',
     goodsRules: { fields: contractIsFixed },
   }),
@@ -238,7 +241,7 @@ export const inboundBills = {
     storeType: 8,
     editRights: [631512, 631515],
     report: { module_id: 631521 },
-    settled: [...ofSupplier, ...ofContract],
+    settled: [...ofPurchase, ...ofContract],
     imports: importsOf(631523),
     goods: { filledBy: 'bill', keepsRows: (bill) => isAudited(bill) || isBooked(bill) },
   }),
@@ -266,7 +269,7 @@ export const inboundBills = {
     storeType: 1,
     editRights: [634108, 634140],
     report: { module_id: 634101 },
-    settled: ofSupplier,
+    settled: ofPurchase,
     placesKey: 'instoreno',
     goods: { scans: startScanImport({ side: goingIn }) },
     goodsRules: { fields: contractIsFixed },

@@ -32,6 +32,8 @@ const complete = (type: 0 | 1) => (id: number, session: UserSession) =>
 const chooseContact: FieldRule = {
   async run({ field, item }, { row, fill, signal }) {
     const key = item?.key ?? textOf(row.data._custname ?? field.value)
+    // Without an answer the goods would go to a contact of the former one.
+    fill({ linkname: '', linktel: '' })
     const [contact] = await findEntriesOf('DictCustLinkerFast', key)
     if (signal.aborted) return
     fill({ linkname: contact?.value ?? '', linktel: contact?.extra?.tel ?? '' })

@@ -411,6 +411,17 @@ test('goods that are moved come from their places, as far as these allow it', as
   expect(places.find(({ sourceguid }) => sourceguid === row.data.recguid)?.stocknum).toBe(5)
 })
 
+test('goods are moved also where the server does not tell how many may leave each place', async () => {
+  const result = [{ id: 1, inlocationid: 1, allownum: 1e6 }]
+  server.disturb('transfer/storage-detail', { body: JSON.stringify({ err_code: 0, result }) })
+  const { goods } = await open(movement, { importKind: 635110, ids: ['2980'] })
+  const [row] = goods.table.rows.values()
+  await row?.runBeforeSaveHooks()
+  server.disturb('transfer/storage-detail')
+  const [details] = goods.childBlocks
+  expect(details?.recordsOf(row?.data)).toMatchObject([{ stocknum: row?.data.num }])
+})
+
 test('goods go to another contract that has sold them, and a movement can be declared invalid', async () => {
   const records = server.store.recordsOf(movementData)
   const running = records.all.find((bill) => bill.execstatus === '1' && bill.status !== '1')
@@ -482,4 +493,10 @@ test('what a contract brings goes to a contact of its customer, and not of the f
     expect([head.data.linkname, head.data.linktel]).toEqual([contact?.value, contact?.extra?.tel])
   }
   expect(customers.size).toBe(2)
+
+  server.disturb('dictionary/fetch-data', { status: 500 })
+  await page.edited.imports.importRecords(633002, { ids: ['4'] })
+  await head.settle()
+  server.disturb('dictionary/fetch-data')
+  expect([head.data.linkname, head.data.linktel]).toEqual([undefined, undefined])
 })

@@ -75,7 +75,8 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
   },
   locks: [
     { when: (_row, { bill }) => isAudited(bill), fields: ['outtype', 'billtype', 'linkno'] },
-    hideEntrustingCustomer,
+    // Of a return to a supplier, its form alone says what shows.
+    ...(outType === undefined ? [] : [hideEntrustingCustomer]),
   ],
   rules: {
     ...codeOfChosen('outopname', 'outopcode'),

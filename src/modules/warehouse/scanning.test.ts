@@ -160,6 +160,31 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   expect(stored.goods.recordsOf().map(({ num }) => num)).toEqual([row?.num, second?.goodsnum])
 })
 
+test('goods that an import has brought go where they are scanned to', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const { page, goods, scan, read } = await startScanning(inboundBills.purchase)
+  fieldOf(page.head, 'storageid').setFormFieldValue('1')
+  await page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
+  expect(goods.recordsOf()).toMatchObject(rows.map(() => ({ instorageid: '1' })))
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  fieldOf(scan.form, 'storageid').setFormFieldValue('3')
+
+  // A place less doesn't mean fewer goods.
+  scan.addSlotRow()
+  const [first, second] = scan.places
+  fieldOf(first, 'quantity').enterText(`${Number(rows[0]?.goodsnum) - 5}`)
+  fieldOf(second, 'quantity').enterText('5')
+  if (second) scan.removeSlotRow(second)
+  expect(await scan.runScanImport()).toBe(false)
+  expect(overlay.content?.text).toBe('public.quantity_does_not_match')
+  fieldOf(first, 'quantity').enterText(`${rows[0]?.goodsnum}`)
+  expect(await scan.runScanImport()).toBe(true)
+  expect(goods.recordsOf().map(({ instorageid, num }) => [instorageid, num])).toEqual(
+    rows.map(({ goodsnum }, index) => [index ? '1' : '3', goodsnum]),
+  )
+})
+
 test('goods leave from where they lie, and no more than there are', async () => {
   const { bill: notice, rows } = makeNotice(outboundNotice)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
@@ -188,6 +213,23 @@ test('goods that lie in no place of their warehouse leave from none', async () =
   // Another place begins as one of the warehouse.
   scan.addSlotRow()
   expect(Number(scan.places[1]?.data.locationid)).toBeGreaterThan(0)
+})
+
+test('who scans goods that lie nowhere any more hears that their former quantity is replaced', async () => {
+  const { bill: notice } = makeNotice(outboundNotice)
+  const { page, goods, places, scan, read } = await startScanning(outboundBills.sale)
+  fieldOf(page.head, 'storageid').setFormFieldValue('1')
+  const typed = { sourceguid: 'left', outstorageid: '1', goodsnum: 40 }
+  const row = goods.addRecord(typed)
+  places?.addRecord({ instorageid: 1, locationid: 101, stocknum: 40 }, row)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const result = [{ master_id: '1', source_guid: 'left', field_name_num: 3, locations: [] }]
+  server.disturb('saleOutstore/code', answer(result))
+  await read('any', 'scanImportBarcode')
+  server.disturb('saleOutstore/code')
+  expect([scan.booked, scan.replacesBooked]).toEqual([40, true])
+  expect(await scan.runScanImport()).toBe(true)
+  expect(row?.data.goodsnum).toBe(3)
 })
 
 test('products are scanned into what follows from no other bill', async () => {
@@ -235,15 +277,21 @@ test('more of the same article adds up in the next sheet, too, and what was type
     return [...told, goods.recordsOf()[0]?.goodsnum]
   }
   expect(fieldOf(scan.form, 'storageid').is_visible).toBe(false)
-  expect(await put(scan, '10')).toEqual([0, true, 10])
+  expect(await put(scan, '10')).toEqual([0, false, 10])
   const way = await findWay({ page, goods, saved: [], places: undefined })
   const next = new ScanImport(page.edited, goods, way)
   await next.start()
+  // Some servers fill up guids with blanks.
+  const data = { value: codeOf(product), module_id: 6316 }
+  const known = listMaps((await currentSession().loadData('product/code', { data }))?.data)
+  const found = known.map((row) => ({ ...row, recguid: `${row.recguid}  ` }))
+  server.disturb('product/code', answer(found))
   expect(await put(next, '7')).toEqual([10, false, 17])
+  server.disturb('product/code')
 
   const [{ recguid: _guid, ...typed } = {}] = goods.recordsOf()
   goods.removeRecords(...goods.table.rows.keys())
-  goods.addRecord({ ...typed, goodsnum: 40 })
+  goods.addRecord({ ...typed, sourceguid: `${typed.sourceguid}  `, goodsnum: 40 })
   expect(await put(next, '3')).toEqual([40, true, 3])
 })
 
@@ -261,6 +309,8 @@ test('goods that are scanned out keep their warehouse and places without another
   expect(sumOf(places?.recordsOf(row) ?? [], 'stocknum')).toBe(rows[0]?.goodsnum)
 })
 
+const answer = (result: unknown) => ({ body: JSON.stringify({ err_code: 0, result }) })
+
 /** The article lies in two places: the user takes the second. */
 async function scanFromSecondPlace(module: BillModule, path: string, second = 102) {
   const [stored] = server.store.stock.entries
@@ -274,7 +324,6 @@ async function scanFromSecondPlace(module: BillModule, path: string, second = 10
     locationid,
     lotno: `L${locationid}`,
   }))
-  const answer = (result: unknown) => ({ body: JSON.stringify({ err_code: 0, result }) })
   server.disturb(path, answer({ data: found, select_fields: [] }))
   server.disturb('otherOutstore/storage', answer(found.map((row) => ({ ...row, amount: 50 }))))
   vi.mocked(scanCodeText).mockResolvedValueOnce(value)
@@ -292,8 +341,9 @@ async function scanFromSecondPlace(module: BillModule, path: string, second = 10
 
 test('an article leaves the place that the user has chosen', async () => {
   const moved = await scanFromSecondPlace(movement, 'transfer/code')
-  const offered = vi.mocked(showBottomSheetPanel).mock.lastCall?.[1] as { rows: JsonMap[] }
-  expect(offered.rows.map(({ locationid }) => locationid)).toEqual(['A-01', 'A-02', '9999'])
+  const offered = vi.mocked(showBottomSheetPanel).mock.lastCall?.[1] as Record<string, JsonMap[]>
+  expect(offered.rows?.map(({ locationid }) => locationid)).toEqual(['A-01', 'A-02', '9999'])
+  expect(offered.columns?.map(({ field }) => field)).toContain('lotno')
   const asked = server.requests.findLast(({ path }) => path === 'transfer/storage-detail')
   expect(asked?.body).toMatchObject({ location_id: 102, lot_no: 'L102', instorage_id: 1 })
   expect(moved.row?.data.lotno).toBe('L102')
@@ -304,12 +354,39 @@ test('an article leaves the place that the user has chosen', async () => {
     fieldOf(row, 'goodsnum').enterText('4')
     await row?.settle()
     expect(placesBelow(goods)?.recordsOf(row?.data)).toMatchObject([
-      { locationid: `${place}`, stocknum: 4 },
+      { locationid: `${place}`, stocknum: 4, storagenum: 50 },
     ])
   }
   for (const path of ['transfer/code', 'product/code', 'otherOutstore/storage']) {
     server.disturb(path)
   }
+})
+
+test('all of the stock that has a code leaves from where it lies', async () => {
+  const { goods, page, places } = await openBill(outboundBills.other)
+  const codes = server.store.stock.entries
+    .filter(({ quantity }) => quantity > 0)
+    .map(({ row }) => codeOf(row))
+  const value = codes.find((code, index) => codes.indexOf(code) < index) ?? ''
+  const data = { value, page_size: 50, page_index: 1 }
+  const path = 'otherOutstore/query-store'
+  const stock = await currentSession().loadDataList(path, { data })
+  // In two places of one warehouse.
+  const found = stock.map((row, index) => ({ ...row, instorageid: 1, locationid: 101 + index }))
+  server.disturb(path, answer(found))
+  server.disturb('otherOutstore/storage', answer(found.map((row) => ({ ...row, amount: 50 }))))
+  vi.mocked(scanCodeText).mockResolvedValueOnce(value)
+  goods.kind.scans?.(page.edited, goods)[1]?.action?.()
+  await vi.waitFor(() => expect(places?.recordsOf()).toHaveLength(2))
+  for (const row of goods.table.rows.values()) {
+    fieldOf(row, 'goodsnum').enterText('4')
+    await row.settle()
+  }
+  expect(places?.recordsOf()).toMatchObject([
+    { locationid: '101', stocknum: 4 },
+    { locationid: '102', stocknum: 4 },
+  ])
+  for (const disturbed of [path, 'otherOutstore/storage']) server.disturb(disturbed)
 })
 
 test('an article that is scanned out leaves the warehouse where it lies', async () => {

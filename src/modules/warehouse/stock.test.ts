@@ -48,15 +48,21 @@ test('the stock is found by many conditions, or by what a label says', async () 
   advanced.findFormField('view_unit_type')?.chooseOption({ key: '2', text: '' })
   advanced.findFormField('time_begin')?.enterValue('2026-05-01')
   advanced.findFormField('is_show_zero')?.enterValue(true)
+  const users = (await dictionaryCache().loadDictionary('DictUser')) ?? never()
+  Object.assign(users, { savesKeys: false })
+  const [seller = never()] = users.items
+  advanced.findFormField('cust_op_code')?.applyDictionarySelection([seller])
   expect(await conditions.buildStockQueryRequest('advanced')).toEqual({
     ...plain,
     contract_type: 2,
+    cust_op_code: seller.key,
     goods_code: { value: 'K10', is_accurate: 0 },
     storage_id: '1,2',
     time_begin: '2026-05-01',
     view_unit_type: '2',
     is_show_zero: 1,
   })
+  Object.assign(users, { savesKeys: true })
 
   const scanned = conditions.schemeOf('scanned').row
   const enter = (name: string, text: string) => scanned.findFormField(name)?.enterText(text)
@@ -81,7 +87,10 @@ test('the stock is found by many conditions, or by what a label says', async () 
   const query = await prepareOperation(() => conditions.buildStockQueryRequest('scanned'))
   expect(query).toMatchObject({ storage_id: '1', location_id: '102' })
   enter('bar_code', '4711')
+  const result = { data: null, select_fields: [] }
+  server.disturb('product/code', { body: JSON.stringify({ err_code: 0, result }) })
   await expect(conditions.buildStockQueryRequest('scanned')).rejects.toThrow('4711')
+  server.disturb('product/code')
 })
 
 test('products are found in the stock, too, that a search has added to the choice', async () => {
@@ -192,7 +201,10 @@ test('a copy of the stock becomes a stocktake', async () => {
   await page.runCountingCopy()
   expect(overlay.content?.text).toBe('warehouse.cannot_be_empty')
   const fieldOf = (name: string) => page.scheme.row.findFormField(name)
-  fieldOf('storage_id')?.enterValue('2')
+  const warehouses = (await dictionaryCache().loadDictionary('DictStorage')) ?? never()
+  const warehouse = warehouses.items.find(({ key }) => key === '2') ?? never()
+  Object.assign(warehouses, { savesKeys: false })
+  fieldOf('storage_id')?.applyDictionarySelection([warehouse])
   fieldOf('location_id')?.enterValue('201;202')
   await page.runCountingCopy()
   expect(lastBody('check/copy')).toEqual({ type: 0, storage_id: 2, location_id: ['201', '202'] })
@@ -201,6 +213,7 @@ test('a copy of the stock becomes a stocktake', async () => {
   await page.runCountingCopy()
   expect(showConfirmDialog).toHaveBeenCalledOnce()
   expect(lastBody('check/copy')).toMatchObject({ type: 1 })
+  Object.assign(warehouses, { savesKeys: true })
 
   const list = new (copies.listPage ?? never())(copies)
   await list.start()

@@ -6,6 +6,9 @@ import type { UploadedFile } from '@/core/transfers/uploads'
 
 export type AttachmentKind = 'file' | 'picture'
 
+/** What an upload of a file says that it belongs to. */
+export const uploadKinds: Readonly<Record<AttachmentKind, number>> = { file: 1, picture: 2 }
+
 /** A file as lists and viewers show it. There is one as long as it has an `url`. */
 export class AttachmentFile extends Model {
   /** The server's; undefined for a new file. */
@@ -38,9 +41,8 @@ export class AttachmentFile extends Model {
     return this.guid || textOf(this.id)
   }
 
-  /** What an upload of its file says that it belongs to. */
-  get uploadKind(): number {
-    return this.kind === 'file' ? 1 : 2
+  get uploadKind() {
+    return uploadKinds[this.kind]
   }
 
   applyUploadResult(uploaded: UploadedFile) {

@@ -1,15 +1,12 @@
 import { defineAsyncComponent } from 'vue'
 import type { ShownPicture } from '@/core/transfers/pictures'
 import { translateKey } from '@/core/translations'
-import { pickFiles } from '@/platform/pickers'
+import { mostPictures, pickFiles } from '@/platform/pickers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { showOptionSheet } from '@/ui/sheets'
 import type { AttachmentFile } from './attachment-file'
-
-/** Of the pictures that are chosen at once, no more are taken. */
-const mostPictures = 9
 
 const AttachmentPreviewSheet = defineAsyncComponent(() => import('./AttachmentPreviewSheet.vue'))
 

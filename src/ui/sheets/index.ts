@@ -63,6 +63,7 @@ export async function showOptionPickerSheet(
 
 export interface SheetOption {
   text: string
+  icon?: string
   action?: () => void
   /** Marks what cannot be undone. */
   dangerous?: boolean

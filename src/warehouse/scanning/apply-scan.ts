@@ -1,6 +1,7 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -38,10 +39,26 @@ const scanned = new WeakSet<RecordRowModel>()
 /** The rows of a bill that have come from the scanned goods. */
 export const findBooked = (block: BillBlock, { sourceGuid }: ScanLookupResult) =>
   [...block.table.rows.values()].filter(
-    ({ data }) => !!sourceGuid && textOf(data.sourceguid) === sourceGuid,
+    ({ data }) => !!sourceGuid && idUnder(data, 'sourceguid') === sourceGuid,
   )
 
 export const isScanned = (row: RecordRowModel) => scanned.has(row)
+
+/** The row that the scanned goods go into; undefined: they get a new one. */
+export function findRowFor(
+  found: ScanLookupResult,
+  warehouse: string,
+  { block, side }: Pick<Booking, 'block' | 'side'>,
+) {
+  const places = placesBelow(block)
+  const isHere = ({ data }: RecordRowModel) =>
+    [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
+  // Goods that have come in otherwise and lie in no place yet go where they are scanned to.
+  const isOpen = (row: RecordRowModel) =>
+    !isScanned(row) && !(places && placesOf(places, row).length)
+  const booked = findBooked(block, found)
+  return booked.find(isHere) ?? booked.find(isOpen)
+}
 
 /** Puts scanned goods into a bill, or more of them where it has them already. Answers their row. */
 export async function applyScannedQuantity(
@@ -52,9 +69,7 @@ export async function applyScannedQuantity(
   const places = placesBelow(block)
   // Those that nobody has looked at yet are stored all the same.
   await places?.load()
-  const isHere = ({ data }: RecordRowModel) =>
-    [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
-  const known = findBooked(block, found).find(isHere)
+  const known = findRowFor(found, warehouse, { block, side })
   const before = known && places ? placesOf(places, known) : []
   const row = known ?? (await importGoods(edited, block, found))
   if (!row) return undefined

@@ -1,6 +1,7 @@
 // What the server knows of a scanned code.
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import { idUnder } from '@/bills/import/source-rows'
 import type { ImportSource } from '@/bills/model/import-scheme'
 import { warehouseKey } from '../places'
 
@@ -58,7 +59,7 @@ export async function lookUpScannedCode(
     name: nameOf(places[0]?.goodscode, places[0]?.specno),
     quantity: Number(row.field_name_num) || 0,
     places: places.map(toPlace),
-    sourceGuid: textOf(row.source_guid),
+    sourceGuid: idUnder(row, 'source_guid'),
     importKind,
     source: { ids: [`${id}`], rowIds: [textOf(row.master_id)] },
   }
@@ -83,7 +84,7 @@ export async function findProduct(
     code,
     name: nameOf(product.name ?? product.code, product.specno),
     places: [],
-    sourceGuid: textOf(product.recguid),
+    sourceGuid: idUnder(product, 'recguid'),
     importKind,
     source: { product },
   }

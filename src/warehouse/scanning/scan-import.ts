@@ -1,7 +1,7 @@
 import { markRaw } from 'vue'
 import { addDecimals, formatNumberText } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey, withCaption } from '@/core/translations'
+import { asQuestion, translateKey, withCaption } from '@/core/translations'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -18,7 +18,7 @@ import { isWarehouseParamOn, warehouseParams } from '../parameters'
 import { goingIn, placedIn, placesBelow, warehouseKey, type StockSide } from '../places'
 import { spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
-import { applyScannedQuantity, findBooked, isScanned } from './apply-scan'
+import { applyScannedQuantity, findBooked, findRowFor, isScanned } from './apply-scan'
 import {
   lookUpScannedCode,
   findProduct,
@@ -60,7 +60,7 @@ export class ScanImport extends Page {
   found: ScanLookupResult | undefined
   /** How many of the found goods the bill has already. */
   booked = 0
-  /** The warehouse and the quantity. */
+  /** The quantity and the warehouse. */
   readonly form: RecordRowModel
   /** The places that the goods are put into, or come from. */
   places: RecordRowModel[] = []
@@ -76,8 +76,8 @@ export class ScanImport extends Page {
   ) {
     super()
     this.form = makeForm({
-      [warehouseField]: ['module.warehouse', { data_type: 1, dict_name: 'DictStorage' }],
       [quantityField]: ['public.number_of_entries', quantityType],
+      [warehouseField]: ['module.warehouse', { data_type: 1, dict_name: 'DictStorage' }],
     })
     this.form.onFieldChange(({ field }) => {
       if (field === this.fieldOf(warehouseField)) this.selectWarehouse()
@@ -102,8 +102,9 @@ export class ScanImport extends Page {
 
   /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
   get replacesBooked() {
-    const { found, block, hasPlaces } = this
-    return !hasPlaces && !!found && !findBooked(block, found).some(isScanned)
+    const { found, warehouse, block, places } = this
+    const row = found && findRowFor(found, warehouse, { block, side: this.way.side })
+    return !places.length && !!row && !isScanned(row)
   }
 
   async goOn() {
@@ -192,15 +193,15 @@ export class ScanImport extends Page {
     row.data.unit = here?.[0]?.unit
   }
 
+  /** What has lost its place still has to be put somewhere: the quantity stays. */
   removeSlotRow(row: RecordRowModel) {
     this.places = this.places.filter((other) => other !== row)
-    this.sumSlotQuantities()
   }
 
   /** Answers whether the sheet may close. */
   async confirmCancel() {
     if (!this.found) return true
-    const question = `${translateKey('customer.whether_to_cancel')}?`
+    const question = asQuestion(translateKey('customer.whether_to_cancel'))
     return (await showConfirmDialog(question)) === 'yes'
   }
 

@@ -1,12 +1,12 @@
 // How codes are scanned into the goods of the warehouse's bills.
-import { appendAll } from '@/core/append-all'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
 import type { OpenBill, BlockKind } from '@/bills/model/block-kind'
 import { showPickRowSheet, toGuidSource } from '@/bills/import/choose-source'
-import type { ImportSource } from '@/bills/model/import-scheme'
+import { idUnder } from '@/bills/import/source-rows'
 import type { BillBlock } from '@/bills/model/bill-block'
+import type { ImportSource } from '@/bills/model/import-scheme'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
@@ -14,7 +14,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { isWarehouseParamOn, warehouseParams } from '../parameters'
-import { goingOut, warehouseKey, type StockSide } from '../places'
+import { goingOut, placesBelow, warehouseKey, type StockSide } from '../places'
 import { putGoods, type PlacedGoods } from './apply-scan'
 import type { ScanWay } from './scan-import'
 import { loadStockNames } from './stock-names'
@@ -80,13 +80,14 @@ export const scanProductCodeIntoSection =
       if (!found.length) return showInfoToast(translateKey('public.stock_not_exist'))
       const chosen =
         found.length > 1
-          ? await chooseStock(found, listMaps(answer.result?.select_fields))
+          ? await chooseStock(found, listMaps(answer.result?.select_fields), block)
           : found[0]
       if (!chosen) return
       const kind = typeof importKind === 'number' ? importKind : await importKind()
       const known = taken.split(/\s+/).filter((name) => textOf(chosen[name]))
       const goods = Object.fromEntries(known.map((name) => [name, chosen[name]]))
-      const row = await importStock(edited, block, kind, { ...toSource(chosen), goods })
+      const imported = await importStock(edited, kind, { ...toSource(chosen), goods })
+      const row = imported.find(({ table }) => table === block)?.row
       if (!row) return
       await leaveFromItsPlace({ edited, block, row }, chosen)
       if (found.length > 1) void edited.openRow(block, row.recordId)
@@ -122,7 +123,15 @@ export const scanCodeImportStock =
       if (found && !found.length) {
         return showErrorSnackBar(translateKey('common.search_data_empty'), 'warning')
       }
-      if (found) await importStock(edited, block, importKind, toGuidSource(found))
+      if (!found) return
+      const imported = await importStock(edited, importKind, toGuidSource(found))
+      // The import can bring the places itself.
+      if (imported.some(({ table }) => table === placesBelow(block))) return
+      for (const { row } of imported) {
+        const guid = idUnder(row.data, 'sourceguid')
+        const article = found.find((one) => idUnder(one, 'recguid') === guid)
+        if (article) await leaveFromItsPlace({ edited, block, row }, article)
+      }
     }
     return [scanEntry('warehouse.scan_code_import', scan)]
   }
@@ -132,22 +141,19 @@ export const allScans =
   (...args) =>
     scans.flatMap((scan) => scan(...args))
 
-/** Answers the first row that has come. */
-async function importStock(edited: OpenBill, block: BillBlock, kind: number, source: ImportSource) {
-  const rows: RecordRowModel[] = []
+/** Answers what has come. */
+async function importStock({ imports }: OpenBill, kind: number, source: ImportSource) {
+  let imported: readonly { table: unknown; row: RecordRowModel }[] = []
   const load = async () => {
-    const result = await edited.imports.importRecords(kind, source)
+    const result = await imports.importRecords(kind, source)
     if (!result) throw new Error(translateKey('common.no_import_main'))
-    appendAll(
-      rows,
-      result.records.filter(({ table }) => table === block).map(({ row }) => row),
-    )
+    imported = result.records.filter(({ isAdded }) => isAdded)
     if (result.missing) throw new Error(translateKey('common.import_missing', result.missing))
-    return rows.length
+    return imported.length
   }
   const done = translateKey('public.import_successful')
   await runOperation(load, { done })
-  return rows[0]
+  return imported
 }
 
 /** What the stock says by numbers, and the names under which the server may ask for the words. */
@@ -157,7 +163,11 @@ const named = {
   contracttype: ['DictGoodType', 'contractname', 'warehouse.type_of_contract'],
 } as const
 
-async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[]) {
+async function chooseStock(
+  stock: readonly JsonMap[],
+  columns: readonly JsonMap[],
+  { fields }: BillBlock,
+) {
   const nameOf = await loadStockNames(Object.values(named).map(([dictionary]) => dictionary))
   const readable = stock.map((row) => {
     const words: JsonMap = {}
@@ -166,12 +176,15 @@ async function chooseStock(stock: readonly JsonMap[], columns: readonly JsonMap[
     }
     return { ...row, ...words }
   })
-  // Without them nobody could tell one place of an article from the other.
+  // Without them nobody could tell one place of an article from the other, or one lot.
   const known = columns.map(({ field_name }) => textOf(field_name).toLowerCase())
   const places = Object.entries(named)
     .filter(([key, [, name]]) => !known.includes(key) && !known.includes(name))
     .map(([, [, field_name, caption]]) => ({ field_name, field_caption: translateKey(caption) }))
+  const lots = fields
+    .filter(({ dataKey }) => ['lotno', 'skuno'].includes(dataKey) && !known.includes(dataKey))
+    .map(({ field_name, field_caption }) => ({ field_name, field_caption }))
   const title = translateKey('common.select_product')
-  const chosen = await showPickRowSheet(readable, [...columns, ...places], title)
+  const chosen = await showPickRowSheet(readable, [...columns, ...places, ...lots], title)
   return chosen && stock[readable.indexOf(chosen)]
 }

@@ -3,7 +3,7 @@ import { editModes } from '@/core/edit-modes'
 import { textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import { validateRequired } from '@/forms/validators'
 import { showConfirmDialog } from '@/ui/dialogs'
 import {
@@ -72,7 +72,7 @@ export class ChangeRequest {
   /** Answers whether the server has opened the record. */
   async applyBillChange() {
     if (!checkFormItems(this.items)) return false
-    const question = `${translateKey('public.whether_to_execute')}?`
+    const question = asQuestion(translateKey('public.whether_to_execute'))
     if ((await showConfirmDialog(question)) !== 'yes') return false
     const send = (signal: AbortSignal) => this.send(signal)
     return runSentOperation(translateKey('public.is_executing'), send, this.recheck)

@@ -132,8 +132,9 @@ function putIn(
 ): ImportFieldValue[] {
   const added = target.addCopy({ ...row.data, [block.keyField]: undefined }, owner)
   if (!added) return []
-  for (const { assigned, value, field_name } of row.fields) {
-    if (assigned && value === undefined) added.findFormField(field_name)?.setFormFieldValue(value)
+  for (const field of row.fields) {
+    const isEmptied = field.assigned && field.value === undefined
+    if (isEmptied) added.findFormField(field.field_name)?.takeOver(field)
   }
   const values = valuesOfRow(target, added).map((value) => {
     const field = row.findFormField(value.fieldName)
@@ -190,7 +191,7 @@ function changesOfValues(
   return own.map((field) => {
     const isThere = isSame(field)
     const rival = isThere ? undefined : findRival(field, { from, to, sent: sent.get(from), block })
-    const redo = () => to.findFormField(field.field_name)?.takeOver(field.value)
+    const redo = () => to.findFormField(field.field_name)?.takeOver(field)
     return { field, rival, isThere, redo }
   })
 }
@@ -211,7 +212,8 @@ function findRival(field: FormField, { from, to, sent, block }: Versions) {
   const isTheirs = from.isNew
     ? !!block?.isCard && !['', show(0)].includes(theirs)
     : textOf(before) !== textOf(receivedValue(to, dataKey))
-  if (!isTheirs || theirs === mine || (sent && theirs === show(sent[dataKey]))) return undefined
+  const isOwn = !!sent && showsSame(field.definition, sent, to.data)
+  if (!isTheirs || theirs === mine || isOwn) return undefined
   if (field.is_readonly || !editorKindOf(field)) return ''
   const place = block ? `${nameOf(block, from)}, ` : ''
   return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)

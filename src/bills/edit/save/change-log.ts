@@ -31,8 +31,8 @@ export const operationLogSettings = perSession((session) => {
 
 function parseSetting({ log_kind, func_id, log_field_name }: JsonMap): OperationLogSetting {
   return {
-    log_kind: Number(log_kind),
-    func_id: Number(func_id),
+    log_kind: Number(log_kind ?? 0),
+    func_id: Number(func_id ?? 0),
     keyFields: textOf(log_field_name).toLowerCase().split(',').filter(Boolean),
   }
 }

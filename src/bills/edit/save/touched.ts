@@ -43,10 +43,11 @@ export function guidsOfChangedFiles(block: BillBlock) {
   return new Set([...files, ...directories].map(({ rec_guid }) => textOf(rec_guid)))
 }
 
-/** Whether a field says the same in both records. The server may write it otherwise: a day with its time for example. */
+/** Whether a field says the same in both records. The server may write a day with its time, and leave out what is 0. */
 export function showsSame(definition: FieldDefinition, one: JsonMap, other: JsonMap) {
+  const isNumber = ['ftInt', 'ftFloat'].includes(definition.fieldType)
   const [shown, otherShown] = [one, other].map(({ [definition.dataKey]: value }) =>
-    formatFieldValueForDisplay(definition, value),
+    formatFieldValueForDisplay(definition, isNumber ? value || 0 : value),
   )
   return shown === otherShown
 }

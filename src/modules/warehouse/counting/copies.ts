@@ -3,7 +3,7 @@ import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
-import { defineModule } from '@/bills/definition'
+import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillRows } from '@/bills/list/bill-rows'
 import { isLive } from '@/bills/model/standing'
@@ -52,7 +52,7 @@ class CopyRows extends BillRows {
   }
 }
 
-export default defineModule({
+const copies = defineModule({
   module_id: 1,
   module_name: 'checkCopy',
   title: 'warehouse.copy_library_management',
@@ -70,7 +70,6 @@ export default defineModule({
   log_catalog_id: 0,
   loadBoxes: async () => [],
   isWholeInLists: true,
-  hasPictures: false,
   showsHiddenParts: 'everywhere',
   listPage: CopyListPage,
   rows: CopyRows,
@@ -83,6 +82,11 @@ export default defineModule({
         openNewBill(moduleIds.counting, { source: { importKind: 636106, ids: [id] } }),
     },
   ],
+})
+
+/** They consist of goods alone. */
+export default {
+  ...copies,
   blocks: {
     product: {
       ...countedGoods,
@@ -91,4 +95,4 @@ export default defineModule({
       choices: { filestatus: ['common.false', 'common.true'] },
     },
   },
-})
+} satisfies ModuleDefinition

@@ -1,6 +1,6 @@
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asQuestion, translateKey } from '@/core/translations'
 import type { QueryScheme } from '@/bills/conditions/query-scheme'
 import type { FormField } from '@/forms/record/form-field'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -69,7 +69,7 @@ export class CountingCopyPage extends Page {
     })
     this.isCopying = false
     if (!wasCopied) return
-    const question = `${translateKey('warehouse.has_been_copied')}?`
+    const question = asQuestion(translateKey('warehouse.has_been_copied'))
     if ((await showConfirmDialog(question)) === 'yes') await this.runCountingCopy({ again: true })
   }
 
@@ -81,13 +81,15 @@ export class CountingCopyPage extends Page {
     return Object.fromEntries(values)
   }
 
-  private toSentValue({ field_name, fieldType, value }: FormField) {
+  private toSentValue({ field_name, fieldType, value, selectedItems }: FormField) {
+    // Fields keep the captions of some dictionaries.
+    const keys = selectedItems.map(({ key }) => key)
     switch (field_name) {
       case 'storage_id':
       case 'product_type_id':
-        return Number(value)
+        return Number(keys[0])
       case 'location_id':
-        return textOf(value).split(';')
+        return keys
       case 'product_list':
         return this.products.map(({ productspecid }) => textOf(productspecid))
       default:

@@ -24,6 +24,7 @@ export const detailsPart: BlockKind = {
   type: 'rows',
   isOfAnyName: true,
   path: DETAILS_PATH,
+  detailRoute: '/Spec/view',
   masterKey: 'transferid',
   link: { field: 'sourceguid', parentField: 'recguid' },
   keepsRows: () => true,
@@ -90,7 +91,7 @@ async function loadPlaces(details: BillBlock, { row, bill, signal }: RuleContext
     for (const { id: _id, recguid: _guid, ...place } of missing) {
       const known = {
         ...(inlocationid && { inlocationid }),
-        ...(hasPlaces && { allownum: place.locaallownum }),
+        ...(hasPlaces && { allownum: place.locaallownum ?? place.allownum }),
       }
       details.addRecord({ ...place, ...known }, row)
     }

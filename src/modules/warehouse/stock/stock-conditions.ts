@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
 import { translateKey, withCaption } from '@/core/translations'
@@ -67,7 +67,6 @@ const scanned: readonly Condition[] = [
 const units = ['warehouse.standard_unit', 'warehouse.sales_unit', 'warehouse.purchasing_unit']
 
 const texts = 'contract_no sku_no lot_no goods_code spec_no goods_c_name goods_e_name'.split(' ')
-const lists = ['storage_id', 'location_id']
 const flags = 'product_active is_virtual view_storage HideStopStorage is_show_zero'.split(' ')
 
 /** In the order of their tabs. */
@@ -124,8 +123,9 @@ export class StockConditions extends Model {
         if (value) query[name] = { value, is_accurate: isAccurate ? 1 : 0 }
       } else if (name === 'contract_type' || name === 'pro_type') {
         query[name] = Number(field.selectedItems[0]?.key || -1)
-      } else if (search === 'advanced' && lists.includes(name)) {
-        query[name] = textOf(value).replaceAll(';', ',')
+      } else if (field.dictionary) {
+        // Fields keep the captions of some dictionaries.
+        query[name] = field.selectedItems.map((item) => item.key || item.value).join(',')
       } else query[name] = textOf(value)
     }
     if (search === 'advanced') {
@@ -186,14 +186,15 @@ export class StockConditions extends Model {
         text: (await nameOfWarehouse(place)) ?? place.filter,
       })),
     )
-    const title = translateKey('module.warehouse')
-    const chosen = await askMeanwhile(() => openSelectionSheet(options, { title }))
+    const sheet = { title: translateKey('module.warehouse'), searchable: true }
+    const chosen = await askMeanwhile(() => openSelectionSheet(options, sheet))
     return found.find(({ key }) => key === chosen?.key)
   }
 
   private async lookupProductCodes(code: string) {
     const data = { value: code, page_size: 50, page_index: 1, module_id: 0 }
-    const products = await this.session.loadDataList('product/code', { data })
+    const answer = await this.session.loadData('product/code', { data })
+    const products = listMaps(answer?.data)
     if (!products.length) fail('warehouse.product_barcode', code)
     return {
       goods_code_list: products.map((product) => textOf(product.code)).join(','),
