@@ -108,6 +108,6 @@ export class AgendaEntries extends Model {
 /** How far an entry is. */
 export function stateOf({ start_time, end_time }: AgendaRecord) {
   const now = formatDateTimeText(new Date())
-  if (now >= (end_time ?? '')) return 'past'
+  if (now >= (end_time ?? start_time ?? '')) return 'past'
   return now > (start_time ?? '') ? 'running' : 'coming'
 }

@@ -137,7 +137,11 @@ export class ApprovalList extends Model {
       dangerous: true,
       action: () => approve('aotReturnDraft'),
     }
-    const pass = { title: translateKey('approval.pass'), action: () => approve('aotPass') }
+    const pass = {
+      title: translateKey('approval.pass'),
+      colour: 'blue' as const,
+      action: () => approve('aotPass'),
+    }
     const log = { title: translateKey('approval.log'), action: () => this.openApprovalLog(entry) }
     return this.isPending ? [turnDown, pass, log] : [log]
   }

@@ -320,6 +320,10 @@ it('lists the conversations with what is unread in them', async () => {
   recent.touchConversation(other.contact, { content: 'some time' })
   const { content, time } = recent.list.rows.find(({ contact }) => contact === other.contact) ?? {}
   expect([content, time]).toEqual(['some time', other.time])
+  const group = { type: 'group', id: 99, name: '', created_by: '', announcement: '' } as const
+  recent.touchConversation(group, { content: 'long ago', sentAt: new Date(0) })
+  expect(recent.list.rows[0]).toMatchObject({ contact: group })
+  recent.list.removeRows(['group 99'])
 
   // The server hears only of the newest ones that they were read.
   conversation.close()

@@ -269,6 +269,20 @@ it('tells forms of one name apart', async () => {
   expect(fields).toEqual([expect.anything(), expect.anything()])
 })
 
+it('asks again for a form that came without its fields', async () => {
+  await signIn()
+  const load = async () => {
+    const form = { form_id: 9, name: 'product', style: 0 }
+    await formDefinitions().preloadFormDefinitions([form], 'sale/field-list')
+    return formDefinitions().getCachedTableFields(9) ?? []
+  }
+  const result = [{ name: 'product', style: 0, data: null }]
+  server.disturb('sale/field-list', { body: JSON.stringify({ err_code: 0, result }) })
+  expect(await load()).toEqual([])
+  server.disturb('sale/field-list')
+  expect(await load()).not.toEqual([])
+})
+
 describe('a form', () => {
   beforeAll(() => signIn())
 
@@ -574,7 +588,14 @@ describe('automatic numbers', () => {
     server.disturb('autonumber/dictionaries', { status: 500 })
     await row.runBeforeSaveHooks()
     expect(overlay.content?.look).toBe('error')
+    const others = [{ id: 1, dict_type: 0, c_name: '颜色' }]
+    server.disturb('autonumber/dictionaries', {
+      body: JSON.stringify({ err_code: 0, result: others }),
+    })
+    await row.runBeforeSaveHooks()
+    expect(overlay.content?.text).toBe('common.dictionary_not_found')
     server.disturb('autonumber/dictionaries')
+    currentSession().cache.forgetCachedValue('AutoNumberDictionary')
 
     choose.mockImplementation(async () => {
       expect(overlay.blocks).toBe(false)

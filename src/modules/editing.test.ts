@@ -513,6 +513,13 @@ test('two who change a customer at once keep what each has changed', async () =>
 })
 
 test('a new customer is stored once with his contact record, also when the answer got lost', async () => {
+  // Not every company's form for them tells one from another.
+  for (const form of server.store.forms) {
+    const { fields } = form
+    const isForRecords = fields.some(({ name }) => name === 'remindtime')
+    if (isForRecords) form.fields = fields.filter(({ name }) => name !== 'recguid')
+  }
+  await startSignedInSession(await login('demo123', 'demo'))
   const { page, leave } = await open(customer)
   fieldOf(page.head, 'custname').enterText('Lost & Found Ltd')
   await choose(page.head, 'country', 'CN')
@@ -520,6 +527,7 @@ test('a new customer is stored once with his contact record, also when the answe
   if (!row) throw new Error('no row')
   await page.edited.prepareRow(partOf(page, 'contact_info'), row)
   fieldOf(row, 'content').enterText('Prices for spring')
+  fieldOf(row, 'remindtime').enterText('2099-01-01 10:00:00')
   server.disturb('customer/save', { loseAnswer: true })
   await page.save()
   server.disturb('customer/save')

@@ -470,13 +470,21 @@ test('an invoice is made out to one of the companies, with a bank of its', async
   fieldOf(issuer, 'bankid').setFormFieldValue('2')
   await vi.waitFor(() => expect(issuer.data.bankacco).toBe('5740 0000 2002'))
   const banks = await dictionaryCache().loadDictionary('DictBankAcco')
-  if (banks) banks.isFull = false
+  for (const dictionary of [companies, banks]) if (dictionary) dictionary.isFull = false
   server.disturb('dictionary/get-full', { status: 503 })
   fieldOf(issuer, 'bankid').setFormFieldValue('1')
   await issuer.settle()
+  expect([issuer.data.taxcode, issuer.data.bankacco]).toEqual([
+    expect.stringMatching(/^9133/),
+    undefined,
+  ])
+  fieldOf(issuer, 'companyid').setFormFieldValue('2')
+  await issuer.settle()
   server.disturb('dictionary/get-full')
-  expect(textOf(issuer.data.bankacco)).toBe('')
-  fieldOf(issuer, 'companyid').setFormFieldValue(undefined)
+  expect(issuer.data.taxcode).toBeUndefined()
+  fieldOf(issuer, 'companyid').setFormFieldValue('1')
+  await vi.waitFor(() => expect(issuer.data.taxcode).toMatch(/^9133/))
+  fieldOf(issuer, 'companyid').setFormFieldValue('-1')
   await vi.waitFor(() => expect(textOf(issuer.data.taxcode)).toBe(''))
   expect(textOf(issuer.data.bankacco)).toBe('')
 })

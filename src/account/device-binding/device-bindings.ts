@@ -43,8 +43,9 @@ export class DeviceBindings {
 
   private actionsOf(binding: DeviceBinding): SwipeAction[] {
     const { applied, bound, unbound } = bindingStates
-    const check = (key: string, status: number) => ({
+    const check = (key: string, status: number): SwipeAction => ({
       title: translateKey(key),
+      colour: status === bound ? 'green' : 'orange',
       action: () => this.checkDeviceBinding(binding, status),
     })
     const remove = {

@@ -23,7 +23,9 @@ export async function checkForUpgradeOnce() {
   try {
     const upgrade = await fetchUpgradeInfo()
     if (!upgrade || !(await isNewerThanInstalled(upgrade))) return
-    if (!(await isUpgradeVersionDeclined(upgrade.version))) await offerUpgrade(upgrade)
+    const { version } = upgrade
+    if (await isUpgradeVersionDeclined(version)) debugLog(`已忽略升级版本：${version}`)
+    else await offerUpgrade(upgrade)
   } catch (error) {
     debugLog('check for upgrade: ', error)
     // Nobody was signed in any more, or the server could not be reached: the next sign-in looks again.
@@ -44,8 +46,11 @@ export async function checkForUpgrade() {
   }
 }
 
-async function isNewerThanInstalled({ version }: UpgradeInfo) {
-  return isNewerVersion(version, (await getPackageInfo()).version)
+async function isNewerThanInstalled({ version, url }: UpgradeInfo) {
+  const installed = (await getPackageInfo()).version
+  debugLog(url)
+  debugLog(`本地版本: ${installed} ,最新版本: ${version}`)
+  return isNewerVersion(version, installed)
 }
 
 async function offerUpgrade(upgrade: UpgradeInfo) {

@@ -16,7 +16,7 @@ export function startSharedContent() {
 }
 
 async function openSharedContent({ paths, text, missing = 0 }: SharedContent) {
-  debugLog(`Shared: ${paths.join(',')}`)
+  debugLog(`Shared:${paths.join(',')}`)
   // The phone keeps them only until the next ones come.
   const reading = paths.map((path) => readNamedFile('storage', path).catch(debugLog))
   const files = (await Promise.all(reading)).filter((file) => file !== undefined)

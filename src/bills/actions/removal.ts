@@ -16,6 +16,8 @@ interface Removal {
   keepsDeleted: boolean
   /** Where a record stands, in the words of its module. */
   tagsOf: (record: JsonMap) => BillTag[]
+  /** Told to whoever may not delete a changed record. */
+  changedRefusal?: string | undefined
 }
 
 /**
@@ -26,7 +28,7 @@ export async function removeRecord(
   model: ModuleModel,
   shown: JsonMap,
   listener: RecordListener,
-  { send, keepsDeleted, tagsOf }: Removal,
+  { send, keepsDeleted, tagsOf, changedRefusal = 'sale.no_permission' }: Removal,
 ) {
   const { module } = model
   const id = Number(shown[module.fields.id])
@@ -38,7 +40,7 @@ export async function removeRecord(
   if (record && !isDone(record)) {
     refuseMoved(module, shown, record, listener, tagsOf(record))
     if (isLive(record) && wasChanged(module, record) && !mayDeleteChanged(model)) {
-      throw new Error(`${translateKey('sale.no_permission')}!`)
+      throw new Error(`${translateKey(changedRefusal)}!`)
     }
     try {
       if (!(await send(record))) return false

@@ -31,9 +31,11 @@ export function buildFilesPayload(block: BillBlock, row?: RecordRowModel): JsonM
     billid: bill.id,
     catalogid: catalog_id,
   }
-  const directory = block.directories
-    .filter((one) => isAsked(one) && !['unchanged', 'dropped'].includes(one.editState))
-    .map((one) => one.fileDirectoryToSavePayload(owner))
+  const directories = block.directories.filter(isAsked)
+  const directory = [
+    ...directories.filter(({ editState }) => ['preset', 'added', 'changed'].includes(editState)),
+    ...directories.filter(({ editState }) => editState === 'removed'),
+  ].map((one) => one.fileDirectoryToSavePayload(owner))
   if (parent && !data.length && !directory.length) return {}
   const file_id = origin === 'customForm' ? Number(entry.id) : catalog_id
   return { [name]: { file_id, data, directory } }

@@ -79,8 +79,8 @@ export class QueryScheme extends Model {
     const map = await session.loadData('query/fields', { data })
     const scheme = new QueryScheme({
       ...map,
-      module_id: map?.module_id ?? source.module_id,
-      query_kind: map?.query_kind ?? source.query_kind,
+      module_id: map?.module_id || source.module_id,
+      query_kind: map?.query_kind || source.query_kind,
     })
     scheme.needsCondition = track_id > 0
     const names = scheme.all.flatMap(({ row }) => row.fields.map(({ dict_name }) => dict_name))

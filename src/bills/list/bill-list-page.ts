@@ -69,6 +69,11 @@ export class BillListPage extends Page {
     return !!this.options.warning
   }
 
+  /** In place of rows, where it isn't the usual word. */
+  get emptyText(): string | undefined {
+    return undefined
+  }
+
   /** Draws the rows in another way than lists do. */
   get grid(): Component | undefined {
     return undefined

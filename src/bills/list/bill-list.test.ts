@@ -471,6 +471,8 @@ test('a box that stands below itself, or below none, is there all the same', () 
   ]
   const menu = new BoxMenu(boxes.map(parseListBox), { preferenceKey: '' })
   expect(menu.shownRows.map(({ node }) => node.value)).toEqual([0, 5, 6, 7, undefined])
+  const withoutUse = menu.shownRows.filter(({ node }) => !node.canSelect)
+  expect(withoutUse.map(({ node }) => node.value)).toEqual([6])
 })
 
 test('boxes stand below each other as far as the user has a use for them', async () => {

@@ -202,11 +202,13 @@ export class BillRows extends Model implements RowsOrigin {
 
   /** Into the trash, or from there for good. Answers whether the record is there now. */
   async removeRow(row: JsonMap) {
-    const { keepsDeleted } = this
+    const { model, keepsDeleted } = this
     // Lists don't tell all of a record.
     const send = (record: JsonMap) => this.sendRemoval({ ...record, ...row })
     const tagsOf = (record: JsonMap) => this.buildStatusTags(record)
-    return this.runDelete(() => removeRecord(this.model, row, this, { send, keepsDeleted, tagsOf }))
+    const changedRefusal = this.options.listener && model.module.changedRefusal
+    const removal = { send, keepsDeleted, tagsOf, changedRefusal }
+    return this.runDelete(() => removeRecord(model, row, this, removal))
   }
 
   protected async sendRemoval(row: JsonMap) {

@@ -88,7 +88,7 @@ function toBoxOptions(boxes: readonly ListBox[], above?: ListBox) {
         const children = toOptions(below, root ?? box)
         const hasChild = children.length > 0 || (box.has_child && !below.length)
         // The root of the user's own searches only holds them.
-        const canSelect = !hasChild || !!root || box.box_type !== 'bmQuery'
+        const canSelect = !!root || box.box_type !== 'bmQuery'
         return {
           ...createOptionTreeNode({ value: box.box_id, canSelect, hasChild, children }),
           // The server's English captions may come later than its boxes.

@@ -27,7 +27,7 @@ export class ModuleModel {
   approvalRules: readonly ApprovalStatusRule[] = []
   boxes: readonly ListBox[] = []
   customTasks: readonly CustomTask[] = []
-  /** Pages do without boxes and tasks that the server has refused; the next one asks again. */
+  /** Pages do without boxes, tasks and fields that the server has not told; the next one asks again. */
   isWhole = true
   /** To delete a record, and to delete for good what lies in the trash. */
   delete_right: number
@@ -78,7 +78,7 @@ export class ModuleModel {
       this.forms.load(),
       module.prepare?.(this.session),
     ])
-    this.isWhole = !!boxes && !!tasks
+    this.isWhole = !!boxes && !!tasks && this.listForm.definitions.length > 0
     this.boxes = boxes ?? []
     this.customTasks = tasks ?? []
     return this

@@ -278,6 +278,8 @@ export interface BillModule {
   checkBeforeSave?: (bill: Bill) => CheckResult | Promise<CheckResult>
   /** What a request to delete a record tells of it besides its id: fields in lower case. */
   removalFields?: readonly string[]
+  /** What the page of a changed record says to whoever may not delete it; lists say the same for all modules. */
+  changedRefusal?: string
   /** What a save says of the record beside its fields. */
   savedWith?: (record: RecordRowModel) => JsonMap
   /** What is sent, and where, to save a record that isn't saved as those of all modules; undefined: it is. */

@@ -64,7 +64,7 @@ export function productImageFromMap(row: JsonMap) {
   const guid = textOf(row.imageguid)
   const url = address(row.image, row.url, addressOfFile(moduleIds.product, guid))
   return new ProductPicture({
-    id: Number(row.productimageid),
+    id: Number(row.productimageid) || undefined,
     productid: Number(row.productid ?? 0),
     recguid: textOf(row.recguid).trim(),
     supplyguid: textOf(row.supplyguid),

@@ -44,6 +44,8 @@ export class BillSearchPage extends BillListPage {
   opening: BillSearchRouteArgs['search']
   /** Conditions take the place of a text, which the search box then forgets. */
   boxNumber = 0
+  /** Names the text in place of rows. */
+  readonly nothingFound: string = 'common.search_data_empty'
   private scheme: QueryScheme | undefined
 
   constructor(module: ListedModule, search: BillSearchRouteArgs['search'] = {}) {

@@ -142,3 +142,12 @@ test('a module opens without its tasks and its boxes, and asks for them again', 
   const model = await getOrCreateModuleModel(purchase)
   expect([model.customTasks, model.boxes]).not.toContainEqual([])
 })
+
+test('a module whose fields the server has not told asks for them again', async () => {
+  server.disturb('sale/field-list', { body: JSON.stringify({ err_code: 0, result: null }) })
+  const fieldsOf = async () => (await getOrCreateModuleModel(sale)).listForm.definitions
+  const untold = await fieldsOf()
+  server.disturb('sale/field-list')
+  expect(untold).toEqual([])
+  expect(await fieldsOf()).not.toEqual([])
+})

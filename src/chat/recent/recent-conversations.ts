@@ -88,8 +88,10 @@ class RecentConversations {
     this.marks.delete(markKey(touched))
     const others = rows.filter((row) => row !== known)
     const timeOf = ({ time }: ChatConversation) => time?.getTime() ?? 0
-    const sorted = [touched, ...others].toSorted((a, b) => timeOf(b) - timeOf(a))
-    rows.splice(0, rows.length, ...sorted)
+    const all = [touched, ...others]
+    // A new one stands first, however long ago it was that something was said.
+    if (known) all.sort((a, b) => timeOf(b) - timeOf(a))
+    rows.splice(0, rows.length, ...all)
   }
 
   /** Whoever sees the newest messages of a conversation has nothing unread in it, until more is said there. */
@@ -173,7 +175,7 @@ class RecentConversations {
       },
       {
         title: translateKey('chat.do_not_show'),
-        hides: true,
+        colour: 'orange',
         confirmText: translateKey('chat.dont_show_this_chat'),
         action: () => {
           this.marks.set(markKey(conversation), 'hidden')
@@ -182,6 +184,7 @@ class RecentConversations {
       },
       {
         title: translateKey(latest_unread ? 'chat.mark_as_read' : 'chat.mark_as_unread'),
+        colour: 'blue',
         action: () => {
           this.marks.set(markKey(conversation), latest_unread ? 'read' : 'unread')
           this.list.putRow({ ...conversation, latest_unread: !latest_unread })

@@ -147,7 +147,7 @@ export class CustomerSharePage extends Page {
       showWarningToast(translateKey('common.changed_meanwhile'))
       return false
     }
-    if (!this.isModified) return true
+    if (this.isUnanswered && !this.isModified) return true
     const data = buildShareBody(this.args.customerId, this.members)
     try {
       return !!(await this.session.getPostData('customer/share', { data }))

@@ -20,6 +20,10 @@ export async function chooseAutoNumberDictionaryValue({
   const named = dictionaries.filter(({ c_name }) => textOf(c_name) === name)
   // Not all servers number the two kinds alike.
   const found = named.find(({ dict_type }) => textOf(dict_type) === type) ?? named[0]
+  // Who was refused all of them has been told why.
+  if (!found && dictionaries.length) {
+    throw new Error(translateKey('common.dictionary_not_found', name))
+  }
   if (!found) return undefined
 
   const data = { dict_type: found.dict_type, dict_id: found.id, dict_name: name }

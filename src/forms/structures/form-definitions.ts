@@ -53,7 +53,7 @@ class FormDefinitions {
     for (const [style, id] of formIds.entries()) {
       if (id <= 0 || this.definitions.has(id)) continue
       const data = await this.session.loadDataList(path, { data: { name: tableName, style } })
-      this.keep(id, { name: tableName, style, data })
+      this.keep(id, parseFormDefinition({ name: tableName, style, data }))
     }
     await this.loadDictionariesOf(formIds)
   }
@@ -62,22 +62,21 @@ class FormDefinitions {
   async loadFields(formId: number, path: string, query: JsonMap) {
     if (!this.definitions.has(formId)) {
       const data = await this.session.loadDataList(path, { data: query })
-      this.keep(formId, { data })
+      this.keep(formId, parseFormDefinition({ data }))
     }
     await this.loadDictionariesOf([formId])
   }
 
   /** A table without fields is asked for again: nobody could use it until the next sign-in. */
-  private keep(formId: number, definition: JsonMap) {
-    const parsed = parseFormDefinition(definition)
-    if (parsed.fields.length) this.definitions.set(formId, parsed)
+  private keep(formId: number, definition: FormDefinition) {
+    if (definition.fields.length) this.definitions.set(formId, definition)
   }
 
   private async fetch(forms: readonly FormDefinitionRequest[], path: string) {
     const answer = await this.session.loadDataList(path, { data: { field_list: forms } })
     for (const definition of answer.map(parseFormDefinition)) {
       const form = forms.find((one) => isNamesake(one, definition))
-      if (form) this.definitions.set(form.form_id, definition)
+      if (form) this.keep(form.form_id, definition)
     }
   }
 

@@ -24,7 +24,12 @@ export class TodoSettingsPage extends ArrangementPage<TodoItemRow> {
 
   private async update() {
     const known = await loadTodoItemNames(this.session)
-    if (known.length) this.items = putInOrder(known, this.items)
+    // One that the user is just dragging stays the same.
+    const items = known.map((item) => {
+      const shown = this.items.find(({ id }) => id === item.id)
+      return shown ? Object.assign(shown, item) : item
+    })
+    if (items.length) this.items = putInOrder(items, this.items)
   }
 
   protected store() {

@@ -37,7 +37,7 @@ it('a mail goes to the customer behind the platform that sent it, and leaves the
   const answer = (path: string, result: unknown) =>
     server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
   answer('mail/get-pop3', [{ email_addr: mail.account, email_from_type: 1 }])
-  answer('mail/get-merge-rule', { id: 7, cust_id: 99, link_id: 3 })
+  answer('mail/get-merge-rule', { id: 0, cust_id: 99, link_id: 3 })
   answer('mail/update-customer-contact', { customer_id: 99, contact_id: 3, customer_name: 'Shop' })
   await updateOwningCustomer(mail)
   const asked = server.requests.findLast(({ path }) => path === 'mail/get-merge-rule')

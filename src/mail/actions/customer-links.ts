@@ -36,9 +36,9 @@ export function updateOwningCustomer(mail: MailRecord) {
     async () => {
       const email = extractAngleBracketAddress(await findCounterpart(mail))
       const rule = await findMergeRule(currentSession(), email, true)
-      const isFound = [rule?.id, rule?.cust_id].every((id) => id && id > 0)
-      const link = { id: rule?.cust_id ?? null, contact: rule?.link_id ?? null }
-      if (isFound && (await linkMail(mail, email, link))) return true
+      // The server may know the customer of an address without having a rule for it.
+      const link = { id: rule?.cust_id ?? 0, contact: rule?.link_id ?? null }
+      if (link.id > 0 && (await linkMail(mail, email, link))) return true
       showWarningToast(translateKey('mail.no_match'))
       return false
     },
@@ -73,7 +73,7 @@ async function file(mail: MailRecord, filingOf: (person: MailAddress) => Custome
 }
 
 interface CustomerLink {
-  id: number | null
+  id: number
   contact?: number | null
   /** By which the server knows a contact that was saved just now. */
   guid?: string | undefined

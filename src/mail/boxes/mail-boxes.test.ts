@@ -64,6 +64,21 @@ it('shows the boxes as a tree, with how much is unread in each', async () => {
   expect(boxes.customerBox?.childrenLoaded).toBe(false)
 })
 
+it('tells how much is unread in boxes that are opened later', async () => {
+  const boxes = new MailBoxes(currentSession(), () => own)
+  const answer = (row: object) => ({ body: JSON.stringify({ err_code: 0, result: [row] }) })
+  const count = { contact_id: 5, cust_box_id: 0, total_num: 4, un_read_num: 1 }
+  server.disturb('mail/get-box-num', answer(count))
+  await boxes.loadBoxCounts(null)
+  const contacts = box(17)
+  server.disturb(
+    'mail/get-box',
+    answer({ box_name: 'Ann', box_type: 0, contact_id: 5, group_id: 0 }),
+  )
+  await boxes.loadBoxChildren(contacts)
+  expect(contacts.children[0]?.label).toBe('Ann  (1/4)')
+})
+
 it('counts mails by their boxes, whatever lies between', () => {
   const inbox = box(0)
   inbox.children = [1, 2].map((value) => box(0, value))

@@ -33,11 +33,11 @@ export class ComposeMenus {
     const { page } = this
     const { showCc, showBcc, showInternalForward, editor } = page
     return showActionGrid([
-      entry(showCc ? 'mail.cancel_cc' : 'mail.cc', 'people', () => page.toggleCopy('cc')),
-      entry(showBcc ? 'mail.cancel_bcc' : 'mail.bcc', 'people', () => page.toggleCopy('bcc')),
+      entry(showCc ? 'mail.cancel_cc' : 'mail.cc', 'content_copy', () => page.toggleCopy('cc')),
+      entry(showBcc ? 'mail.cancel_bcc' : 'mail.bcc', 'content_copy', () => page.toggleCopy('bcc')),
       entry(
         showInternalForward ? 'mail.cancel_internal_forwarding' : 'mail.internal_forwarding',
-        'forward_to_inbox',
+        'people',
         () => page.toggleInternalForward(),
       ),
       entry('mail.insert_template', 'article', () => editor.showTemplatePicker()),

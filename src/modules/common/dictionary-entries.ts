@@ -21,23 +21,33 @@ export async function findEntry(
   column: string,
   key: unknown,
 ): Promise<JsonMap | undefined> {
-  if (Number(key ?? 0) === 0) return {}
+  // A choice that was taken back can be -1.
+  if (Number(key ?? 0) <= 0) return {}
   const dictionary = await loadEntries(name)
   return dictionary?.items.findLast(({ extra }) => textOf(extra?.[column]) === textOf(key))?.extra
 }
 
-/** The company's account at the chosen bank goes into a field. One that isn't known stays as it is. */
+/**
+ * Lets fields follow a chosen entry. One that isn't known changes nothing; if it is not to be had, `take` gets an empty one:
+ * what belongs to the former choice would be worse than none.
+ */
+export async function followEntry(
+  finding: ReturnType<typeof findEntry>,
+  take: (entry: JsonMap) => void,
+) {
+  const entry = await finding.catch((error: unknown) => {
+    take({})
+    throw error
+  })
+  if (entry) take(entry)
+}
+
+/** The company's account at the chosen bank goes into a field. */
 export const accountOfBank = (target: string): FieldRule => ({
   async run({ field, item }, { fill }) {
     // One bank can have several: the row that was chosen tells which.
     if (item?.extra?.bankacco) return fill({ [target]: item.extra.bankacco })
-    try {
-      const account = await findEntry('DictBankAcco', 'bankid', item?.key ?? field.value)
-      if (account) fill({ [target]: account.bankacco })
-    } catch (error) {
-      // That of the former bank would be worse than none.
-      fill({ [target]: undefined })
-      throw error
-    }
+    const bank = findEntry('DictBankAcco', 'bankid', item?.key ?? field.value)
+    await followEntry(bank, ({ bankacco }) => fill({ [target]: bankacco }))
   },
 })

@@ -1,4 +1,3 @@
-import { formatDateTimeText } from '@/core/dates'
 import type { JsonMap } from '@/core/json'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
@@ -24,7 +23,6 @@ export const contactRecordComments: BlockKind = {
     ...commentTexts(data),
     id,
     custcontactid: bill.id,
-    edittime: formatDateTimeText(new Date()),
   }),
 }
 

@@ -163,6 +163,22 @@ test('colleagues comment on a contact record; it goes with its reminder', async 
   vi.useRealTimers()
 })
 
+test('a comment is there once, also when the answer to its save got lost', async () => {
+  const [record] = (await openList()).list.rows
+  const { page, leave } = await open(contactInfo, Number(record?.id))
+  await comment(page, 'Blue ones')
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
+  server.disturb('message/save-contact-info', { loseAnswer: true })
+  await page.save()
+  server.disturb('message/save-contact-info')
+  await page.save()
+  vi.useRealTimers()
+  expect(leave).toHaveBeenCalledOnce()
+  const data = { bill_id: Number(record?.id) }
+  const stored = await currentSession().loadDataList('message/get-contact-info-comment', { data })
+  expect(stored.filter(({ comments }) => comments === 'Blue ones')).toHaveLength(1)
+})
+
 test('whoever confirms a comment as it stands does not become its author', async () => {
   const initialText = 'Two of each\n'
   const result = [{ id: 1, opname: 'Ann', comments: initialText }]

@@ -21,19 +21,19 @@ const fields = [
   { id: 4, name: 'contact_email', caption: 'customer.contact_email' },
 ]
 
-type Column = readonly [field: string, caption: string]
+type Column = readonly [field: string, caption: string, rowOnCard: number]
 
 /** What shows of a customer, and of the contact by whom he was found. */
 const columns: readonly Column[] = [
-  ['custname', 'customer.client_name'],
-  ['custno', 'customer.customer_code'],
-  ['shortname', 'customer.customer_abbreviation'],
-  ['opname', 'customer.customer_salesman'],
+  ['custno', 'customer.customer_code', 1],
+  ['shortname', 'customer.customer_abbreviation', 1],
+  ['custname', 'customer.client_name', 0],
+  ['opname', 'customer.customer_salesman', 2],
 ]
 const contactColumns: Readonly<Record<string, Column>> = {
-  contact_name: ['linkname', 'customer.contact_name'],
-  contact_mobile: ['linkmobile', 'customer.contact_phone'],
-  contact_email: ['linkemail', 'customer.contact_email'],
+  contact_name: ['linkname', 'customer.contact_name', 2],
+  contact_mobile: ['linkmobile', 'customer.contact_phone', 2],
+  contact_email: ['linkemail', 'customer.contact_email', 2],
 }
 
 /** They also come from colleagues, whose customers one may not open. */
@@ -46,11 +46,11 @@ class DuplicateRows extends CustomerRows {
     const shown = contact ? [...columns, contact] : columns
     const layout = new FormLayout(0, 0)
     layout.phone = layout.tablet = parseFormSetFields(
-      shown.map(([field_name, caption], index) => ({
+      shown.map(([field_name, caption, row_id], col_id) => ({
         field_name,
         field_caption: translateKey(caption),
-        row_id: Math.ceil(index / 2),
-        col_id: (index + 1) % 2,
+        row_id,
+        col_id,
       })),
     )
     return { ...super.drawing, layout, picture: undefined }
@@ -76,6 +76,8 @@ class DuplicateRows extends CustomerRows {
 
 /** Tells whether the company knows a customer already. */
 class DuplicateSearchPage extends BillSearchPage {
+  override readonly nothingFound = 'customer.no_data_found'
+
   override get box(): SearchBoxOptions {
     const translated = fields.map((field) => ({ ...field, caption: translateKey(field.caption) }))
     return { fields: translated, single: true, hint: translateKey('customer.enter_search_content') }

@@ -1,5 +1,5 @@
 import type { EditRules } from '@/bills/model/edit-rules'
-import { accountOfBank, findEntry, prepareEntries } from '../common/dictionary-entries'
+import { accountOfBank, findEntry, followEntry, prepareEntries } from '../common/dictionary-entries'
 
 /** The company that an invoice is made out to, with its bank. */
 export const issuerRules: EditRules = {
@@ -7,10 +7,10 @@ export const issuerRules: EditRules = {
   rules: {
     companyid: {
       async run({ field, item }, { fill }) {
-        const company = await findEntry('DictCompanyEx', 'companyid', item?.key ?? field.value)
-        if (!company) return
-        const { taxcode, address, tel } = company
-        fill({ taxcode, address, tel, bankid: undefined, bankacco: undefined })
+        const company = findEntry('DictCompanyEx', 'companyid', item?.key ?? field.value)
+        await followEntry(company, ({ taxcode, address, tel }) =>
+          fill({ taxcode, address, tel, bankid: undefined, bankacco: undefined }),
+        )
       },
     },
     bankid: accountOfBank('bankacco'),

@@ -19,6 +19,7 @@ const ONE_QUERY = 'product/one-query'
 
 /** Products are searched by one text that the server looks for everywhere, or by a bar code. */
 export class ProductSearchPage extends BillSearchPage {
+  override readonly nothingFound = 'customer.no_data_found'
   private readonly isByBarCode = this.opening.fieldName === BAR_CODE
 
   override get box(): SearchBoxOptions {

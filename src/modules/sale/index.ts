@@ -53,6 +53,7 @@ export default defineModule({
   actions: [changeExecutor],
   followOns,
   change: { title: 'sale.change_contract', right: 170015, isChecked: true },
+  changedRefusal: 'sale.no_changes_permission',
   report: { right: 170003 },
   formulaKey: '{frmContractEdit.FTTable1}',
   head: {

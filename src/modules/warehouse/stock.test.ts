@@ -161,6 +161,7 @@ test('an article tells which bills have changed its stock', async () => {
   const list = new (stock.listPage ?? never())(stock)
   await list.start()
   expect(server.requests.some(({ path }) => path === 'storage/batch-get')).toBe(false)
+  expect(list.emptyText).toBe('')
   const data = { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 }
   const [record = {}] = await currentSession().loadDataList('storage/batch-get', { data })
   const args = new BillViewRouteArgs(Number(record.id), undefined, record)

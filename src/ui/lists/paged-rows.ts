@@ -75,8 +75,10 @@ export class PagedRows<Row> extends Model {
     return this.options.rowKey
   }
 
+  /** In the order in which they were chosen. */
   get selectedRows() {
-    return this.rows.filter((row) => this.selection.isSelected(this.rowKey(row)))
+    const rows = new Map(this.rows.map((row) => [this.rowKey(row), row]))
+    return this.selection.getSelectedKeys().flatMap((key) => rows.get(key) ?? [])
   }
 
   async loadMore() {

@@ -3,8 +3,8 @@ export interface SwipeAction {
   title: string
   /** Marks what cannot be undone. */
   dangerous?: boolean
-  /** Marks what takes the row out of sight only. */
-  hides?: boolean
+  /** Sets what is offered apart from its neighbours. */
+  colour?: 'blue' | 'green' | 'orange'
   /** The first tap shows this question in the button, the second one runs the action. */
   confirmText?: string
   /** Runs when the row closes. */

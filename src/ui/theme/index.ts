@@ -1,4 +1,5 @@
-import { watchEffect } from 'vue'
+import { watch, watchEffect } from 'vue'
+import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { settings } from '@/core/session'
 import { setNavigationBarIcons, setStatusBarIcons } from '@/platform/status-bar'
@@ -38,6 +39,10 @@ export function startTheme() {
   darkSystem.addEventListener('change', followSystem)
   document.addEventListener('visibilitychange', followSystem)
   readSystem()
+  watch(
+    () => theme.systemBrightness,
+    (brightness) => debugLog('Change Brightness: ', brightness),
+  )
   watchEffect(() => {
     const page = document.documentElement
     page.dataset.theme = theme.brightness

@@ -162,13 +162,13 @@ function isStoredAs(
   if (isCard) return true
   if (!sent.has(row) || table.rows.has(other.recordId)) return false
   if (!(above && link) && row.findFormField('recguid')) return isAlike('recguid')
-  // These have no guid of their own.
+  // These have no guid of their own. What nobody sees may have been filled in by the save itself.
   const keysOfBill = [kind.masterKey, above?.kind.masterKey].map((name) => name?.toLowerCase())
   const keys = [keyField, ...keysOfBill]
   return row.fields.every((field) => {
-    const { definition } = field
+    const { definition, is_visible } = field
     const { dataKey } = definition
-    const isOpen = data[dataKey] === undefined || keys.includes(dataKey)
+    const isOpen = !is_visible || data[dataKey] === undefined || keys.includes(dataKey)
     return isOpen || isNumbering(field, data) || showsSame(definition, data, other.data)
   })
 }

@@ -98,6 +98,7 @@ export const rowForms: CustomForms = {
       pictures: 50118,
       unit: 'partsunit',
       quantity: 'partsnum',
+      hidesProducts: true,
       importedPicture: pictureOfPart,
     },
     detailRoute: '/Spec/view',

@@ -15,6 +15,11 @@ export class StockListPage extends BillListPage {
     return []
   }
 
+  /** Who has asked for nothing isn't told that there is nothing. */
+  override get emptyText() {
+    return this.query ? undefined : ''
+  }
+
   protected override async load() {
     await super.load()
     void this.openQuickSearch()
