@@ -3,7 +3,7 @@ import { textOf } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
 import type { DictionaryDefinition } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
-import { toSavedFlag } from '@/forms/fields/convert'
+import { readFlag } from '@/forms/fields/convert'
 import { lookupExchangeRate } from './exchange-rates'
 import { MissingEntriesError, readNumber, unfit, type FormulaValue } from './language/values'
 import type { FormulaField, FormulaFieldDefinition } from './page'
@@ -68,7 +68,7 @@ export function toStoredValue(
   if (read && isAlike(field, read)) return read.value
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
-  const text = field.fieldType === 'ftBool' ? toSavedFlag(`${value}`) : value
+  const text = field.fieldType === 'ftBool' ? readFlag(`${value}`) : value
   if (typeof text !== 'string') throw unfit(field.field_name, value)
   return findKeys(dictionary, text, { isList: field.editorType === 'etDictMulti' })
 }
@@ -97,9 +97,9 @@ function findKeys(dictionary: DictionaryDefinition, captions: string, { isList =
 }
 
 /** The dictionary of a field that keeps its keys and shows their captions. */
-function keptKeysOf({ dict_name, isFromDictionary, keepsKeys = true }: ReadableField) {
-  const isKept = isFromDictionary && keepsKeys
-  const dictionary = isKept ? dictionaryCache().getCachedDictionary(dict_name) : undefined
+function keptKeysOf(field: ReadableField) {
+  const isKept = field.isFromDictionary && field.keepsKeys !== false
+  const dictionary = isKept ? dictionaryCache().getCachedDictionary(field.dict_name) : undefined
   return dictionary?.savesKeys ? dictionary : undefined
 }
 

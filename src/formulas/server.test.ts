@@ -268,6 +268,7 @@ it('gives a field its choice by caption or key, and leaves what has no dictionar
       'h.copy': 'h.chosen',
       'h.named': "IIF(h.money > 0, '否', '是')",
       'h.open': "IIF(h.money > 0, 'true', 'false')",
+      'h.unset': "IIF(h.money > 0, '', '1')",
       'h.accepted': "IIF(h.money > 0, 'USD,CNY', '')",
       'h.duty': "h.money * GetDictValue(h.note, h.note, 'rate')",
       'h.seller': "IIF(h.money > 0, LoginOpCode(), '')",
@@ -282,6 +283,7 @@ it('gives a field its choice by caption or key, and leaves what has no dictionar
     copy: flag,
     named: flag,
     open: flag,
+    unset: flag,
     accepted: { sys_type: 'varchar', dict_name: 'DictCurrency', control_type: 5 },
     seller: { sys_type: 'varchar', dict_name: 'DictUser' },
   })
@@ -290,7 +292,13 @@ it('gives a field its choice by caption or key, and leaves what has no dictionar
   await new FormulaEngine(main, 170001, 1700).loadFormulas()
   type(record, { money: '50' })
   record.findFormField('chosen')?.setFormFieldValue('1')
-  expect(valuesOf(record, 'kept', 'copy', 'named', 'open')).toEqual(['1', '1', '0', '1'])
+  expect(valuesOf(record, 'kept', 'copy', 'named', 'open', 'unset')).toEqual([
+    '1',
+    '1',
+    '0',
+    '1',
+    undefined,
+  ])
   expect(valuesOf(record, 'duty', 'seller', 'accepted')).toEqual([7, 'demo', '2;1'])
 })
 

@@ -96,10 +96,17 @@ test('a product lies in the folder of the original, with the fields and the defa
   expect(specifications.map(({ isdefault }) => isdefault)).toEqual(['1', '0', '0'])
 })
 
-test('what is bought is numbered by its kind', async () => {
+test('what is bought is numbered by its kind, which no form need show', async () => {
   const { head } = await copy(purchase, '', {}, { stocktype: 1 })
   expect(await head.runBeforeSaveHooks()).toBe(true)
   expect(head.data).toMatchObject({ stocktype: 1, stockno: 'PP-****' })
+
+  for (const form of server.store.forms) {
+    form.fields = form.fields.filter(({ name }) => name !== 'stocktype')
+  }
+  await startSignedInSession(await login('demo123', 'boss'))
+  const { head: other } = await copy(purchase, '', {}, { stocktype: 1 })
+  expect([other.findFormField('stocktype'), other.data.stocktype]).toEqual([undefined, 1])
 })
 
 test('goods still name the contract that they are bought for', async () => {

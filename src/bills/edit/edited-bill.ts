@@ -70,8 +70,8 @@ export class EditedBill implements ImportedBill {
     const given = Object.entries(head.isNew ? { ...findKind(module, kind)?.values, ...values } : {})
     setUpFields(head, Object.fromEntries(given.map(([name, value]) => [name, { value }])))
     // The form need not have fields for all of them.
-    const others = Object.fromEntries(given.filter(([name]) => !head.findFormField(name)))
-    Object.assign(head.data, others)
+    const others = given.filter(([name]) => !head.findFormField(name))
+    Object.assign(head.data, Object.fromEntries(others))
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
     await this.engine.loadFormulas(formulas)
     await fill?.(this)
@@ -87,7 +87,7 @@ export class EditedBill implements ImportedBill {
       await this.rules.fillFirstRates()
       if (head.isCopy) await this.followNewValues()
       // What the page has filled in by itself is nothing that the user could lose.
-      head.applyFormData(others)
+      head.applyFormData(Object.fromEntries(others.map(([name]) => [name, head.data[name]])))
       head.isUnsaved = isFilled
       await this.openCards()
     }

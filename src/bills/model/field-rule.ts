@@ -19,6 +19,8 @@ export interface FieldRule {
   firstEntry?: FirstEntry
   /** Fields that take columns of the chosen entry, and are emptied without one. */
   fill?: FieldSources
+  /** The same, but without one they keep what others have written there. */
+  bring?: FieldSources
   /** Fields that take what one unit of the chosen currency is worth in another one. */
   rates?: FieldSources
   /** What only this module does. The record isn't saved before it has ended. */

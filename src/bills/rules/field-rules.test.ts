@@ -23,7 +23,7 @@ const headRules: FieldRules = {
     importScheme: 170006,
     firstEntry: { field: 'linker', dictionary: 'DictCustLinkerFast' },
   },
-  linker: { importScheme: 170011, fill: { linkemail: 'email' } },
+  linker: { importScheme: 170011, bring: { linkemail: 'email' } },
   moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
 }
 
@@ -271,6 +271,9 @@ it('what is typed beside a contact whom nobody knows stays when his name is corr
   expect(email?.value).toBe(extra?.email)
   type('Johnny')
   expect(email?.value).toBeUndefined()
+  contract.applyFormData({ linkemail: 'johnny@example.com' })
+  type('Jonny')
+  expect(email?.value).toBe('johnny@example.com')
 })
 
 it('a page sets up fields otherwise than their form, and that is no change', () => {

@@ -90,9 +90,10 @@ export class FieldRuleRunner {
     this.noteChange(change)
     const rule = this.ruleOf(field)
     if (!rule || field === this.filled || this.released) return
-    if (rule.fill) {
+    if (rule.fill || rule.bring) {
       this.filled = field
       this.fillFields(rule.fill, change)
+      this.fillFields(rule.bring, change, { keepsStored: true })
       this.filled = undefined
     }
     if (rule.rates) {
@@ -184,13 +185,17 @@ export class FieldRuleRunner {
    * A field that takes a column of its own entry keeps what is typed into it, or into the sheet of its dictionary. So do
    * the others what was typed into them, as long as no entry is chosen.
    */
-  private fillFields(sources: FieldSources, change: FieldChange) {
+  private fillFields(
+    sources: FieldSources = {},
+    change: FieldChange,
+    { keepsStored = false } = {},
+  ) {
     const item = this.entryOf(change)
     const isTyped = change.field.isBeingTyped || (!!change.item && !change.item.extra)
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
       if (!field || this.imported.fields?.has(field)) continue
-      const isOwn = isTyped && field.isChangedByUser && !field.cause
+      const isOwn = isTyped && !field.cause && (keepsStored || field.isChangedByUser)
       if (item?.extra || !(isOwn || field === change.field)) {
         field.setFormFieldValue(item?.extra?.[column])
       }

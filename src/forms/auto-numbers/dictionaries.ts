@@ -17,14 +17,12 @@ export async function chooseAutoNumberDictionaryValue({
   if (!name) return undefined
   const type = kind === '公有' ? PUBLIC : PRIVATE
   const dictionaries = await loadRows('AutoNumberDictionary', 'autonumber/dictionaries')
+  // Who was refused all of them has been told why.
+  if (!dictionaries.length) return undefined
   const named = dictionaries.filter(({ c_name }) => textOf(c_name) === name)
   // Not all servers number the two kinds alike.
   const found = named.find(({ dict_type }) => textOf(dict_type) === type) ?? named[0]
-  // Who was refused all of them has been told why.
-  if (!found && dictionaries.length) {
-    throw new Error(translateKey('common.dictionary_not_found', name))
-  }
-  if (!found) return undefined
+  if (!found) throw new Error(translateKey('common.dictionary_not_found', name))
 
   const data = { dict_type: found.dict_type, dict_id: found.id, dict_name: name }
   const path = 'autonumber/dictionary-data'

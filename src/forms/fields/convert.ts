@@ -23,7 +23,8 @@ const earliestDate = new Date(1900, 0, 1)
 
 const flagTexts: Partial<Record<string, string>> = { true: '1', false: '0' }
 
-const readFlag = (text: string) => flagTexts[text.toLowerCase()] ?? text
+/** A flag as fields keep it; any other text stays. */
+export const readFlag = (text: string) => flagTexts[text.toLowerCase()] ?? text
 
 /** The server's text for a flag, whatever stands for it. */
 export const toBoolFlagText = (value: unknown) =>

@@ -358,6 +358,7 @@ export class FormField {
   forgetEntry() {
     this.forgetTypedText()
     this.isEntered = false
+    this.cause = undefined
   }
 
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */

@@ -1,10 +1,12 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { login, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
 import { users } from '../../../sample-server/data/users.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { fetchMailById } from '../record/fetch-mail'
-import { updateOwningCustomer } from './customer-links'
+import { addAsCustomer, updateOwningCustomer } from './customer-links'
 
 const server = await connectSampleServer()
 const session = await login('demo123', 'demo')
@@ -43,4 +45,39 @@ it('a mail goes to the customer behind the platform that sent it, and leaves the
   const asked = server.requests.findLast(({ path }) => path === 'mail/get-merge-rule')
   expect(asked?.body).toMatchObject({ email: 'buyer@shop.example' })
   expect(mail).toMatchObject({ cust_id: 99, customer_name: 'Shop', customer_short_name: null })
+})
+
+it.each([
+  ['a sender with a name', { from_addr: ' "Li, Wei" <li@shop.example> ' }, 'li@shop.example'],
+  ['a bare sender', { from_addr: 'li@shop.example' }, 'li@shop.example'],
+  [
+    'a recipient of a written mail',
+    { in_out: '1', to_addr: 'Wei <wei@shop.example>' },
+    'wei@shop.example',
+  ],
+])('%s becomes a new customer, once he is saved', async (_, from, email) => {
+  const mail = Object.assign(await findCustomerMail(), { cust_id: 0 }, from)
+  const linked = () =>
+    server.requests.filter(({ path }) => path === 'mail/update-customer-contact').length
+  const before = linked()
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  await addAsCustomer(mail)
+  expect(linked()).toBe(before)
+
+  push.mockImplementation(async (_route, args) => {
+    if (args instanceof BillEditRouteArgs) args.opener?.onRecordSaved(88, {})
+    return undefined
+  })
+  server.disturb('mail/update-customer-contact', {
+    body: JSON.stringify({ err_code: 0, result: { customer_id: 88, contact_id: 5 } }),
+  })
+  await addAsCustomer(mail)
+  expect(server.requests.at(-1)?.body).toMatchObject({
+    mail_id: mail.id,
+    customer_id: 88,
+    contact_id: null,
+    email,
+    guid: expect.any(String),
+  })
+  expect(mail).toMatchObject({ cust_id: 88, contact_id: 5 })
 })

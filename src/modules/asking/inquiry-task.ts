@@ -8,7 +8,7 @@ import { currentTime, customerChoice, operatorFields } from '../common/trade-rul
 const customer = customerChoice({
   customerImport: 180206,
   contactImport: 180207,
-  contactFields: { linkemail: 'email' },
+  contactTexts: { linkemail: 'email' },
 })
 
 const severalUsers: FieldSetup = { definition: { editorType: 'etDictMulti' } }

@@ -23,7 +23,7 @@ interface ShippingHead extends CustomerChoice {
 }
 
 export function shippingHead({ date, rates, ...choice }: ShippingHead) {
-  const customer = customerChoice({ contactFields: { linkemail: 'email' }, ...choice })
+  const customer = customerChoice({ contactTexts: { linkemail: 'email' }, ...choice })
   return {
     fields: { ...operatorFields, ...customer.fields },
     presets: { ...draftFields, [date]: { valueIfEmpty: currentTime } },

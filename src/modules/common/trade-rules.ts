@@ -68,6 +68,8 @@ export interface CustomerChoice {
   contactImport?: number
   /** Fields that take columns of the chosen contact, besides what his import brings. */
   contactFields?: FieldSources
+  /** The same; they aren't emptied when a name is typed. */
+  contactTexts?: FieldSources
   /** Where his name and his key stand, if not as in most bills: a supplier, for example. */
   name?: string
   key?: string
@@ -79,6 +81,7 @@ export function customerChoice({
   picker = customerImport * 100 + 1,
   contactImport,
   contactFields,
+  contactTexts,
   name = 'custname',
   key = 'custid',
 }: CustomerChoice): { fields: FieldSetups; rules: FieldRules } {
@@ -95,7 +98,7 @@ export function customerChoice({
         importScheme: customerImport,
         firstEntry: { field: 'linker', dictionary: 'DictCustLinkerFast' },
       },
-      linker: { importScheme: contactImport, fill: contactFields },
+      linker: { importScheme: contactImport, fill: contactFields, bring: contactTexts },
     },
   }
 }

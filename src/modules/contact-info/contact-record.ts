@@ -55,7 +55,9 @@ export const contactRecordHead: EditRules = {
   async prepare(row) {
     markReminder(row)
     const customerId = Number(row.data.custid ?? 0)
-    if (!row.isNew || !customerId) return
+    if (!customerId) return
+    offerContactsOf(row, customerId)
+    if (!row.isNew) return
     const name = row.findFormField('custname')
     if (name?.value) name.is_readonly = true
     await chooseFirstContact(row, customerId)
@@ -76,11 +78,9 @@ export const contactRecordRows: EditRules = {
   rules: contactRecord.rules,
   async prepare(row) {
     markReminder(row)
-    const linker = row.findFormField('linker')
     const customerId = customerIdOf(row.owner)
-    if (!linker) return
     // Without a number the server would offer the contacts of all customers.
-    linker.filterValue = `${customerId ?? -1}`
+    offerContactsOf(row, customerId ?? -1)
     if (row.isNew && customerId) await chooseFirstContact(row, customerId)
   },
 }
@@ -97,11 +97,15 @@ function markReminder(row: RecordRowModel) {
   if (isDue) row.findFormField('reminded')?.setFieldValue(true)
 }
 
+/** The form need not have a field for the customer that would tell whose they are. */
+function offerContactsOf(row: RecordRowModel, customerId: number) {
+  const linker = row.findFormField('linker')
+  if (linker) linker.filterValue = `${customerId}`
+}
+
 async function chooseFirstContact(row: RecordRowModel, customerId: number) {
   const linker = row.findFormField('linker')
   if (!linker || !isOpen(linker, row)) return
-  // The form need not have a field for the customer.
-  linker.filterValue = `${customerId}`
   // The user can choose one himself.
   const [first] = (await findEntriesOf(CONTACTS, `${customerId}`).catch(debugLog)) ?? []
   if (first) linker.applyDictionarySelection([first])

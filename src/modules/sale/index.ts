@@ -19,7 +19,7 @@ import { changeExecutor } from './executor'
 const customer = customerChoice({
   customerImport: 170006,
   contactImport,
-  contactFields: { linkemail: 'email' },
+  contactTexts: { linkemail: 'email' },
 })
 
 export default defineModule({

@@ -243,6 +243,18 @@ test('the warehouse can be chosen before the goods', async () => {
   expect(sumOf(placesBelow(goods)?.recordsOf(row.data) ?? [], 'stocknum')).toBe(5)
 })
 
+test.each(['sale', 'produce', 'other'] as const)(
+  'what comes into a bill later leaves from its warehouse: %s',
+  async (name) => {
+    const { page, goods } = await open(outboundBills[name])
+    page.bill.head?.findFormField('storageid')?.setFormFieldValue(`${article.warehouseId}`)
+    const row = goods.addRecord({ goodscode, specno })
+    if (!row) throw new Error('no row')
+    await page.edited.prepareRow(goods, row)
+    expect(row.data.outstorageid).toBe(`${article.warehouseId}`)
+  },
+)
+
 test('when somebody else has taken the last ones meanwhile, the goods are named and nothing is lost', async () => {
   const { page, row, taken } = await openWithGoods(total())
   await row.runBeforeSaveHooks()

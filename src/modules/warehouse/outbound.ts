@@ -199,6 +199,7 @@ export const outboundBills = {
     stockPath: 'store/amount',
     settled: ofContract,
     headPresets: { custid: { valueIfEmpty: 0 }, producetype: { valueIfEmpty: 0 } },
+    goodsPresets: ofHead,
     // Production orders say what is needed.
     goods: { filledBy: 'bill' },
   }),

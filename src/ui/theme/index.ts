@@ -41,7 +41,7 @@ export function startTheme() {
   readSystem()
   watch(
     () => theme.systemBrightness,
-    (brightness) => debugLog('Change Brightness: ', brightness),
+    (brightness) => theme.mode === 'system' && debugLog('Change Brightness: ', brightness),
   )
   watchEffect(() => {
     const page = document.documentElement
