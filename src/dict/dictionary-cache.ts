@@ -183,6 +183,7 @@ class DictionaryCache {
       const reads = rows.map(async (row) => {
         const definition = new DictionaryDefinition(row)
         const key = definition.dict_name.toLowerCase()
+        if (!key) return
         unknown.delete(key)
         if (definition.usesSystemNumbers) return void definitions.set(key, definition)
         const isCurrent = stored.get(key)?.edit_num === definition.edit_num

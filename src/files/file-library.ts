@@ -40,6 +40,11 @@ class FileLibraryService {
 
   constructor(private readonly session: UserSession) {}
 
+  /** Gets to know which files the server takes; undefined: none, and the user has been told why. */
+  prepareUpload() {
+    return prepareOperation(() => this.loadAcceptedUploadTypes())
+  }
+
   /** Sends files into a directory, as far as the server takes such files. Answers whether it has them all. */
   async uploadFiles(
     parent_id: number,
@@ -47,7 +52,7 @@ class FileLibraryService {
     onAdded: (entry: LibraryFile, file: File) => void = () => {},
   ) {
     if (parent_id <= 0 || !files.length) return false
-    const types = await prepareOperation(() => this.loadAcceptedUploadTypes())
+    const types = await this.prepareUpload()
     if (!types) return false
     const isAccepted = ({ name }: File) =>
       types.some((type) => equalsIgnoringCase(type, getFileExtension(name)))

@@ -217,6 +217,20 @@ test('files go up as far as the server takes them, each once, also when an answe
   expect(names.filter((name) => name === '一.TXT')).toHaveLength(1)
 })
 
+test('nobody looks for files that the server takes none of', async () => {
+  const page = await openLibrary(boxes.own)
+  await openDirectory(page, '工作记录')
+  const upload = page.addActions.find(({ title }) => title === 'file.upload_files')
+  vi.mocked(showBottomSheetPanel).mockClear()
+  server.disturb('file/accept-ext', { body: JSON.stringify({ err_code: 0, result: null }) })
+  upload?.action?.()
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('file.set_upload_type'))
+  expect(showBottomSheetPanel).not.toHaveBeenCalled()
+  server.disturb('file/accept-ext')
+  upload?.action?.()
+  await vi.waitFor(() => expect(showBottomSheetPanel).toHaveBeenCalledOnce())
+})
+
 test('a directory can go anywhere but into itself', async () => {
   const page = await openLibrary(boxes.own)
   const [directory, other] = page.list.rows

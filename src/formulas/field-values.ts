@@ -109,5 +109,8 @@ export function isCurrency({ dict_name }: FormulaFieldDefinition) {
 
 /** How much the local currency one unit of a field's currency is worth. */
 export function exchangeRateOf(field: ReadableField): number {
-  return lookupExchangeRate(chosenKeysOf(field) || textOf(field.value), '1')
+  const chosen = chosenKeysOf(field) || textOf(field.value)
+  const currencies = dictionaryCache().getCachedDictionary(field.dict_name)
+  // Who types a currency writes its code, such as "USD".
+  return lookupExchangeRate(currencies?.getDictionaryKeyByValue(chosen) ?? chosen, '1')
 }

@@ -115,6 +115,10 @@ it('looks into dictionaries, and understands currencies', async () => {
     'T/T',
     500,
   ])
+  record.findFormField('currency')?.setFormFieldValue('1')
+  expect(valuesOf(record, 'rmb')).toEqual([1000])
+  type(record, { currency: 'USD' })
+  expect(valuesOf(record, 'rmb')).toEqual([7164.8])
 })
 
 it('keeps a choice while the entries of its dictionary are not here', async () => {

@@ -27,22 +27,38 @@ export async function makeScheme(conditions: readonly Condition[]) {
   // The other conditions can be used without them.
   const dictionaries = conditions.flatMap(({ dictionary }) => dictionary ?? [])
   await dictionaryCache().loadDictionaries(dictionaries).catch(debugLog)
-  const scheme = new QueryScheme({
-    fields: conditions.map(({ name, caption, type = 'text', dictionary, isMultiple, parent }) => ({
-      id: 0,
-      field_name: name,
-      field_caption: translateKey(caption),
-      field_type: types[type],
-      dict_name: dictionary ?? '',
-      is_multi_select: !!isMultiple,
-      parent_dict_field_name: parent ?? '',
-    })),
-  })
+  const scheme = new QueryScheme({ fields: conditions.flatMap(toFields) })
   for (const { name, editor } of conditions) {
     if (editor) scheme.row.findFormField(name)?.redefine({ editorType: editor })
   }
   return scheme
 }
+
+/**
+ * Of some dictionaries a field keeps the captions, and those of several entries can be alike. Their keys stand in a second
+ * field, which no form shows.
+ */
+const keysOf = (name: string) => `_${name}`
+
+function toFields({ name, caption, type = 'text', dictionary, isMultiple, parent }: Condition) {
+  const field = {
+    id: 0,
+    field_name: name,
+    field_caption: translateKey(caption),
+    field_type: types[type],
+    dict_name: dictionary ?? '',
+    is_multi_select: !!isMultiple,
+    parent_field_name: parent ? keysOf(parent) : '',
+  }
+  return dictionary ? [field, { ...field, field_name: keysOf(name) }] : [field]
+}
+
+/** Only what the user has said. */
+export const filledConditions = ({ row }: QueryScheme) =>
+  row.fields.filter(
+    ({ field_name, assigned, value }) =>
+      assigned && value !== undefined && !field_name.startsWith('_'),
+  )
 
 /** Lets the user say of which products. The field shows their numbers. */
 export function pickProductsForQuery(

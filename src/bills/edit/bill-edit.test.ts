@@ -12,7 +12,7 @@ import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { BillFile } from '../model/bill-file'
-import { longContractId } from '../../../sample-server/data/modules/sale.ts'
+import { longContractId, sale as contracts } from '../../../sample-server/data/modules/sale.ts'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { uploadFiles } from '../attachments/uploads'
@@ -848,6 +848,22 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await stored(id)).toMatchObject({ remark: 'more' })
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
+  })
+
+  test.each([
+    ['has arrived', longContractId - 1, { loseAnswer: true }],
+    ['has not', longContractId - 2, { status: 503 }],
+  ])('a copy that %s is there once, also without a guid', async (_, original, fault) => {
+    const records = server.store.recordsOf(contracts)
+    const count = records.all.length
+    const { page, onRecordSaved } = await open(original, { copy: true })
+    page.head.findFormField('recguid')?.setFieldValue(undefined)
+    server.disturb('sale/save', fault)
+    await page.save()
+    server.disturb('sale/save')
+    await page.save()
+    expect(onRecordSaved).toHaveBeenCalledOnce()
+    expect(records.all).toHaveLength(count + 1)
   })
 })
 

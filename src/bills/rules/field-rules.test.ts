@@ -273,6 +273,8 @@ it('what is typed beside a contact whom nobody knows stays when his name is corr
   expect(email?.value).toBeUndefined()
   contract.applyFormData({ linkemail: 'johnny@example.com' })
   type('Jonny')
+  linker?.clearInput()
+  type('Johnny')
   expect(email?.value).toBe('johnny@example.com')
 })
 

@@ -192,10 +192,12 @@ export class FieldRuleRunner {
   ) {
     const item = this.entryOf(change)
     const isTyped = change.field.isBeingTyped || (!!change.item && !change.item.extra)
+    // Whoever corrects a text may well empty it first.
+    const isOfUser = !change.field.cause && !this.imported.fields
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
       if (!field || this.imported.fields?.has(field)) continue
-      const isOwn = isTyped && !field.cause && (keepsStored || field.isChangedByUser)
+      const isOwn = !field.cause && (keepsStored ? isOfUser : isTyped && field.isChangedByUser)
       if (item?.extra || !(isOwn || field === change.field)) {
         field.setFormFieldValue(item?.extra?.[column])
       }

@@ -26,7 +26,6 @@ export class CustomTaskPage extends Page implements RecordListener {
   productIds: readonly string[] = []
   /** All of its goods are chosen. */
   private isWhole = true
-  private lastTapped = ''
   private loadedCards: TaskCards | undefined
   private readonly session = currentSession()
   /** What was asked for once. */
@@ -106,10 +105,12 @@ export class CustomTaskPage extends Page implements RecordListener {
   /** Chooses a bill with all of its goods, in the place of any other. */
   async checkCustomTaskBill(row: JsonMap, isChecked: boolean) {
     const id = isChecked ? this.billIdOf(row) : ''
-    this.lastTapped = id
-    const bill = id ? await this.loadCustomTaskBill(id) : undefined
+    // Its box is ticked already. After a failure only a bill that was chosen loses its tick.
+    this.choose(id)
+    if (!id) return
+    const bill = await this.loadCustomTaskBill(id)
     // The answers may come in another order than the taps.
-    if (this.lastTapped === id) this.choose(bill ? id : '', bill?.products.map(keyOf))
+    if (this.billId === id) this.choose(bill ? id : '', bill?.products.map(keyOf))
   }
 
   /** Shows what a bill holds, to choose among its goods. */
@@ -142,7 +143,6 @@ export class CustomTaskPage extends Page implements RecordListener {
   }
 
   private choose(billId: string, productIds: readonly string[] = []) {
-    this.lastTapped = billId
     this.billId = billId
     this.productIds = productIds
     this.isWhole = true

@@ -63,7 +63,10 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   expect(requestsTo('purchase/task-get')).toHaveLength(1)
 
   server.disturb('purchase/task-product', { status: 500, body: '' })
-  await page.checkCustomTaskBill(second, true)
+  const checking = page.checkCustomTaskBill(second, true)
+  expect(page.isChosen(second)).toBe(true)
+  await checking
+  expect(page.isChosen(second)).toBe(false)
   expect(overlay.content).toBeDefined()
   server.disturb('purchase/task-product')
   await page.checkCustomTaskBill(second, true)

@@ -85,14 +85,15 @@ export class Conversation extends Page {
   }
 
   async pickAndSendPictures() {
-    await this.sendPictures(await pickPictures(true))
+    return this.sendPictures(await pickPictures(true))
   }
 
   async shootAndSendPicture() {
     const photos = await pickFiles({ camera: true })
-    await this.sendPictures(await Promise.all(photos.map(compressImageForUpload)))
+    return this.sendPictures(await Promise.all(photos.map(compressImageForUpload)))
   }
 
+  /** Answers whether there was anything to send. */
   private async sendPictures(pictures: readonly File[]) {
     const uploads = await sendFiles(pictures, async (file, options) => {
       const uploaded = await uploadFile(file, 0, options)
@@ -102,6 +103,7 @@ export class Conversation extends Page {
     for (const { guid, name } of uploads) {
       await this.sendChatContent(`[image]${guid}|${name}[/image]`)
     }
+    return uploads.length > 0
   }
 
   /** Shows a message at once and answers whether it has left this device. */

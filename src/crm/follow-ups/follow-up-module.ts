@@ -11,6 +11,7 @@ import { standingOf, type Standing } from '@/bills/model/standing'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { loadCached } from '@/core/session/load-cached'
 import { TrackingListPage } from './tracking-list-page'
+import { TrackingSearchPage } from './tracking-search-page'
 import { FollowUpRows, withStatuses } from './follow-up-rows'
 import { buildTrackingPayload } from './tracking-payload'
 import { TrackingForms } from './tracking-forms'
@@ -90,6 +91,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
       head: headOf(config),
       buildOwnSave: (bill) => ({ path: 'tracking/save', data: buildTrackingPayload(bill, config) }),
       listPage: TrackingListPage,
+      searchPage: TrackingSearchPage,
       rows: FollowUpRows,
       blocks: {
         images: {

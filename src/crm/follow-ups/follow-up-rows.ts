@@ -47,7 +47,7 @@ export class FollowUpRows extends BillRows {
     if (this.config.source === 'app') return super.rowActions(row)
     if (this.config.source !== 'elsewhere' || !step) return []
     const title = translateKey(step === 'finish' ? 'product.finish' : 'tracking.return')
-    return [{ title, colour: 'blue', action: () => this.finishTrackingRows([row], step) }]
+    return [{ title, colour: 'red', action: () => this.finishTrackingRows([row], step) }]
   }
 
   override buildRowMoreActions(row: JsonMap) {

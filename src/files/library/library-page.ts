@@ -269,6 +269,7 @@ export class FileLibraryPage extends Page {
 
   private async addFilesToDirectory() {
     const { place } = this
+    if (!(await this.library.prepareUpload())) return
     const files = await chooseFiles({ multiple: true })
     await this.library.uploadFiles(place.directory, files, (added) => this.addRow(place, added))
   }

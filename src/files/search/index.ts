@@ -71,6 +71,10 @@ function buildFileSearchFields() {
   })
   const kinds = trees.map(({ value, name }) => ({ key: `${value}`, text: translateKey(name) }))
   form.row.findFormField('kind')?.offer(kinds)
+  // These are typed, never scanned.
+  for (const name of ['name', 'summary']) {
+    form.row.findFormField(name)?.redefine({ controlType: 'ctSingleLine' })
+  }
   form.reset()
   return form
 }

@@ -35,6 +35,7 @@ describe('the operators', () => {
     "'a' + 6 / 3": 'a2.0',
     "'1' = 1 AND 1 = 1.0": true,
     "'A' = 'a'": false,
+    '9007199254740993 = 9007199254740992': false,
     '1 <> 1.5 and 2 >= 2': true,
     'NOT 1 = 2': true,
     "not 'abc'": true,

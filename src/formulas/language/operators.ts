@@ -105,7 +105,8 @@ function equals(left: FormulaValue, operand: FormulaValue): boolean {
   const right = coerceToLeftKind(left, operand)
   if (left === null || right === null) return false
   if (left instanceof Date) return right instanceof Date && left.getTime() === right.getTime()
-  return isNumber(left) && isNumber(right) ? Number(left) === Number(right) : left === right
+  if (typeof left === typeof right) return left === right
+  return isNumber(left) && isNumber(right) && Number(left) === Number(right)
 }
 
 function differs(left: FormulaValue, right: FormulaValue) {

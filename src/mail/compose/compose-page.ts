@@ -6,7 +6,7 @@ import { debugLog } from '@/core/log'
 import { asQuestion, translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showInfoToast, showWarningToast } from '@/ui/overlay'
+import { showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
 import {
   askMeanwhile,
@@ -345,7 +345,7 @@ export class MailComposePage extends Page {
     if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
     // Whoever opened a draft sees that it is none any more.
     saved.mail.group_id = boxIds.sent
-    showInfoToast(`${translateKey('mail.sent_successfully')}!`)
+    showSuccessToast(`${translateKey('mail.sent_successfully')}!`)
     await this.finish(true)
   }
 

@@ -14,12 +14,14 @@ export interface MailContent {
   attachments: readonly { name: string; contentId?: string }[]
 }
 
-/** What a rule looks at: several texts, of which one must match. An empty one never does. */
+/** What a rule looks at: several texts, of which one must match. */
 type Subject = (
   mail: MailRecord,
   content: MailContent,
   rule: MailApprovalRule,
 ) => (string | null | undefined)[] | Promise<(string | null | undefined)[]>
+
+const CUSTOMER_TYPE = 20
 
 /** By the `condition` of the rule. 0, always, and 1, the user decides, look at nothing. */
 const subjects: Record<number, Subject> = {
@@ -27,10 +29,10 @@ const subjects: Record<number, Subject> = {
   3: ({ to_addr }, _, { operator }) => (operator === 1 ? bareAddresses(to_addr) : [to_addr]),
   10: ({ subject }) => [subject],
   11: ({ note_content }) => [note_content],
-  20: async ({ group_type }) =>
+  [CUSTOMER_TYPE]: async ({ group_type }) =>
     group_type === null ? [] : [await captionOf('DictCustType', `${group_type}`)],
   21: async ({ cust_grade }) =>
-    cust_grade ? [(await captionOf('DictCustGrade', cust_grade)) ?? cust_grade] : [],
+    cust_grade ? [(await captionOf('DictCustGrade', cust_grade)) || cust_grade] : [],
   30: (_, { attachments }) =>
     attachments.filter(({ contentId }) => !contentId).map(({ name }) => name),
   40: (_, { text }) => [text],
@@ -62,7 +64,9 @@ async function matches(rule: MailApprovalRule, mail: MailRecord, content: MailCo
   // A rule that doesn't say what it looks for would hold up every mail.
   if (value === null || !test) return false
   const texts = (await subjects[condition ?? -1]?.(mail, content, rule)) ?? []
-  return texts.some((text) => text && test(text.trim(), value))
+  // A rule can be for customers without a type; what else is empty never matches.
+  const found = texts.filter((text) => text || condition === CUSTOMER_TYPE)
+  return found.some((text) => typeof text === 'string' && test(text.trim(), value))
 }
 
 async function userWantsApproval() {
@@ -70,6 +74,8 @@ async function userWantsApproval() {
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }
 
+/** Empty for what the dictionary lacks; undefined without the dictionary. */
 async function captionOf(dictionaryName: string, key: string) {
-  return (await dictionaryCache().loadDictionary(dictionaryName))?.getDictionaryValueByKey(key)
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  return dictionary && (dictionary.getDictionaryValueByKey(key) ?? '')
 }

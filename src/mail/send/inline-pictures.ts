@@ -60,7 +60,8 @@ async function fetchPicture(
   } catch (error) {
     reason = `${error}`
   }
-  await logMessage(withCaption('public.image_download_failed', url.slice(0, 200)), reason)
+  const failure = isFromDevice(url) ? 'public.image_not_exist' : 'public.image_download_failed'
+  await logMessage(withCaption(failure, url.slice(0, 200)), reason)
   return undefined
 }
 

@@ -56,6 +56,23 @@ it.each([
   expect(Boolean(await findMatchingApprovalRule(approval_rules, mail, message))).toBe(applies)
 })
 
+it.each([
+  [0, true],
+  [1, false],
+])(
+  'a rule for customers without a type asks for approval for type %d: %s',
+  async (type, applies) => {
+    const rule = { send_type: '0', condition: 20, operator: 1, condition_value: '' }
+    const { approval_rules } = parseMailControlSet({ approval_rules: [rule] })
+    const found = await findMatchingApprovalRule(
+      approval_rules,
+      { ...mail, group_type: type },
+      message,
+    )
+    expect(Boolean(found)).toBe(applies)
+  },
+)
+
 it('where the user decides about approval, no later rule does', async () => {
   const rules = [1, 0].map((condition) => ({ send_type: '0', condition }))
   const { approval_rules } = parseMailControlSet({ approval_rules: rules })

@@ -1,6 +1,6 @@
 import type { UserSession } from '@/core/session'
 import { logMessage } from '@/core/log'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { getFileExtension } from '@/core/transfers/file-names'
 import { uploadFile } from '@/core/transfers/uploads'
 import { showWarningToast } from '@/ui/overlay'
@@ -175,7 +175,7 @@ async function uploadAttachments(
         },
       })
       const uploaded = await (contentId
-        ? uploading.catch((error: unknown) => leaveOut(error, job))
+        ? uploading.catch((error: unknown) => leaveOut(name, error, job))
         : uploading)
       if (!uploaded) return []
       return {
@@ -196,11 +196,10 @@ async function uploadAttachments(
 }
 
 /** A picture of the body that the server doesn't take is no reason to keep back the mail. */
-async function leaveOut(error: unknown, job?: Job) {
+async function leaveOut(name: string, error: unknown, job?: Job) {
   job?.signal.throwIfAborted()
-  const text = translateKey('public.image_upload_failed')
-  await logMessage(text, `${error}`)
-  showWarningToast(text)
+  await logMessage(withCaption('public.image_upload_failed', name), `${error}`)
+  showWarningToast(translateKey('public.image_upload_failed'))
 }
 
 async function upload(file: File, kind: number, options?: Parameters<typeof uploadFile>[2]) {

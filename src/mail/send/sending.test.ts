@@ -1,11 +1,13 @@
 import { SMTPServer } from 'smtp-server'
 import { afterEach, expect, it, vi } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
+import { files } from '@/platform/files'
 import { preferences } from '@/platform/preferences'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { listenForTest } from '../../../tests/unit/listen.ts'
+import { listLogFiles } from '../../../tests/unit/log-files.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { customers } from '../../../sample-server/data/customers.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
@@ -340,6 +342,10 @@ it('a picture that the server refuses is left out, and an answer without a resul
   server.disturb('mail/add')
   expect(storedOf(mail)).toMatchObject({ file_guid: mail.file_guid })
   expect(server.store.mail.attachmentsOf(mail.id ?? 0)).toEqual([])
+  const logs = (await listLogFiles()).map(async (path) =>
+    (await files.read('documents', path)).text(),
+  )
+  expect((await Promise.all(logs)).join('')).toContain('1.png\n')
 })
 
 it('is not stored without its text when the server does not name that', async () => {

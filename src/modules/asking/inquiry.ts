@@ -9,7 +9,7 @@ import { feedbackGoods, feedbackRoute } from './inquiry-feedback'
 
 const openFeedback: ModuleAction = {
   title: 'inquire.manufacturers_quotation',
-  icon: 'assignment',
+  icon: 'article',
   inAnyState: true,
   run: ({ id, listener }) => pages.push(feedbackRoute, new BillEditRouteArgs(id, listener)),
 }

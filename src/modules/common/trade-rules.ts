@@ -68,7 +68,7 @@ export interface CustomerChoice {
   contactImport?: number
   /** Fields that take columns of the chosen contact, besides what his import brings. */
   contactFields?: FieldSources
-  /** The same; they aren't emptied when a name is typed. */
+  /** The same; they aren't emptied when the user corrects a name. */
   contactTexts?: FieldSources
   /** Where his name and his key stand, if not as in most bills: a supplier, for example. */
   name?: string

@@ -11,6 +11,8 @@ export const commentsPart = {
   fields: parseFieldDefinitions(
     textFields.map((field_name) => ({ field_name, sys_type: 'nvarchar' })),
   ),
+  // Servers have their own clocks.
+  knownBy: ['opcode', 'comments'],
 } satisfies BlockKind
 
 /** The same on its own page. */

@@ -11,6 +11,7 @@ import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { contactInfo as contactsOfServer } from '../../../sample-server/data/modules/contact-info.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from '../customer'
 import contactInfo from '.'
@@ -171,12 +172,46 @@ test('a comment is there once, also when the answer to its save got lost', async
   server.disturb('message/save-contact-info', { loseAnswer: true })
   await page.save()
   server.disturb('message/save-contact-info')
+  const path = 'message/get-contact-info-comment'
+  const data = { bill_id: Number(record?.id) }
+  // Servers have their own clocks, and need not tell all that they know.
+  const result = (await currentSession().loadDataList(path, { data })).map((one) => ({
+    ...one,
+    opcode: undefined,
+    createtime: '2027-01-01T10:00:00',
+  }))
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
   await page.save()
+  server.disturb(path)
   vi.useRealTimers()
   expect(leave).toHaveBeenCalledOnce()
-  const data = { bill_id: Number(record?.id) }
-  const stored = await currentSession().loadDataList('message/get-contact-info-comment', { data })
+  const stored = await currentSession().loadDataList(path, { data })
   expect(stored.filter(({ comments }) => comments === 'Blue ones')).toHaveLength(1)
+})
+
+test('a new contact is there once, also when the answer to its save got lost', async () => {
+  const form = server.store.forms.find(({ id }) => id === 10066)
+  const fields = form?.fields ?? []
+  if (form) form.fields = fields.filter(({ name }) => name !== 'recguid')
+  await signIn('xuhan')
+  const values = { custid: 7, custname: 'Lindqvist' }
+  const { page, leave, enter } = await open(customerContact, -1, { values })
+  if (form) form.fields = fields
+  enter('content', 'Wants ribbons')
+  enter('remindtime', minutes(10))
+  server.disturb('trace/save', { loseAnswer: true })
+  await page.save()
+  server.disturb('trace/save')
+  // The server has given it a guid of its own, and writes names as it likes.
+  const records = server.store.recordsOf(contactsOfServer)
+  const { content: Content, ...others } = records.all.at(-1) ?? {}
+  expect(Content).toBe('Wants ribbons')
+  records.put({ ...others, Content, recguid: 'own' })
+  const count = records.all.length
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+  expect(records.all).toHaveLength(count)
+  await signIn('xuhan')
 })
 
 test('whoever confirms a comment as it stands does not become its author', async () => {

@@ -13,7 +13,7 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 const customer = customerChoice({
   customerImport: 160006,
   contactImport: 160011,
-  contactFields: { telno: 'tel' },
+  contactTexts: { telno: 'tel' },
 })
 
 export default defineModule({

@@ -198,6 +198,25 @@ test('goods leave from where they lie, and no more than there are', async () => 
   expect([row?.goodsnum, sumOf(places?.recordsOf(row) ?? [], 'stocknum')]).toEqual([7, 7])
 })
 
+test('goods leave the warehouse that was scanned, and not that of the bill', async () => {
+  const { bill: notice, rows } = makeNotice(outboundNotice)
+  const { page, goods, places, scan, read } = await startScanning(outboundBills.sale)
+  fieldOf(page.head, 'storageid').setFormFieldValue('1')
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const data = { value: codeOf(rows[0]), id: scan.bill?.id }
+  const [found] = await currentSession().loadDataList('saleOutstore/code', { data })
+  server.disturb('saleOutstore/code', answer([{ ...found, locations: [] }]))
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  server.disturb('saleOutstore/code')
+  fieldOf(scan.form, 'storageid').setFormFieldValue('2')
+  expect(await scan.runScanImport()).toBe(true)
+  const [row] = goods.table.rows.values()
+  await row?.settle()
+  expect(row?.data.outstorageid).toBe('2')
+  const warehouses = places?.recordsOf(row?.data).map(({ instorageid }) => Number(instorageid))
+  expect(warehouses).not.toContain(1)
+})
+
 test('goods that lie in no place of their warehouse leave from none', async () => {
   const { bill: notice } = makeNotice(outboundNotice)
   const { scan, read } = await startScanning(outboundBills.sale, { side: goingOut })

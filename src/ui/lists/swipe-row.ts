@@ -4,7 +4,7 @@ export interface SwipeAction {
   /** Marks what cannot be undone. */
   dangerous?: boolean
   /** Sets what is offered apart from its neighbours. */
-  colour?: 'blue' | 'green' | 'orange'
+  colour?: 'blue' | 'green' | 'orange' | 'red'
   /** The first tap shows this question in the button, the second one runs the action. */
   confirmText?: string
   /** Runs when the row closes. */

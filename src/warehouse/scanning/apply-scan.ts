@@ -101,9 +101,13 @@ export function putGoods(
   filled: readonly JsonMap[],
 ) {
   const places = placesBelow(block)
-  if (places && filled.length) {
+  // Those that followed from the warehouse of the bill lie in that one.
+  const isElsewhere = ({ data }: RecordRowModel) =>
+    !['', warehouse].includes(warehouseKey(data.instorageid))
+  if (places) {
     changeRowsTogether(() => {
-      places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
+      const left = placesOf(places, row).filter((place) => filled.length || isElsewhere(place))
+      places.removeRecords(...left.map(({ recordId }) => recordId))
       for (const place of filled) places.addRecord(place, row)
     })
   }

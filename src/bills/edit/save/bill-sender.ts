@@ -8,7 +8,7 @@ import { withBlocksBelow } from '../../model/bill-block'
 import { pathOf } from '../../model/module'
 import type { SentRecords } from './carry-changes'
 import { buildSaveBody } from './save-body'
-import { showsSame } from './touched'
+import { haveSameGuid, showsSame } from './touched'
 
 /** So many of the newest records are looked through for the one that was just sent. */
 const NEWEST = 10
@@ -78,7 +78,10 @@ export class BillSender {
     const [value] = bill.billNo.split('*')
     const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
     const rows = await this.session.loadDataList(pathOf(model.module, 'quick-query'), { data })
-    const ids = rows.map((row) => Number(row[fields.id])).toSorted((one, other) => other - one)
+    const ids = rows
+      .map((row) => Number(row[fields.id]))
+      .filter((id) => id !== bill.copiedFrom)
+      .toSorted((one, other) => other - one)
     const newest = ids.slice(0, NEWEST).map((id) => new Bill(model, id, this.session).fetchRecord())
     const records = await Promise.all(newest)
     const stored = records.find((record) => record && head && this.isSent(head, record))
@@ -88,10 +91,19 @@ export class BillSender {
   /** Whether a stored record is what the last save has sent. */
   private isSent(head: RecordRowModel, record: JsonMap) {
     const sent = this.sent.get(head) ?? {}
-    if (textOf(record.recguid)) return record.recguid === sent.recguid
-    return head.fields.every(
-      ({ assigned, autoNumber, definition }) =>
-        !assigned || !!autoNumber || showsSame(definition, sent, record),
+    const isSame = haveSameGuid(sent, record)
+    if (isSame !== undefined) return isSame
+    // The server writes names in any letter case.
+    const stored = Object.fromEntries(
+      Object.entries(record).map(([name, value]) => [name.toLowerCase(), value]),
+    )
+    // What nobody sees may have been filled in by the save itself.
+    return (
+      head.fields
+        .filter(({ autoNumber, is_visible }) => !autoNumber && is_visible)
+        // Nobody has changed most of what a copy holds.
+        .filter(({ assigned, definition }) => assigned || (head.isCopy && sent[definition.dataKey]))
+        .every(({ definition }) => showsSame(definition, sent, stored))
     )
   }
 }

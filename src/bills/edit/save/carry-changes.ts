@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import { editorKindOf } from '@/forms/fields/editor-kind'
@@ -8,7 +9,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import { getFieldTypedValue } from './saved-value'
-import { isAsReceived, showsSame, touchedPairs, touchedRows } from './touched'
+import { haveSameGuid, isAsReceived, showsSame, touchedPairs, touchedRows } from './touched'
 
 /** Something that the user has done to a record, ready to be done again in a newer version of it. */
 export interface CarriedChange {
@@ -63,8 +64,9 @@ const changesOfBlocks = (
 
 function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): CarriedChange[] {
   const others = new Map(target.table.rows)
+  const told = new Set([...others.values()].flatMap(({ data }) => Object.keys(data)))
   const findStored = (row: RecordRowModel) =>
-    [...others.values()].find((other) => isStoredAs(block, row, other, origin.sent))
+    [...others.values()].find((other) => isStoredAs(block, row, other, { ...origin, told }))
   const removals = [...block.table.removedRows].flatMap(([id, row]) => {
     const other = others.get(id) ?? findStored(row)
     if (!other) return []
@@ -84,7 +86,10 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     // Nobody misses a deleted one that has only followed the rest of the record.
     if (!known) return ownWork.includes(row) ? [addition(block, target, row, origin)] : []
     others.delete(known.recordId)
-    return changesOfValues(row, known, origin, block)
+    return [
+      ...changesOfValues(row, known, origin, block),
+      ...additionsBelow(block, target, row, known, origin),
+    ]
   })
   const all = [...removals, ...changes]
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all
@@ -122,6 +127,26 @@ function addition(
   }
 }
 
+/** What was put in below a new row since it was sent: on the server that row may have another key. */
+function additionsBelow(
+  { childBlocks }: BillBlock,
+  target: BillBlock,
+  row: RecordRowModel,
+  known: RecordRowModel,
+  origin: Origin,
+): CarriedChange[] {
+  return childBlocks.flatMap((child, index) => {
+    const targetChild = target.childBlocks[index]
+    if (!targetChild) return []
+    return [...child.table.rows.values()]
+      .filter((one) => one.isNew && one.isModified && !origin.sent.has(one))
+      .filter((one) => child.ownerOf(one) === row && !targetChild.belongsTo(one.data, known.data))
+      .map((one): CarriedChange => ({
+        redo: (values) => void values.push(...putIn(child, targetChild, one, origin, known)),
+      }))
+  })
+}
+
 /** Answers what formulas have to hear of. */
 function putIn(
   block: BillBlock,
@@ -148,27 +173,31 @@ function putIn(
   return [...values, ...below]
 }
 
-/** Whether the server has a new row by now. */
+/** Whether the server has a new row by now. `told`: the fields that it names at all in such rows. */
 function isStoredAs(
   { table, keyField, isCard, link, kind, above }: BillBlock,
   row: RecordRowModel,
   other: RecordRowModel,
-  sent: SentRecords,
+  { sent, told }: Pick<Origin, 'sent'> & { told: ReadonlySet<string> },
 ) {
   // The user may have changed it since.
   const data = sent.get(row) ?? row.data
-  const isAlike = (name: string) => textOf(data[name]) === textOf(other.data[name])
-  if (!row.isNew || (above && link && !isAlike(link.field))) return false
+  const isElsewhere =
+    above && link && !equalsIgnoringCase(textOf(data[link.field]), textOf(other.data[link.field]))
+  if (!row.isNew || isElsewhere) return false
   if (isCard) return true
   if (!sent.has(row) || table.rows.has(other.recordId)) return false
-  if (!(above && link) && row.findFormField('recguid')) return isAlike('recguid')
+  const hasGuid = !(above && link) && row.findFormField('recguid')
+  const isSame = hasGuid ? haveSameGuid(data, other.data) : undefined
+  if (isSame !== undefined) return isSame
   // These have no guid of their own. What nobody sees may have been filled in by the save itself.
   const keysOfBill = [kind.masterKey, above?.kind.masterKey].map((name) => name?.toLowerCase())
-  const keys = [keyField, ...keysOfBill]
+  const keys = [keyField, 'recguid', ...keysOfBill]
   return row.fields.every((field) => {
     const { definition, is_visible } = field
     const { dataKey } = definition
-    const isOpen = !is_visible || data[dataKey] === undefined || keys.includes(dataKey)
+    const isCompared = kind.knownBy?.includes(dataKey) ?? (is_visible && !keys.includes(dataKey))
+    const isOpen = !isCompared || data[dataKey] === undefined || !told.has(dataKey)
     return isOpen || isNumbering(field, data) || showsSame(definition, data, other.data)
   })
 }

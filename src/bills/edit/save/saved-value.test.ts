@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import { RecordRowModel } from '@/forms/record/record-row-model'
-import { getFieldTypedValue } from './saved-value'
+import { getFieldTypedValue, toCustomField } from './saved-value'
 
 test.each([
   ['int', '5', 5],
@@ -21,4 +21,15 @@ test.each([
   row.rebuildFormFields({ definitions, data: { x: value } })
   const field = row.findFormField('x')
   expect(field && getFieldTypedValue(field)).toBe(saved)
+})
+
+test('a custom picture that was removed is saved as an empty text, one that never was as null', () => {
+  const row = new RecordRowModel(1, 1)
+  const definitions = parseFieldDefinitions([{ field_name: 'photo', sys_type: 'image' }])
+  row.rebuildFormFields({ definitions, data: {} })
+  const field = row.findFormField('photo')
+  expect(field && toCustomField(field)).toEqual({ name: 'photo', value: null })
+  field?.enterValue(new Uint8Array([1]))
+  field?.enterValue(undefined)
+  expect(field && toCustomField(field)).toEqual({ name: 'photo', value: '' })
 })

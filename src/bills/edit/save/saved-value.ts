@@ -29,10 +29,11 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
 }
 
 /** The fields that a company has added hold texts, whatever their types. */
-export function toCustomField({ field_name: name, fieldType, value }: FormField) {
+export function toCustomField({ field_name: name, fieldType, value, assigned }: FormField) {
   if (value instanceof Uint8Array && value.length) return { name, value: toBase64(value) }
   if (fieldType === 'ftBool' && value !== undefined) return { name, value: toSavedFlag(value) }
-  return { name, value: textOf(value) || (fieldType === 'ftImage' ? null : '') }
+  // A picture that was removed is an empty text, one that never was is null.
+  return { name, value: textOf(value) || (fieldType === 'ftImage' && !assigned ? null : '') }
 }
 
 /** The same in tables where one that was emptied is null, and no empty text. */

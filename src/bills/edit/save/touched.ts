@@ -52,6 +52,12 @@ export function showsSame(definition: FieldDefinition, one: JsonMap, other: Json
   return shown === otherShown
 }
 
+/** Whether two records are one by their guids; undefined where one of them has none. */
+export function haveSameGuid(one: JsonMap, other: JsonMap) {
+  const [guid, otherGuid] = [one, other].map(({ recguid }) => textOf(recguid).toLowerCase())
+  return guid && otherGuid ? guid === otherGuid : undefined
+}
+
 /** Whether the server tells the same of both. */
 export const isAsReceived = (row: RecordRowModel | undefined, other: RecordRowModel | undefined) =>
   JSON.stringify(toRaw(row?.received)) === JSON.stringify(toRaw(other?.received))

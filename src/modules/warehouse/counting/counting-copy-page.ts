@@ -7,7 +7,12 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
-import { makeScheme, pickProductsForQuery, type Condition } from '@/warehouse/conditions'
+import {
+  filledConditions,
+  makeScheme,
+  pickProductsForQuery,
+  type Condition,
+} from '@/warehouse/conditions'
 
 const conditions: readonly Condition[] = [
   { name: 'storage_id', caption: 'warehouse.inventory_warehouse', dictionary: 'DictStorage' },
@@ -73,12 +78,9 @@ export class CountingCopyPage extends Page {
     if ((await showConfirmDialog(question)) === 'yes') await this.runCountingCopy({ again: true })
   }
 
-  /** Only what the user has said. */
   private buildQuery(): JsonMap {
-    const values = this.scheme.row.fields
-      .filter(({ assigned, value }) => assigned && value !== undefined)
-      .map((field) => [field.field_name, this.toSentValue(field)])
-    return Object.fromEntries(values)
+    const filled = filledConditions(this.scheme)
+    return Object.fromEntries(filled.map((field) => [field.field_name, this.toSentValue(field)]))
   }
 
   private toSentValue({ field_name, fieldType, value, selectedItems }: FormField) {

@@ -8,7 +8,12 @@ import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/record/form-field'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
-import { makeScheme, pickProductsForQuery, type Condition } from '@/warehouse/conditions'
+import {
+  filledConditions,
+  makeScheme,
+  pickProductsForQuery,
+  type Condition,
+} from '@/warehouse/conditions'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 
 const { lots, skus, places } = warehouseParams
@@ -106,15 +111,14 @@ export class StockConditions extends Model {
 
   /** What the server is asked. Fails where something was scanned that there is not; undefined: the user has given up. */
   async buildStockQueryRequest(search: StockSearch): Promise<JsonMap | undefined> {
-    const { row } = this.schemeOf(search)
+    const scheme = this.schemeOf(search)
     const query: JsonMap = {
       contract_type: -1,
       pro_type: -1,
       product_active: 0,
       view_unit_type: '-1',
     }
-    const filled = row.fields.filter(({ assigned, value }) => assigned && value !== undefined)
-    for (const field of filled) {
+    for (const field of filledConditions(scheme)) {
       const { field_name: name } = field
       const value = typeof field.value === 'string' ? field.value.trim() : field.value
       if (flags.includes(name)) query[name] = Number(value)
@@ -133,7 +137,7 @@ export class StockConditions extends Model {
       const numbers = this.products.map(({ specno }) => textOf(specno))
       return { ...query, specno_list: numbers.join(',') }
     }
-    return this.resolveScanned(query, row.findFormField('storage_id'))
+    return this.resolveScanned(query, scheme.row.findFormField('storage_id'))
   }
 
   private async makeSchemes() {
