@@ -91,12 +91,12 @@ export class BillSender {
   /** Whether a stored record is what the last save has sent. */
   private isSent(head: RecordRowModel, record: JsonMap) {
     const sent = this.sent.get(head) ?? {}
-    const isSame = haveSameGuid(sent, record)
-    if (isSame !== undefined) return isSame
     // The server writes names in any letter case.
     const stored = Object.fromEntries(
       Object.entries(record).map(([name, value]) => [name.toLowerCase(), value]),
     )
+    const isSame = haveSameGuid(sent, stored)
+    if (isSame !== undefined) return isSame
     // What nobody sees may have been filled in by the save itself.
     return (
       head.fields
