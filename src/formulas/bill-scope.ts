@@ -129,8 +129,7 @@ export class BillScope implements FormulaScope {
     const evaluate = compileExpression(arg, this)
     if (arg.kind !== 'reference') return evaluate
     const parameter = this.calculation.getOrCreateFormulaParameter(arg.text)
-    const { definition } = parameter
-    if (!definition?.dict_name) return evaluate
+    if (!parameter.definition?.dict_name) return evaluate
     return () => renderWantedEntry(findField(parameter), dictionary())
   }
 

@@ -23,6 +23,9 @@ function answer(path: string, result: unknown) {
   server.disturb(path, { body: JSON.stringify({ err_code: 0, err_msg: '', result }) })
 }
 
+const answerFormulas = (formulas: Record<string, string>) =>
+  answer('formula/get', defineFormulas(formulas))
+
 const requestsTo = (path: string) => server.requests.filter((request) => request.path === path)
 
 const valuesOf = (row: RecordRowModel, ...names: string[]) =>
@@ -122,7 +125,7 @@ it('looks into dictionaries, and understands currencies', async () => {
 })
 
 it('keeps a choice while the entries of its dictionary are not here', async () => {
-  answer('formula/get', defineFormulas({ 'h.storage': "IIF(h.money > 100, 'A', '')" }))
+  answerFormulas({ 'h.storage': "IIF(h.money > 100, 'A', '')" })
   answer('dictionary/get', {})
   await dictionaryCache().loadDictionary('DictStorage')
   server.disturb('dictionary/get')
@@ -148,7 +151,7 @@ it.each([
   ['DictExecStatus', undefined, '未执行'],
   ['DictExecStatus', 0, '未执行'],
 ])('reads in %s the number %s of a choice as %s', async (dict_name, chosen, expected) => {
-  answer('formula/get', defineFormulas({ 'h.found': "IIF(h.choice = 0, 'none', h.choice)" }))
+  answerFormulas({ 'h.found': "IIF(h.choice = 0, 'none', h.choice)" })
   await dictionaryCache().loadDictionary(dict_name)
   const main = new TestBlock('h', { found: 'varchar', choice: { sys_type: 'int', dict_name } })
   const record = main.addRow({ choice: chosen })
@@ -173,15 +176,12 @@ it.each([
   ['no such record', { sys_type: 'int', dict_name: 'DictCustFast' }, undefined],
   ['what has no entries here', { sys_type: 'int', dict_name: 'DictBankAcco' }, '3'],
 ])('passes on %s as it is', async (_, definition, chosen) => {
-  answer(
-    'formula/get',
-    defineFormulas({
-      'h.kept': 'IIF(h.money < 0, NULL, h.kept)',
-      'h.copy': 'IIF(h.money < 0, NULL, h.kept)',
-      'g.copy': 'h.kept',
-      'h.first': 'GETONE(g.n > 1, g.own, 0)',
-    }),
-  )
+  answerFormulas({
+    'h.kept': 'IIF(h.money < 0, NULL, h.kept)',
+    'h.copy': 'IIF(h.money < 0, NULL, h.kept)',
+    'g.copy': 'h.kept',
+    'h.first': 'GETONE(g.n > 1, g.own, 0)',
+  })
   const { dict_name } = definition
   const dictionary = await dictionaryCache().loadDictionary(dict_name)
   if (dict_name === 'DictBankAcco') dictionary?.setItems([])
@@ -212,14 +212,11 @@ it.each([
 })
 
 it('looks up the chosen one of two entries that are called the same', async () => {
-  answer(
-    'formula/get',
-    defineFormulas({
-      'h.place': "GetDictValue(h.storage, h.storage, 'place')",
-      'h.duty': "IIF(GetDictValue(h.storage, h.storage, 'bonded') = 1, 0, h.money)",
-      'h.storage': "IIF(h.money < 0, '', h.storage)",
-    }),
-  )
+  answerFormulas({
+    'h.place': "GetDictValue(h.storage, h.storage, 'place')",
+    'h.duty': "IIF(GetDictValue(h.storage, h.storage, 'bonded') = 1, 0, h.money)",
+    'h.storage': "IIF(h.money < 0, '', h.storage)",
+  })
   const main = new TestBlock('h', {
     ...decimals('money', 'duty'),
     place: 'varchar',
@@ -239,13 +236,10 @@ it('looks up the chosen one of two entries that are called the same', async () =
 })
 
 it('looks up what a field holds, whichever other entries have such a key or caption', async () => {
-  answer(
-    'formula/get',
-    defineFormulas({
-      'h.days': "GetDictValue(h.terms, h.terms, 'days')",
-      'h.places': "GetMultiDictValue(h.storages, h.storages, 'place', '/')",
-    }),
-  )
+  answerFormulas({
+    'h.days': "GetDictValue(h.terms, h.terms, 'days')",
+    'h.places': "GetMultiDictValue(h.storages, h.storages, 'place', '/')",
+  })
   const main = new TestBlock('h', {
     ...fieldsOfType('varchar', ['days', 'places']),
     terms: { sys_type: 'varchar', dict_name: 'DictPayMode' },
@@ -265,19 +259,16 @@ it('looks up what a field holds, whichever other entries have such a key or capt
 })
 
 it('gives a field its choice by caption or key, and leaves what has no dictionary to look into', async () => {
-  answer(
-    'formula/get',
-    defineFormulas({
-      'h.kept': 'IIF(h.money < 0, 0, h.kept)',
-      'h.copy': 'h.chosen',
-      'h.named': "IIF(h.money > 0, '否', '是')",
-      'h.open': "IIF(h.money > 0, 'true', 'false')",
-      'h.unset': "IIF(h.money > 0, '', '1')",
-      'h.accepted': "IIF(h.money > 0, 'USD,CNY', '')",
-      'h.duty': "h.money * GetDictValue(h.note, h.note, 'rate')",
-      'h.seller': "IIF(h.money > 0, LoginOpCode(), '')",
-    }),
-  )
+  answerFormulas({
+    'h.kept': 'IIF(h.money < 0, 0, h.kept)',
+    'h.copy': 'h.chosen',
+    'h.named': "IIF(h.money > 0, '否', '是')",
+    'h.open': "IIF(h.money > 0, 'true', 'false')",
+    'h.unset': "IIF(h.money > 0, '', '1')",
+    'h.accepted': "IIF(h.money > 0, 'USD,CNY', '')",
+    'h.duty': "h.money * GetDictValue(h.note, h.note, 'rate')",
+    'h.seller': "IIF(h.money > 0, LoginOpCode(), '')",
+  })
   const flag = { sys_type: 'bit', dict_name: 'DictBoolean' }
   const main = new TestBlock('h', {
     ...decimals('money', 'duty'),
@@ -339,14 +330,11 @@ it('leaves empty what lacks its exchange rate, says so, and fills it before a sa
   server.disturb('common/change-rate', {
     body: JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null }),
   })
-  answer(
-    'formula/get',
-    defineFormulas({
-      'h.rmb': 'h.money * h.currency',
-      'h.half': 'h.money / 2',
-      'h.all': 'SUM(g.amount * g.currency)',
-    }),
-  )
+  answerFormulas({
+    'h.rmb': 'h.money * h.currency',
+    'h.half': 'h.money / 2',
+    'h.all': 'SUM(g.amount * g.currency)',
+  })
   const currency = { sys_type: 'varchar', data_type: 8, dict_name: 'DictCurrency' }
   const main = new TestBlock('h', { ...decimals('money', 'rmb', 'half', 'all'), currency })
   const goods = new TestBlock('g', { ...decimals('amount'), currency })

@@ -51,7 +51,7 @@ export const warehouseKey = (value: unknown) => (Number(value) > 0 ? textOf(valu
 function isUndivided(warehouse: string) {
   const places = dictionaryCache().getCachedDictionary('Dict_Location')
   if (!warehouse || !places || isSearchedByServer(places)) return false
-  return !places.items.some(({ filter }) => filter === warehouse)
+  return !places.filterDictionaryItems(warehouse).length
 }
 
 /** Only the places of a warehouse are offered; without one there are none. */

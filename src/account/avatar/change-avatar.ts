@@ -2,12 +2,10 @@ import { refusal } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { uploadFile } from '@/core/transfers/uploads'
 import { translateKey } from '@/core/translations'
+import { uploadKinds } from '@/ui/attachments/attachment-file'
 import { avatarAddress, avatarVersion } from '@/ui/controls/avatars'
 import { showFailure, showSuccessToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-
-/** What an upload says that its file belongs to. */
-const PICTURE = 2
 
 /** Has the server show the picture from now on, and tells the user whether it does, unless he has cancelled it. */
 export async function changeAvatar(picture: File): Promise<'cancelled' | undefined> {
@@ -15,7 +13,10 @@ export async function changeAvatar(picture: File): Promise<'cancelled' | undefin
   try {
     const isDone = await runJob(translateKey('common.uploading_wait'), async (job) => {
       const onProgress = (sent: number, total: number) => job.showProgress(sent / total)
-      const uploaded = await uploadFile(picture, PICTURE, { signal: job.signal, onProgress })
+      const uploaded = await uploadFile(picture, uploadKinds.picture, {
+        signal: job.signal,
+        onProgress,
+      })
       if (!uploaded?.guid) throw refusal('')
       // Who has cancelled keeps the picture that he had.
       job.commit()

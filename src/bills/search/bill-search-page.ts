@@ -59,6 +59,10 @@ export class BillSearchPage extends BillListPage {
     return translateKey(this.module.title) + translateKey('common.search_result') + countText
   }
 
+  override get emptyText() {
+    return this.search ? translateKey(this.nothingFound) : ''
+  }
+
   get box(): SearchBoxOptions {
     const title = translateKey('common.search_advance')
     const advanced = [{ title, action: () => void this.openSearchConditions() }]

@@ -93,7 +93,7 @@ export class Conversation extends Page {
     return this.sendPictures(await Promise.all(photos.map(compressImageForUpload)))
   }
 
-  /** Answers whether there was anything to send. */
+  /** Answers whether any of them has reached the server. */
   private async sendPictures(pictures: readonly File[]) {
     const uploads = await sendFiles(pictures, async (file, options) => {
       const uploaded = await uploadFile(file, 0, options)

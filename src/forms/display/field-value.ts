@@ -2,7 +2,7 @@ import { formatFixedDecimals, formatNumberText } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
-import { formatFieldDateValue, toBoolFlagText } from '../fields/convert'
+import { formatFieldDateValue, toSavedFlag } from '../fields/convert'
 import type { FieldDefinition } from '../fields/definition'
 import { parseNumberText } from '../fields/numbers'
 
@@ -23,7 +23,7 @@ export function formatFieldValueForDisplay(field: ValueKind | undefined, value: 
   }
   switch (field.fieldType) {
     case 'ftBool':
-      return translateKey(toBoolFlagText(text) === '1' ? 'common.true' : 'common.false')
+      return translateKey(toSavedFlag(text) === '0' ? 'common.false' : 'common.true')
     case 'ftFloat': {
       const number = typeof value === 'number' ? value : parseNumberText(text)
       if (number === undefined) return ''

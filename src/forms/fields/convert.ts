@@ -26,10 +26,6 @@ const flagTexts: Partial<Record<string, string>> = { true: '1', false: '0' }
 /** A flag as fields keep it; any other text stays. */
 export const readFlag = (text: string) => flagTexts[text.toLowerCase()] ?? text
 
-/** The server's text for a flag, whatever stands for it. */
-export const toBoolFlagText = (value: unknown) =>
-  ['', '0', 'false'].includes(textOf(value).toLowerCase()) ? '0' : '1'
-
 /** What the server gets of a column for flags. Some hold a status there or the key of a choice, which stays. */
 export const toSavedFlag = (value: unknown) => readFlag(textOf(value)) || '0'
 

@@ -345,7 +345,7 @@ export class MailComposePage extends Page {
     if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
     // Whoever opened a draft sees that it is none any more.
     saved.mail.group_id = boxIds.sent
-    showSuccessToast(`${translateKey('mail.sent_successfully')}!`)
+    showSuccessToast(sendingTexts().done)
     await this.finish(true)
   }
 

@@ -1,12 +1,13 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import type { UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldRule } from '@/bills/model/field-rule'
 
 /** A dictionary with the whole rows of its entries. */
-export async function loadEntries(name: string) {
-  const dictionary = await dictionaryCache().loadDictionary(name)
-  if (dictionary) await dictionaryCache().loadFullDictionary(dictionary)
+export async function loadEntries(name: string, session?: UserSession) {
+  const dictionary = await dictionaryCache(session).loadDictionary(name)
+  if (dictionary) await dictionaryCache(session).loadFullDictionary(dictionary)
   return dictionary
 }
 

@@ -7,6 +7,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import { RecordRowModel } from '@/forms/record/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
+import { loadEntries } from '../common/dictionary-entries'
 
 const TYPE_FIELD = 'grouptype'
 
@@ -27,9 +28,7 @@ export const defaultProperties: BlockKind = {
 
 async function takeFromRecord({ bill, table }: BillBlock) {
   const { head, id, session, model } = bill
-  const dictionaries = dictionaryCache(session)
-  const types = await dictionaries.loadDictionary('DictCustType')
-  if (types) await dictionaries.loadFullDictionary(types)
+  await loadEntries('DictCustType', session)
 
   const row = new RecordRowModel(id, 0)
   const { module_id: moduleId } = model.module

@@ -127,6 +127,9 @@ function addition(
   }
 }
 
+const rowsBelow = (child: BillBlock, row: RecordRowModel) =>
+  [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
+
 /** What was put in below a new row since it was sent: on the server that row may have another key. */
 function additionsBelow(
   { childBlocks }: BillBlock,
@@ -138,9 +141,9 @@ function additionsBelow(
   return childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]
     if (!targetChild) return []
-    return [...child.table.rows.values()]
+    return rowsBelow(child, row)
       .filter((one) => one.isNew && one.isModified && !origin.sent.has(one))
-      .filter((one) => child.ownerOf(one) === row && !targetChild.belongsTo(one.data, known.data))
+      .filter((one) => !targetChild.belongsTo(one.data, known.data))
       .map((one): CarriedChange => ({
         redo: (values) => void values.push(...putIn(child, targetChild, one, origin, known)),
       }))
@@ -167,8 +170,8 @@ function putIn(
   })
   const below = block.childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]
-    const rows = [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
-    return targetChild ? rows.flatMap((one) => putIn(child, targetChild, one, origin, added)) : []
+    if (!targetChild) return []
+    return rowsBelow(child, row).flatMap((one) => putIn(child, targetChild, one, origin, added))
   })
   return [...values, ...below]
 }

@@ -1,5 +1,6 @@
 import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
+import { equalsIgnoringCase } from '@/core/text'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -54,8 +55,8 @@ export function showsSame(definition: FieldDefinition, one: JsonMap, other: Json
 
 /** Whether two records are one by their guids; undefined where one of them has none. */
 export function haveSameGuid(one: JsonMap, other: JsonMap) {
-  const [guid, otherGuid] = [one, other].map(({ recguid }) => textOf(recguid).toLowerCase())
-  return guid && otherGuid ? guid === otherGuid : undefined
+  const [guid, otherGuid] = [one, other].map(({ recguid }) => textOf(recguid))
+  return guid && otherGuid ? equalsIgnoringCase(guid, otherGuid) : undefined
 }
 
 /** Whether the server tells the same of both. */
