@@ -57,7 +57,7 @@ export class ApprovalList extends Model {
       open: (entry) => this.openApprovalEntry(entry),
       rowActions: (entry) => this.buildRowActions(entry),
       // The page offers what is done with the chosen ones of all modules.
-      ...(this.isPending && { batchActions: () => [], hasBoxes: true }),
+      ...(this.isPending && { batchActions: () => [], hasBoxes: () => true }),
     })
     void this.loadApprovalCount()
   }

@@ -62,8 +62,11 @@ it('takes up a dictionary that the server names in other letters', async () => {
   await deleteLocalDatabaseFile(currentSession().databaseName)
 })
 
-it('has what formulas reckon with, also where the first request of a new device failed', async () => {
-  server.disturb('dictionary/list', { status: 500 })
+it.each([
+  ['failed', { status: 500 }],
+  ['was answered with nothing', { body: '{"err_code":0,"result":null}' }],
+])('has what formulas reckon with, also where the first request %s', async (_, disturbance) => {
+  server.disturb('dictionary/list', disturbance)
   await signIn()
   server.disturb('dictionary/list')
   await dictionaryCache().loadDictionaries([])
@@ -140,6 +143,9 @@ describe('the dictionaries on the device', () => {
     answer('dictionary/get', {})
     await dictionaryCache().readAnew()
     server.disturb('dictionary/get')
+    answer('dictionary/list', [])
+    await dictionaryCache().readAnew()
+    server.disturb('dictionary/list')
     expect(captionOf()).toBe('Red')
   })
 

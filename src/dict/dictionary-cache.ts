@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { once } from '@/core/once'
-import type { PageCounts } from '@/core/requests'
+import { refusal, type PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { locale } from '@/core/translations'
 import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
@@ -178,6 +178,8 @@ class DictionaryCache {
     try {
       const data = { dict_name: names }
       const rows = await this.session.loadDataList('dictionary/list', { data })
+      // A server that knows not a single one isn't ready yet.
+      if (!rows.length && !definitions.size) throw refusal('')
       const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
       const changed: ListedDictionary[] = []
       const reads = rows.map(async (row) => {
@@ -192,7 +194,7 @@ class DictionaryCache {
       await Promise.all(reads)
       if (changed.length) await this.fetchItems(changed)
 
-      for (const key of unknown.keys()) definitions.set(key, undefined)
+      for (const key of unknown.keys()) if (!definitions.has(key)) definitions.set(key, undefined)
       if (unknown.size) {
         void logMessage('the server has no such dictionary', [...unknown.values()].join())
       }

@@ -174,6 +174,18 @@ describe('the layouts', () => {
     expect(layoutOf(170022)).toContain('goodsnum')
   })
 
+  it('of the user himself are asked for once also where the server does not tell them', async () => {
+    await signIn('linyue')
+    askedForms()
+    server.disturb('ui/form-set', { body: JSON.stringify({ err_code: 0, result: null }) })
+    const forms = [{ form_id: 170012, form_type_ex: 0 }]
+    await formLayoutService().syncFormLayoutChanges(forms)
+    await formLayoutService().syncFormLayoutChanges(forms)
+    server.disturb('ui/form-set')
+    expect(askedForms()).toHaveLength(2)
+    expect(layoutOf(170012)).toContain('custname')
+  })
+
   it('are asked for by numbers, also where the server tells texts', async () => {
     await signIn('linyue')
     const result = [{ form_id: '170012', form_type_ex: '0', edit_num: '9' }]

@@ -530,10 +530,14 @@ test('a new customer is stored once with his contact record, also when the answe
   fieldOf(row, 'remindtime').enterText('2099-01-01 10:00:00')
   const [comments] = partOf(page, 'contact_info').childBlocks
   comments?.addRecord({ comments: 'By sea' }, row)
+  const corrected = comments?.addRecord({ comments: 'By rial' }, row)
+  const withdrawn = comments?.addRecord({ comments: 'By lorry' }, row)
   server.disturb('customer/save', { loseAnswer: true })
   await page.save()
   server.disturb('customer/save')
   comments?.addRecord({ comments: 'Or by air' }, row)
+  corrected?.findFormField('comments')?.setFormFieldValue('By rail')
+  if (withdrawn) comments?.removeRecords(withdrawn.recordId)
   vi.mocked(showConfirmDialog).mockClear()
   await page.save()
   // He is no duplicate of himself.
@@ -544,5 +548,5 @@ test('a new customer is stored once with his contact record, also when the answe
   expect(contacts.table.rows.size).toBe(1)
   await contacts.childBlocks[0]?.load(contacts.recordsOf()[0])
   const said = contacts.childBlocks[0]?.recordsOf().map((one) => one.comments)
-  expect(said).toEqual(['By sea', 'Or by air'])
+  expect(said).toEqual(['By sea', 'By rail', 'Or by air'])
 })

@@ -126,7 +126,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
       },
       rules: {
         stocknum: {
-          run: ({ field }, { fill }) => fill({ unitrate: 1, goodsnum: field.value }),
+          run: ({ field }, { fill }) => fill({ unitrate: 1, goodsnum: Number(field.value) || 0 }),
           isCalculation: true,
         },
       },

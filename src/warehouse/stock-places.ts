@@ -2,22 +2,12 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
-import type { BillModule } from '@/bills/model/module'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { isWarehouseParamOn, warehouseParams } from './parameters'
-import {
-  checkLocationQuantities,
-  goingOut,
-  placedIn,
-  placesBelow,
-  placesOf,
-  stockFoundIn,
-  warehouseKey,
-} from './places'
+import { goingOut, placedIn, placesBelow, placesOf, stockFoundIn, warehouseKey } from './places'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
 
 /** Spreads a quantity over places in their order, each as far as it goes: how much every one of them gives. */
@@ -79,7 +69,7 @@ const loadStock = (
   session.loadDataList(path, {
     data: {
       goods_code: textOf(data.goodscode),
-      spec_no: textOf(data.specno),
+      spec_no: data.specno ?? null,
       storage_id: Number(data[goingOut.warehouse]),
       lot_no: '',
       sku_no: '',
@@ -180,22 +170,4 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     return place ? [{ place, limit }] : []
   })
   return [...known, ...added]
-}
-
-/** Before a save: the places add up, and none gives more than was found in that very place. */
-export const checkTaken: BillModule['checkBeforeSave'] = async (bill) => {
-  const checked = (await checkLocationQuantities(goingOut)?.(bill)) ?? true
-  if (checked !== true) return checked
-  for (const goods of bill.blocks) {
-    const places = placesBelow(goods)
-    for (const place of places?.table.rows.values() ?? []) {
-      const field = place.findFormField('stocknum')
-      const stock = Number(stockFoundIn(place) ?? Infinity)
-      if (!field || Number(field.value) <= stock) continue
-      const code = textOf(places?.ownerOf(place)?.data.goodscode)
-      const message = `${code} ${translateKey('warehouse.more_than_stock')}`.trim()
-      return { block: places, field, message }
-    }
-  }
-  return true
 }

@@ -357,6 +357,11 @@ describe('a change after the approval', () => {
     expect(answers).toEqual([])
 
     const yes = () => 'yes'
+    // Closing the form sends nothing.
+    answers.push(yes, () => undefined)
+    await choose(title)
+    expect(server.requests.at(-1)?.path).toBe('sale/apply-can-change')
+
     answers.push(yes, async ({ request }) => {
       if (!(request instanceof ChangeRequest)) throw new Error('no request')
       expect(await request.applyBillChange()).toBe(false)

@@ -1,6 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
+import { showErrorToast } from '@/ui/overlay'
 import { Bill } from '../model/bill'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
@@ -40,7 +41,8 @@ export async function removeRecord(
   if (record && !isDone(record)) {
     refuseMoved(module, shown, record, listener, tagsOf(record))
     if (isLive(record) && wasChanged(module, record) && !mayDeleteChanged(model)) {
-      throw new Error(`${translateKey(changedRefusal)}!`)
+      showErrorToast(`${translateKey(changedRefusal)}!`)
+      return false
     }
     try {
       if (!(await send(record))) return false

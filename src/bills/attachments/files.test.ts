@@ -396,13 +396,16 @@ describe('pictures', () => {
     expect(await render({ default: () => 'none' })).toContain('common.loading')
   })
 
-  test('of a product all show to whoever reads it, whatever the types are', async () => {
+  test.each([
+    ['in their own order where several have one type', [1, 1, 9], [1, 2, 3]],
+    ['else in that of the types', [3, 1, 2], [2, 3, 1]],
+  ])('of a product all show to whoever reads it, %s', async (_, types, ids) => {
     const bill = new Bill(await getOrCreateModuleModel(product), 7)
-    const result = [1, 1, 9].map((imagetype, id) => ({ productimageid: id + 1, imagetype }))
+    const result = types.map((imagetype, id) => ({ productimageid: id + 1, imagetype }))
     server.disturb('product/image', { body: JSON.stringify({ err_code: 0, result }) })
     const part = new PicturesPart(blockOf(bill, 'image_info'))
     await part.start()
     server.disturb('product/image')
-    expect(part.slots.map(({ picture }) => picture?.id)).toEqual([1, 2, 3])
+    expect(part.slots.map(({ picture }) => picture?.id)).toEqual(ids)
   })
 })

@@ -29,15 +29,18 @@ const inputModes: Record<number, JsonMap> = {
   10: { dict_name: 'DictInputProduct' },
 }
 
-/** By the server's numbers: days have no time, and what long texts hold is searched for by a short one. */
-const typeChanges: Record<number, JsonMap> = {
-  4: { control_type: 31 },
-  6: { data_type: 1 },
-  7: { data_type: 1 },
-}
+/** Whether the server knows the number. Those without a row above only say how it compares. */
+const isInputMode = (mode: number) => (mode >= 1 && mode <= 11) || (mode >= 994 && mode <= 999)
+
+/** The types of conditions, by the server's numbers. */
+const TEXT = 1
+const DATE = 4
+const longTexts = [6, 7]
 
 /** By the server's numbers: how a condition is filled in. */
+const ONE_LINE = 1
 const SEVERAL = 5
+const DAY = 31
 const SCANNED = 51
 
 /** The server writes defaults as people read them. */
@@ -118,10 +121,10 @@ export class QueryScheme extends Model {
     return `${translateKey('tracking.please_enter_criteria')}!`
   }
 
-  /** Empties all conditions that the form offers, also those with a default. */
+  /** Empties all conditions that the form offers, also those with a default. Hidden ones are again as they came. */
   reset() {
     for (const field of this.all.flatMap(({ row }) => row.fields)) {
-      if (field.definition.is_visible) field.setFieldValue(undefined)
+      field.setFieldValue(field.definition.is_visible ? undefined : field.loadedValue)
     }
   }
 
@@ -181,20 +184,24 @@ const nameAgain = (name: string) => `${name}+`
 
 function readCondition(map: JsonMap) {
   const type = Number(map.field_type)
-  const mode = inputModes[Number(map.input_mode)]
-  const isMultiple = isTrue(map.is_multi_select)
-  // A text of which nothing more is known can also be scanned.
-  const plainControl = Number(map.input_mode) ? 0 : SCANNED
   return new FieldDefinition({
     ...map,
-    data_type: type,
+    // What long texts hold is searched for by a short one.
+    data_type: longTexts.includes(type) ? TEXT : type,
     is_visible: !isTrue(map.is_hide),
-    control_type: isMultiple ? SEVERAL : plainControl,
+    control_type: controlOf(map),
     // The server doesn't tell how many decimals a number has.
     precision: 6,
-    ...(!textOf(map.dict_name) && typeChanges[type]),
-    ...mode,
+    ...inputModes[Number(map.input_mode)],
   })
+}
+
+function controlOf({ field_type, input_mode, is_multi_select }: JsonMap) {
+  const type = Number(field_type)
+  if (type === DATE) return DAY
+  if (isTrue(is_multi_select)) return SEVERAL
+  // A text of which nothing more is known can also be scanned.
+  return type === TEXT && !isInputMode(Number(input_mode)) ? SCANNED : ONE_LINE
 }
 
 function fillInDefault(field: FormField) {

@@ -103,6 +103,11 @@ export class BillEditPage extends Page {
     return this.loadState === 'ready' && !this.isReadOnly && !!this.shown?.bill.isModified
   }
 
+  /** What the user reads when the record is stored. */
+  protected get savedText() {
+    return translateKey('common.save_success')
+  }
+
   /** What else the page offers. */
   get editActions(): readonly ActionMenuEntry[] {
     return []
@@ -137,9 +142,8 @@ export class BillEditPage extends Page {
     const source = { ids: ids.map(String), rowIds }
     const result = await this.edited.imports.importRecords(importKind, source)
     // What is missing can be put in by hand.
-    if (!result) return showWarningToast(translateKey('common.no_import_main'))
-    const { missing } = result
-    if (missing) throw new Error(translateKey('common.import_missing', missing))
+    if (!result) showWarningToast(translateKey('common.no_import_main'))
+    else if (result.missing) showWarningToast(translateKey('common.import_missing', result.missing))
   }
 
   override close() {
@@ -206,7 +210,7 @@ export class BillEditPage extends Page {
     const isToShow = id > 0 && id !== args.billId
     const fetched = isToShow ? new Bill(this.bill.model, id, session).fetchRecord() : undefined
     const record = await Promise.race([fetched?.catch(() => undefined), pause(PATIENCE)])
-    showSuccessToast(translateKey('common.save_success'))
+    showSuccessToast(this.savedText)
     this.leave()
     args.opener?.onRecordSaved(id, record ?? { ...head.data })
     if (isToShow) void openPageOf(module, 'view', new BillViewRouteArgs(id, args.opener))

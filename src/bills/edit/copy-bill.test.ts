@@ -79,7 +79,7 @@ test('specifications are numbered and approved anew, also those that nobody open
   expect(await spec.runBeforeSaveHooks()).toBe(true)
   const draft = { status: '0', specapprovestatus: '0' }
   expect(spec.data).toMatchObject({ specno: 'S-****', goodsspec: 'M', ...draft })
-  expect(spec.data.barcode).toBeUndefined()
+  expect([spec.data.barcode, spec.data.__product_image_url]).toEqual([undefined, undefined])
 })
 
 test('a product lies in the folder of the original, with the fields and the default specification', async () => {

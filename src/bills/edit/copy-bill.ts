@@ -83,7 +83,9 @@ function keysOfOwners({ bill, kind, above }: BillBlock, row: JsonMap) {
 /** What another row of the same bill can take over. */
 export function valuesForCopy({ kind, keyField, fields, pictures }: BillBlock, row: JsonMap) {
   const numbers = automaticNumbers(fields, rulesOfRows(kind))
-  const values = withoutFields(row, [keyField, ...numbers])
+  // Pictures that a row has of its own stay with it.
+  const picture = pictures ? [] : ['__product_image_url']
+  const values = withoutFields(row, [keyField, ...numbers, ...picture])
   // The server would take goods without a product for the same ones, and so their pictures.
   const isFree = !!pictures && !Number(row.productid)
   return isFree ? { ...values, specguid: newDatedGuid(), _imageid: undefined } : values

@@ -120,6 +120,7 @@ describe('a contract from a quotation', () => {
     server.disturb('import/field', { status: 502 })
     const failed = await open(fromQuotation, 'failed')
     expect(failed.loadError).toBe('common.request_server_error')
+    expect(await failed.confirmLeaveEditPage()).toBe(true)
     const page = await open()
     const before = { ...page.head.data }
     await runImport(page, 'head', '从报价单导入', { ids: ['580'] })
@@ -231,16 +232,13 @@ describe('a contract from a quotation', () => {
     await vi.waitFor(() => expect(blockOf(page, 'fee').recordsOf()).toHaveLength(first.length))
   })
 
-  test('tells when something chosen is gone by now', async () => {
+  test('tells when something chosen is gone by now, and takes the rest', async () => {
     const [row] = await quotedGoods(longQuotationId)
     const rowIds = [textOf(row?.id), '999999']
-    const gone = await open(
-      { source: { importKind: 170002, ids: [longQuotationId], rowIds } },
-      'failed',
-    )
-    expect(gone.loadError).toBe('common.import_missing')
-    // The rest has come, but nobody sees it.
-    expect(await gone.confirmLeaveEditPage()).toBe(true)
+    const begun = await open({ source: { importKind: 170002, ids: [longQuotationId], rowIds } })
+    expect(overlay.content?.text).toBe('common.import_missing')
+    expect(goodsOf(begun)).toHaveLength(1)
+    overlay.hide()
     const page = await open()
     await runImport(page, 'head', '从报价单导入', { ids: [`${longQuotationId}`], rowIds })
     await vi.waitFor(() => expect(overlay.content?.text).toBe('common.import_missing'))

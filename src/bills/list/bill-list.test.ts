@@ -378,6 +378,7 @@ test('a deleted customer leaves the list, which stays where the user has got', a
   const { rows } = await openList(customer, { warning: { id: 3, label: '' } })
   const draft = rows.list.rows.find((row) => rows.rowActions(row)[0]?.dangerous) ?? {}
   expect(await rows.removeRow(draft)).toBe(true)
+  expect(overlay.content?.text).toBe('customer.successfully_deleted!')
   expect(rows.has(Number(draft.id))).toBe(false)
   expect(rows.list.loading).toBeUndefined()
 })
@@ -417,7 +418,7 @@ test('a list is sorted by what people read, and filtered by any date', () => {
   const fields = [
     { field_name: 'contractno', sys_type: 'varchar', length: 50 },
     { field_name: 'custid', sys_type: 'int' },
-    { field_name: 'createtime', sys_type: 'datetime' },
+    { field_name: 'createtime', sys_type: 'datetime', is_visible: false },
     { field_name: 'remark', sys_type: 'varchar(max)' },
     { field_name: 'totalprice', sys_type: 'decimal' },
     { field_name: 'moneykind', sys_type: 'varchar', length: 1 },

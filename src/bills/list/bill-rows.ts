@@ -77,7 +77,10 @@ export class BillRows extends Model implements RowsOrigin {
       query: options.query,
       ...(this.hasPages && { open: (row: JsonMap) => this.openListRow(row) }),
       rowActions: (row) => this.rowActions(row),
-      ...(this.batchActions && { batchActions: () => this.batchActions?.() ?? [] }),
+      ...(this.batchActions && {
+        batchActions: () => this.batchActions?.() ?? [],
+        hasBoxes: () => !!this.batchActions?.().length,
+      }),
     })
   }
 
@@ -288,9 +291,10 @@ export class BillRows extends Model implements RowsOrigin {
 
   /** Tells how it ended; answers whether the server did it. */
   protected runDelete(send: () => Promise<boolean>) {
+    const [done, failed] = this.model.module.deletionTexts ?? []
     return runOperation(send, {
-      done: translateKey('common.delete_success'),
-      failed: translateKey('common.delete_failed'),
+      done: done ? `${translateKey(done)}!` : translateKey('common.delete_success'),
+      failed: failed ? `${translateKey(failed)}!` : translateKey('common.delete_failed'),
     })
   }
 

@@ -1,5 +1,5 @@
 import { h } from 'vue'
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -82,9 +82,11 @@ export class OperatorFilter extends Model implements ListFilter {
     const scope = listSessionUserScopes(this.moduleId).find((user) =>
       equalsIgnoringCase(user.opCode, code),
     )
-    const name =
-      scope && localizedMemberName({ name: scope.opName, englishName: scope.englishName })
-    const users = dictionaryCache().getCachedDictionary('DictUser')
-    return name || users?.getDictionaryValueByKey(code) || code
+    const users = dictionaryCache().getCachedDictionary('DictUser')?.items
+    const user = users?.find(({ key }) => equalsIgnoringCase(key, code))
+    return localizedMemberName({
+      name: scope?.opName || user?.value || code,
+      englishName: scope?.englishName || textOf(user?.extra?.opename),
+    })
   }
 }

@@ -132,13 +132,16 @@ export class SortFilterMenu extends Model {
     return this.fields.some(({ field_name }) => equalsIgnoringCase(field_name, name))
   }
 
-  /** Also those that the list hides, such as the date of creation, unless only the system knows them: they have no caption. */
+  /**
+   * Also those that the list hides, unless only the system knows them: they have no caption. To the date by which the list
+   * is filtered at first everybody must find back.
+   */
   private get fields() {
-    return this.options
-      .fields()
-      .filter(
-        ({ is_visible, field_caption, field_name }) => is_visible || field_caption !== field_name,
-      )
+    const { fields, dateField } = this.options
+    return fields().filter(
+      ({ is_visible, field_caption, field_name }) =>
+        is_visible || field_caption !== field_name || equalsIgnoringCase(field_name, dateField),
+    )
   }
 }
 

@@ -65,7 +65,8 @@ export class BillBlock extends Model implements FormulaBlock {
     const shown = isAlwaysThere ? bill.model.module.showsHiddenParts : undefined
     this.isShownInView =
       !kind.takeFromRecord && (shown === 'everywhere' || isVisible(detail_visible))
-    this.isShownInEdit = !kind.isOnlyToView && (!!shown || isVisible(edit_visible))
+    const isInEdit = !!shown || !!kind.isAlwaysEdited || isVisible(edit_visible)
+    this.isShownInEdit = !kind.isOnlyToView && isInEdit
     this.table = new RowModels(this.forms.ids.edit, () => this.formContent, this.keyField)
     // The parts of a product name the product that they belong to, and not the one that they are.
     if (kind.goods && kind.masterKey !== 'productid') {
@@ -126,7 +127,7 @@ export class BillBlock extends Model implements FormulaBlock {
   readonly rewrite: TextRewriter = (text, fieldName, data) => {
     if (this.isSecret(fieldName)) return SECRET_TEXT
     const { choices, rewrite } = this.kind
-    const captions = choices?.[fieldName]
+    const captions = text && choices?.[fieldName]
     if (captions) return translateKey(captions[Number(data[fieldName])] ?? '')
     return rewrite ? rewrite(text, fieldName, data, this) : text
   }

@@ -109,6 +109,8 @@ export interface BlockKind {
   readonly isHistory?: boolean
   /** It has no place where the bill is edited. */
   readonly isOnlyToView?: boolean
+  /** It has its place there also if the server hides it. */
+  readonly isAlwaysEdited?: boolean
   /** Its rows come from other bills, and none is added by hand: it has imports of its own, or only its bill has some. */
   readonly filledBy?: 'imports' | 'bill'
   /** Whether it is only shown, as its bill stands now. */

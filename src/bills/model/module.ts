@@ -278,6 +278,8 @@ export interface BillModule {
   checkBeforeSave?: (bill: Bill) => CheckResult | Promise<CheckResult>
   /** What a request to delete a record tells of it besides its id: fields in lower case. */
   removalFields?: readonly string[]
+  /** How a deletion ended, in other words than the usual: translation keys. */
+  deletionTexts?: readonly [done: string, failed: string]
   /** What the page of a changed record says to whoever may not delete it; lists say the same for all modules. */
   changedRefusal?: string
   /** What a save says of the record beside its fields. */

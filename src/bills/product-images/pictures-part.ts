@@ -165,10 +165,15 @@ export class PicturesPart extends Page {
   private get slotsToRead(): PictureSlot[] {
     const { pictures, types } = this
     const isOfOne = new Set(pictures.map(({ imagetype }) => imagetype)).size === pictures.length
-    return pictures.map((picture, index) => {
-      const type = isOfOne ? types.find(({ id }) => id === picture.imagetype) : undefined
-      return { caption: type?.caption ?? `${index + 1}`, picture, place: undefined }
-    })
+    const placeOf = ({ imagetype }: ProductPicture) =>
+      isOfOne ? types.findIndex(({ id }) => id === imagetype) : -1
+    return pictures
+      .toSorted((one, other) => placeOf(one) - placeOf(other))
+      .map((picture, index) => ({
+        caption: types[placeOf(picture)]?.caption ?? `${index + 1}`,
+        picture,
+        place: undefined,
+      }))
   }
 
   /** A place for each type. Which product they belong to, if any, only a save can tell. */

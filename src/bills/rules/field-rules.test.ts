@@ -257,6 +257,10 @@ it('an entry fills the fields that take its columns, and clearing it empties the
   expect(valuesOf(line, 'cdhsno', 'cdhsname')).toEqual(['9406', undefined])
   field?.enterText('94')
   expect(valuesOf(line, 'cdhsno', 'cdhsname', 'drawbackrate')).toEqual(['94', undefined, undefined])
+  // Some dictionaries have no keys.
+  field?.applyDictionarySelection([{ key: '', value: '9405', filter: '', extra }])
+  field?.clearInput()
+  expect(valuesOf(line, 'cdhsno', 'cdhsname')).toEqual([undefined, undefined])
 })
 
 it('what is typed beside a contact whom nobody knows stays when his name is corrected', async () => {

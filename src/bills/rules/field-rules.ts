@@ -122,8 +122,10 @@ export class FieldRuleRunner {
   }
 
   private entryOf({ field, item }: FieldChange) {
-    const last = this.chosen.get(field)
-    const isLast = last && [last.key, last.value].includes(textOf(field.value))
+    const held = textOf(field.value)
+    // An empty field holds none, also of those without a key.
+    const last = held ? this.chosen.get(field) : undefined
+    const isLast = last && [last.key, last.value].includes(held)
     return item ?? (isLast ? last : undefined)
   }
 

@@ -152,6 +152,26 @@ describe('a search form', () => {
     expect(sent[1]?.fields).toEqual(sent[0]?.fields)
   })
 
+  it('scans only plain texts, and lets several be chosen also for a long one', () => {
+    const scheme = new QueryScheme({
+      fields: [
+        { field_type: 1 },
+        { field_type: 1, input_mode: 12 },
+        { field_type: 1, input_mode: 997 },
+        { field_type: 7 },
+        { field_type: 7, dict_name: 'DictUser', is_multi_select: true },
+      ],
+    })
+    const editors = scheme.row.fields.map(({ definition }) => definition)
+    expect(editors.map(({ editorType, controlType }) => `${editorType} ${controlType}`)).toEqual([
+      'etText ctScanInput',
+      'etText ctScanInput',
+      'etText ctSingleLine',
+      'etText ctSingleLine',
+      'etDictMulti ctDictMultiCheck',
+    ])
+  })
+
   it('begins with its defaults, which count until they are emptied', async () => {
     await dictionaryCache().loadDictionaries(['DictBoolean'])
     const condition = (id: number, more: JsonMap) => ({
@@ -185,6 +205,8 @@ describe('a search form', () => {
     conditionOf(scheme, 'f7').enterText('0')
     expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x', '6:2026'])
     expect(scheme.summary.join()).toMatch(/^F1: .*,F4: 7,F6: 2026$/)
+    // A choice also fills the hidden conditions that belong to it.
+    conditionOf(scheme, 'f5').setFormFieldValue('y')
     scheme.reset()
     expect(values()).toEqual(['5:x'])
   })

@@ -27,6 +27,6 @@ export function buildTextQuery(search: TextSearch, chips: readonly SearchChip[])
   if (!chips.some(({ field }) => field)) return { ...search, value: chips[0]?.text }
   return {
     ...search,
-    data: chips.map(({ field, text }) => ({ id: field?.id ?? null, value: text })),
+    data: chips.map(({ field, text }) => ({ id: field?.id || null, value: text })),
   }
 }

@@ -94,6 +94,11 @@ export class CustomTaskPage extends Page implements RecordListener {
     return !!this.billId && this.billIdOf(row) === this.billId
   }
 
+  /** The user's own list shows its bills as the lists of modules do. */
+  get picture() {
+    return this.task.task_type === 1 ? { initials: true, counted: true } : undefined
+  }
+
   /** Those of the user's own list also say where they stand. */
   tagsOf(row: JsonMap) {
     return [
@@ -107,6 +112,7 @@ export class CustomTaskPage extends Page implements RecordListener {
     const id = isChecked ? this.billIdOf(row) : ''
     // Its box is ticked already. After a failure only a bill that was chosen loses its tick.
     this.choose(id)
+    this.list.openedKey = id || undefined
     if (!id) return
     const bill = await this.loadCustomTaskBill(id)
     // The answers may come in another order than the taps.

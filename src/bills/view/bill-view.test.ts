@@ -272,6 +272,7 @@ test('what can be done with a product depends on where it lies', async () => {
   const isDeletable = (flags: JsonMap) =>
     single.rowActions({ productid: 1, status: '0', ...flags }).some(({ dangerous }) => dangerous)
   expect([{ ____can_delete: true }, {}].map(isDeletable)).toEqual([true, false])
+  expect(isDeletable({ status: '1', ____can_delete: false })).toBe(true)
 })
 
 test('a product is sent by mail as the list shows it', async () => {
@@ -307,6 +308,17 @@ test('where each specification is approved, a product stands as its list shows i
   // A list knows it, and leaves out the status of a draft.
   const [draft] = list.buildStatusTags({ productid: 2, status: '0', approvestatus: '2' })
   expect(draft?.caption).toBe('common.bill_tag_draft')
+})
+
+test('where nobody approves products, the page of a deleted one still says that it is', async () => {
+  await signIn('boss')
+  const model = await getOrCreateModuleModel(product)
+  model.approver = 'nobody'
+  const listener = { onRowsChanged() {}, onRecordSaved() {} }
+  const single = new ProductRows(model, { query: async () => [], listener })
+  const tagsOf = (status: string) => single.buildStatusTags({ productid: 1, status })
+  expect(tagsOf('1')).toMatchObject([{ caption: 'common.bill_tag_cancel' }])
+  expect(tagsOf('0')).toEqual([])
 })
 
 test('some parts have a place of their own', async () => {

@@ -11,9 +11,10 @@ export const asQuestion = (text: string) => text + translateKey('public.question
 /** "Done!", with the mark of the language in use. */
 export const asExclamation = (text: string) => text + translateKey('public.exclamation_mark')
 
-/** What is done with what: "Add " and "Sales contract" are "Add sales contract"; "VAT invoice" keeps its capitals. */
-export function withVerb(verbKey: string, object: string) {
-  return (
-    translateKey(verbKey) + object.replace(/^\p{Lu}(?=\p{Ll})/u, (letter) => letter.toLowerCase())
-  )
-}
+/** A caption that goes on with a sentence: "Sales contract" is "sales contract"; "VAT invoice" keeps its capitals. */
+export const withinSentence = (caption: string) =>
+  caption.replace(/^\p{Lu}(?=\p{Ll})/u, (letter) => letter.toLowerCase())
+
+/** What is done with what: "Add " and "Sales contract" are "Add sales contract". */
+export const withVerb = (verbKey: string, object: string) =>
+  translateKey(verbKey) + withinSentence(object)

@@ -1,4 +1,4 @@
-export { asExclamation, asQuestion, withCaption, withVerb } from './captions'
+export { asExclamation, asQuestion, withCaption, withinSentence, withVerb } from './captions'
 export { formatText } from './format-text'
 export {
   areServerTextsReady,

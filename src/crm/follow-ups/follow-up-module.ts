@@ -10,6 +10,7 @@ import type { ApprovalRow, ModuleFieldNames } from '@/bills/model/module'
 import { standingOf, type Standing } from '@/bills/model/standing'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { loadCached } from '@/core/session/load-cached'
+import { TrackingEditPage } from './tracking-edit-page'
 import { TrackingListPage } from './tracking-list-page'
 import { TrackingSearchPage } from './tracking-search-page'
 import { FollowUpRows, withStatuses } from './follow-up-rows'
@@ -63,6 +64,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
       recordQuery: (bill_id) => ({ track_id, bill_id }),
       fields,
       rights: { edit: 0 },
+      deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
       mayEdit: (record) =>
         source === 'elsewhere'
           ? !isTrue(record[config.finish_field])
@@ -91,6 +93,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
       head: headOf(config),
       buildOwnSave: (bill) => ({ path: 'tracking/save', data: buildTrackingPayload(bill, config) }),
       listPage: TrackingListPage,
+      editPage: TrackingEditPage,
       searchPage: TrackingSearchPage,
       rows: FollowUpRows,
       blocks: {

@@ -58,7 +58,7 @@ export class FollowUpRows extends BillRows {
     const { step } = this
     if (!step) return []
     const title = step === 'finish' ? 'product.finish' : 'tracking.complete_return'
-    const icon = step === 'finish' ? 'task_alt' : 'restore'
+    const icon = step === 'finish' ? 'check_circle' : 'remove_circle'
     return [menuEntry(title, icon, () => this.finishTrackingRows(this.list.selectedRows, step))]
   }
 

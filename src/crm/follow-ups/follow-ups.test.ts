@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
-import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { BoxFilter } from '@/bills/list/box-filter'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { PicturesPart } from '@/bills/product-images/pictures-part'
@@ -10,6 +9,7 @@ import { BillSearchPage } from '@/bills/search/bill-search-page'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { TrackingEditPage } from './tracking-edit-page'
 import { TrackingListPage } from './tracking-list-page'
 import { getOrCreateTrackingModule } from './follow-up-module'
 import './module-handler'
@@ -38,7 +38,7 @@ async function openList(trackId: number) {
 async function openRecord(trackId: number, id: number) {
   const { module, page, list } = await openList(trackId)
   const leave = vi.fn()
-  const edit = new BillEditPage(module, new BillEditRouteArgs(id, page.rows), leave)
+  const edit = new TrackingEditPage(module, new BillEditRouteArgs(id, page.rows), leave)
   await edit.start()
   expect(edit.loadError).toBe('')
   return { edit, leave, list }
@@ -135,7 +135,7 @@ test('the steps of an order are saved with it; one that is finished in its form 
 async function makeSample(name: string) {
   const { module, page } = await openList(2)
   const leave = vi.fn()
-  const edit = new BillEditPage(module, new BillEditRouteArgs(-1, page.rows), leave)
+  const edit = new TrackingEditPage(module, new BillEditRouteArgs(-1, page.rows), leave)
   await edit.start()
   edit.head.findFormField('samplename')?.enterText(name)
   return { edit, leave }
@@ -147,7 +147,10 @@ test.each([null, 17, {}, 'ok'])('a sample is saved when the server says %j', asy
   server.disturb('tracking/save', { loseAnswer: true, body })
   await edit.save()
   server.disturb('tracking/save')
-  expect([overlay.content?.text, leave.mock.calls.length]).toEqual(['common.save_success', 1])
+  expect([overlay.content?.text, leave.mock.calls.length]).toEqual([
+    'agenda.successfully_saved!',
+    1,
+  ])
 })
 
 test('a sample whose answer got lost can be saved again where nobody can look for it', async () => {
@@ -166,7 +169,7 @@ test('samples are followed from the app: made, approved, deleted and found', asy
   expect(page.canAdd).toBe(true)
   // Where nobody approves them, they have no status.
   expect(module.mayEdit?.({ _approvestatus: null, _execstatus: null })).toBe(true)
-  const edit = new BillEditPage(module, new BillEditRouteArgs(-1, page.rows), vi.fn())
+  const edit = new TrackingEditPage(module, new BillEditRouteArgs(-1, page.rows), vi.fn())
   await edit.start()
   expect(edit.head.findFormField('opcode')).toMatchObject({ value: 'demo', is_readonly: true })
   edit.head.findFormField('samplename')?.enterText('Copper kettle')
@@ -174,7 +177,7 @@ test('samples are followed from the app: made, approved, deleted and found', asy
   edit.head.findFormField('quantity')?.enterText('4')
   await vi.waitFor(() => expect(edit.head.findFormField('amount')?.value).toBe(50))
   await edit.save()
-  expect(overlay.content?.text).toBe('common.save_success')
+  expect(overlay.content?.text).toBe('agenda.successfully_saved!')
   await vi.waitFor(() => expect(list.rows[0]?.samplename).toBe('Copper kettle'))
 
   const [row = {}] = list.rows

@@ -247,8 +247,9 @@ export class FileLibraryPage extends Page {
       confirmText: translateKey('public.confirm_deletion'),
       action: () => this.deleteFileRow(file),
     }
-    const restore = {
+    const restore: SwipeAction = {
       title: translateKey('file.reduction'),
+      colour: 'green',
       confirmText: translateKey('file.confirm_restore'),
       action: () => this.restoreFileRow(file),
     }

@@ -62,4 +62,6 @@ it('shows the first five visible fields without a layout', () => {
     'a:',
     'b:',
   ])
+  // Nobody learns that what he may not see is empty.
+  expect(linesOf({ fields, rewrite: () => '***' }).at(-1)).toEqual(['b: ***'])
 })

@@ -57,7 +57,7 @@ export function showLayoutField(view: RecordView, entry: FormSetField): ShownFie
 
 function showPlainField(view: RecordView, entry: FormSetField) {
   const name = entry.field_name
-  const field = findShownField(view.fields ?? [], name) ?? describeByLayout(entry)
+  const field = findShownField(view.fields ?? [], name) ?? describeByLayout(entry, view.data[name])
   return show(view, { name, caption: localizeServerText(entry.field_caption || name), field })
 }
 
@@ -75,7 +75,7 @@ function show(
   return {
     name,
     caption,
-    text: text && rewrite ? (rewrite(text, name, data) ?? '') : text,
+    text: rewrite ? (rewrite(text, name, data) ?? '') : text,
     image: field.fieldType === 'ftImage' ? imageOf(value) : '',
   }
 }
@@ -87,8 +87,9 @@ const layoutTypes: Record<string, FieldType> = {
 }
 
 /** Some lists know no more of a field than its place in the layout. */
-function describeByLayout({ dict_name, field_type }: FormSetField): ValueKind {
-  const fieldType = layoutTypes[field_type] ?? 'ftString'
+function describeByLayout({ dict_name, field_type }: FormSetField, value: unknown): ValueKind {
+  // A flag of which nothing is told is not off.
+  const fieldType = (value != null && layoutTypes[field_type]) || 'ftString'
   return { dict_name, fieldType, editorType: 'etDate', precision: 0 }
 }
 

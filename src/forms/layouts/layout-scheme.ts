@@ -126,14 +126,13 @@ export class LayoutScheme {
     const items = await this.source.session.loadDataList(this.source.fieldPath, {
       data: { device_id: deviceNumber(), ...(!all && { form_id_list: forms }) },
     })
+    const told = new Map(listMaps(items).map((item) => [buildFormIdKey(item), item.data]))
     const loaded: StoredLayout[] = []
-    for (const item of items.filter(isJsonMap)) {
-      const version = versions.get(buildFormIdKey(item))
-      const fields = listMaps(item.data)
-      if (!version) continue
+    for (const [key, version] of versions) {
+      const fields = listMaps(told.get(key))
       this.addLayout(version, fields)
       // What the server has not told is asked for again after the next sign-in.
-      if (Array.isArray(item.data)) loaded.push({ version, fields })
+      if (Array.isArray(told.get(key))) loaded.push({ version, fields })
     }
     writeInBackground(() => this.store.storeFormLayoutFields(loaded))
   }

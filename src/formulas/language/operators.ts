@@ -72,7 +72,7 @@ function divide(left: FormulaValue, operand: FormulaValue): FormulaValue {
   const right = coerceToLeftKind(left, operand)
   if (left === null || right === null) return null
   if (!isNumber(left) || !isNumber(right)) throw unfit('/', left, right)
-  if (Number(right) === 0) throw new FormulaDivisionByZeroError('division by zero')
+  if (Number(right) === 0) throw new FormulaDivisionByZeroError('除零错误')
   return settleDecimal(Number(left) / Number(right))
 }
 

@@ -76,7 +76,9 @@ export class TodoCard extends HomeCard {
     const counted = new Map(rows.map((row) => [Number(row.id), row]))
     this.items = this.items.map((item) => {
       const { icon_name } = item
-      return parseTodoItem({ ...item, count: undefined, ...counted.get(item.id), icon_name })
+      // Some servers leave all but the count empty.
+      const told = Object.entries(counted.get(item.id) ?? {}).filter(([, value]) => textOf(value))
+      return parseTodoItem({ ...item, count: undefined, ...Object.fromEntries(told), icon_name })
     })
   })
 

@@ -76,6 +76,18 @@ it('to-dos keep the order of the user, show before the server answers and hide f
   await preferences.remove(currentSession().preferenceKey('todo_item_setting'))
 })
 
+it('to-dos stay what they are where the server only counts them', async () => {
+  const { todos } = new Workspace(async () => {})
+  await todos.reload()
+  const [first] = todos.items
+  const path = 'workspace/get-todo-items'
+  const result = [{ id: first?.id, module_id: null, kind: null, label: null, count: 7 }]
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  await todos.recount()
+  server.disturb(path)
+  expect(todos.items[0]).toEqual({ ...first, count: 7 })
+})
+
 it('to-dos that are counted before they have come are not taken for none', async () => {
   const { todos } = new Workspace(async () => {})
   await todos.recount()

@@ -3,9 +3,9 @@ import { hasUserRight } from '@/bills/rights'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
+import type { MailControlSet } from '../accounts/control-set'
 import { answerMail } from '../compose/answer'
 import { editMail } from '../compose/compose-args'
-import { mailService } from '../mail-service'
 import { approval, boxIds, hasCustomer, isPinned, type MailRecord } from '../record/mail-record'
 import { sendStoredMail, sendStoredMailByServer } from '../send/stored-mail'
 import { addAsContact, addAsCustomer, updateOwningCustomer, viewCustomer } from './customer-links'
@@ -30,6 +30,7 @@ import {
 interface ActionContext {
   /** The page that shows a mail has answers and the deletion on buttons of their own, or here. */
   from: 'list' | 'view'
+  rules: MailControlSet | undefined
   /** The mail has left its box. */
   onListChanged: () => void
   /** What was chosen is done, or given up. */
@@ -42,7 +43,7 @@ interface MailAction {
   detail?: string
   icon: string
   image?: string
-  isOffered?: (mail: MailRecord, context: ActionContext & { mayEdit: boolean }) => boolean
+  isOffered?: (mail: MailRecord, context: ActionContext) => boolean
   run: (mail: MailRecord, onListChanged: () => void) => unknown
 }
 
@@ -57,6 +58,11 @@ const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
   in_out === '1' &&
   group_id === boxIds.drafts &&
   (approve_status === approval.none || approve_status === approval.waiting)
+
+/** His own drafts, and received mails where the company lets them be changed. */
+const mayEditMail = (mail: MailRecord, { rules }: ActionContext) =>
+  (mail.group_id === boxIds.drafts && isCurrentUserCode(mail.op_code)) ||
+  (!!rules?.can_edit_mail && isInInbox(mail) && isReceived(mail))
 
 const answers = (
   [
@@ -189,7 +195,7 @@ const mailActions: readonly MailAction[] = [
   {
     title: 'public.edit',
     icon: 'edit',
-    isOffered: (_, { mayEdit }) => mayEdit,
+    isOffered: mayEditMail,
     run: async (mail, onListChanged) => (await editMail(mail)) && onListChanged(),
   },
   {
@@ -206,11 +212,10 @@ const mailActions: readonly MailAction[] = [
 ]
 
 /** Offers all that can be done with a mail as it stands now. What an action changes shows in the mail itself. */
-export async function showMailActionSheet(mail: MailRecord, context: ActionContext) {
-  const mayEdit = await mayEditMail(mail)
-  await showActionGrid(
+export function showMailActionSheet(mail: MailRecord, context: ActionContext) {
+  return showActionGrid(
     mailActions
-      .filter(({ isOffered }) => isOffered?.(mail, { ...context, mayEdit }) ?? true)
+      .filter(({ isOffered }) => isOffered?.(mail, context) ?? true)
       .map(({ title, detail, icon, image, run }) => ({
         title: translateKey(title) + (detail ? `\n(${translateKey(detail)})` : ''),
         icon,
@@ -222,11 +227,4 @@ export async function showMailActionSheet(mail: MailRecord, context: ActionConte
           ),
       })),
   )
-}
-
-/** His own drafts, and received mails where the company lets them be changed. */
-async function mayEditMail(mail: MailRecord) {
-  if (mail.group_id === boxIds.drafts && isCurrentUserCode(mail.op_code)) return true
-  const rules = await mailService().getMailControlSet()
-  return rules?.can_edit_mail === true && isInInbox(mail) && isReceived(mail)
 }

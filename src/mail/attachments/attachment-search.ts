@@ -67,7 +67,7 @@ async function showAttachmentResultSheet(attachment: FoundAttachment) {
   const openMail = () =>
     openLinkedRecord({ module_id: moduleIds.mail, record_id: attachment.foundIn })
   const entries = [
-    menuEntry('mail.view_attachments', 'attach_file', () => downloadAttachmentFile(attachment)),
+    menuEntry('mail.view_attachments', 'preview', () => downloadAttachmentFile(attachment)),
     menuEntry('mail.check_mail', 'mail', openMail),
     menuEntry('mail.share_attachment', 'share', () => downloadAttachmentAndShare(attachment)),
   ]

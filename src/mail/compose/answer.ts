@@ -51,8 +51,8 @@ async function prepareAnswer(
     subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
     body: buildQuotedMailHtml(mail, quotableHtml(body ?? (await loadBody(mail, signal))), rules),
     mail_id: mail.id,
-    customer_id: mail.cust_id,
-    contact_id: mail.contact_id,
+    // Who gets a forwarded mail need not be that customer.
+    ...(kind !== 'forward' && { customer_id: mail.cust_id, contact_id: mail.contact_id }),
     ...(attached && { attachments_of: attachmentSourceOf(mail) }),
     ...(kind === 'reply' && { to: partnerOf(mail) }),
     ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),

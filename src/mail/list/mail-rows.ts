@@ -111,6 +111,7 @@ export class MailRows extends Model {
   private showRowActionMenu(mail: MailRecord) {
     return showMailActionSheet(mail, {
       from: 'list',
+      rules: this.rules,
       onListChanged: () => this.removeMails([mail]),
       onMailChanged: () => this.showChanges(mail),
     })

@@ -115,7 +115,8 @@ export class MailViewPage extends Page {
   }
 
   private showMore() {
-    return showMailActionSheet(this.mail, { from: 'view', onListChanged: () => this.leave(true) })
+    const { mail, rules } = this
+    return showMailActionSheet(mail, { from: 'view', rules, onListChanged: () => this.leave(true) })
   }
 
   private async edit() {

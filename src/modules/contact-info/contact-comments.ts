@@ -8,6 +8,7 @@ const textFields = ['opcode', 'opname', 'createtime', 'edittime', 'comments', 's
 export const commentsPart = {
   type: 'comments',
   caption: 'customer.annotation',
+  isAlwaysEdited: true,
   fields: parseFieldDefinitions(
     textFields.map((field_name) => ({ field_name, sys_type: 'nvarchar' })),
   ),

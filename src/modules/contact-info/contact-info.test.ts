@@ -214,6 +214,30 @@ test('a new contact is there once, also when the answer to its save got lost', a
   await signIn('xuhan')
 })
 
+test('what was said to one customer is not taken for the same said to another', async () => {
+  const form = server.store.forms.find(({ id }) => id === 10066)
+  const fields = form?.fields ?? []
+  if (form) form.fields = fields.filter(({ name }) => name !== 'recguid')
+  await signIn('xuhan')
+  const records = server.store.recordsOf(contactsOfServer)
+  const count = records.all.length
+  for (const [custid, custname] of [
+    [7, 'Lindqvist'],
+    [8, 'Moreau'],
+  ] as const) {
+    const { page, leave, enter } = await open(customerContact, -1, { values: { custid, custname } })
+    enter('content', 'No answer')
+    server.disturb('trace/save', { status: 503 })
+    await page.save()
+    server.disturb('trace/save')
+    await page.save()
+    expect(leave).toHaveBeenCalledOnce()
+  }
+  if (form) form.fields = fields
+  expect(records.all).toHaveLength(count + 2)
+  await signIn('xuhan')
+})
+
 test('whoever confirms a comment as it stands does not become its author', async () => {
   const initialText = 'Two of each\n'
   const result = [{ id: 1, opname: 'Ann', comments: initialText }]

@@ -1,6 +1,7 @@
 import { moduleIds } from '@/core/module-ids'
-import { isTrue, textOf } from '@/core/json'
+import { isTrue } from '@/core/json'
 import { defineModule } from '@/bills/definition'
+import { isLive } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { isSecretPrice } from './prices'
 import { productBlocks } from './product-blocks'
@@ -25,6 +26,7 @@ export default defineModule({
     auto_no: '',
   },
   rights: { edit: 50104 },
+  deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
   approvalOption: 50116,
   approval: [['aotReferAudit'], ['aotPass'], ['aotReturnDraft'], ['aotExecToDraft']],
   createReview: () => new ProductReview(),
@@ -42,6 +44,6 @@ export default defineModule({
   checkBeforeSave: hasSpecification,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   isSecret: isSecretPrice,
-  mayEdit: ({ status, ____can_edit }) => textOf(status) !== '1' && isTrue(____can_edit),
+  mayEdit: (product) => isLive(product) && isTrue(product.____can_edit),
   blocks: productBlocks,
 })

@@ -50,6 +50,7 @@ export const productBlocks: Readonly<Record<string, BlockKind>> = {
     keyField: 'productspecid',
     catalog_id: 5005809,
     masterKey: 'productid',
+    showsGoods: true,
     detailRoute: '/Spec/view',
     // Servers differ in the name.
     query: ({ bill }) => ({ spec_id: bill.id, product_id: bill.id }),

@@ -1,12 +1,10 @@
 import { markRaw } from 'vue'
-import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillListPage } from '@/bills/list/bill-list-page'
-import type { BillRowsOptions, ListedModule } from '@/bills/list/bill-rows'
+import type { BillRowsOptions } from '@/bills/list/bill-rows'
 import type { Bill } from '@/bills/model/bill'
 import type { ModuleModel } from '@/bills/model/module-model'
-import type { BillListRouteArgs } from '@/bills/model/route-args'
 import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
@@ -14,7 +12,6 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { FolderFilter } from './folder-filter'
 import { mayAddTo } from './product-actions'
 import { fileNewProduct } from './product-head'
-import { SpecificationReviewed } from './product-review'
 import { ProductRows } from './product-rows'
 import ProductGrid from './ProductGrid.vue'
 import { scanCodeAndOpenResult } from './product-search-page'
@@ -47,12 +44,6 @@ export class ProductListPage extends BillListPage {
     this.options,
   )
   private readonly owner: OwnerFilter = new OwnerFilter(this.module.module_id, this.folders)
-
-  constructor(module: ListedModule, options?: BillListRouteArgs['options']) {
-    super(module, options)
-    const stop = onAppEvent(SpecificationReviewed, (event) => this.showReview(event))
-    this.signal.addEventListener('abort', stop)
-  }
 
   override get title() {
     const { customer } = this.options
@@ -105,7 +96,10 @@ export class ProductListPage extends BillListPage {
 
   protected override createRows(model: ModuleModel, options: BillRowsOptions) {
     const rows = super.createRows(model, options)
-    if (rows instanceof ProductRows) rows.folder = () => this.folders.folder
+    if (rows instanceof ProductRows) {
+      rows.folder = () => this.folders.folder
+      rows.followReviews(this.signal)
+    }
     return rows
   }
 
@@ -126,13 +120,5 @@ export class ProductListPage extends BillListPage {
 
   protected override buildListQuery(): JsonMap {
     return { op_code: '', ...super.buildListQuery(), cust_id: this.options.customer?.id ?? 0 }
-  }
-
-  private showReview({ id, status }: SpecificationReviewed) {
-    if (this.loadState !== 'ready') return
-    const row = this.rows.list.rows.find(({ productspecid }) => Number(productspecid) === id)
-    if (!row) return
-    const rows = [{ ...row, specapprovestatus: status }]
-    this.rows.onRowsChanged([Number(row.productid)], { rows })
   }
 }

@@ -1,9 +1,11 @@
+import { onAppEvent } from '@/core/events'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
-import { isLive } from '@/bills/model/standing'
+import { buildStatusTags, isLive } from '@/bills/model/standing'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { isActive, isBox, mayChangeFolder, ProductActions } from './product-actions'
+import { SpecificationReviewed } from './product-review'
 
 export class ProductRows extends BillRows {
   override readonly picture = {}
@@ -18,12 +20,23 @@ export class ProductRows extends BillRows {
   /** A search has found them, wherever they are filed. */
   isFound = false
 
+  /** Shows how far the specifications that stand for its products get, until the signal ends it. */
+  followReviews(signal: AbortSignal) {
+    if (signal.aborted) return
+    const stop = onAppEvent(SpecificationReviewed, (review) => this.showReview(review))
+    signal.addEventListener('abort', stop)
+  }
+
   override isEnabled(row: JsonMap) {
     return isActive(row)
   }
 
+  /** The page of a deleted one says so also where nobody approves any: no folder tells it there. */
   override buildStatusTags(row: JsonMap) {
-    return super.buildStatusTags(this.withApproval(row))
+    const isDeleted = this.isSingle && textOf(row.status) === '1'
+    return isDeleted
+      ? buildStatusTags(this.model.module, row)
+      : super.buildStatusTags(this.withApproval(row))
   }
 
   /** Out of a box goes whatever lies in it. */
@@ -31,15 +44,14 @@ export class ProductRows extends BillRows {
     return (!this.isSingle && isBox(this.folder())) || super.isDeletable(row)
   }
 
-  /** In a folder or box its own rights count; of a single product the server tells it. */
+  /** In a folder or box its own rights count; of a single product the server tells it, unless it is in the trash. */
   protected override mayDelete(row: JsonMap) {
     const folder = this.isSingle ? undefined : this.folder()
     if (folder) return mayChangeFolder(folder)
     const product = this.withApproval(row)
-    if (this.isSingle && isLive(row)) {
-      return textOf(product.approvestatus) === this.deletableStatus && isTrue(row.____can_delete)
-    }
-    return super.mayDelete(product) && isTrue(row.____can_delete ?? true)
+    if (!this.isSingle) return super.mayDelete(product) && isTrue(row.____can_delete ?? true)
+    if (!isLive(row)) return super.mayDelete(product)
+    return textOf(product.approvestatus) === this.deletableStatus && isTrue(row.____can_delete)
   }
 
   private get isSingle() {
@@ -55,6 +67,13 @@ export class ProductRows extends BillRows {
     if (isLive(row)) return super.buildRowMoreActions(this.withApproval(row))
     const further = await this.buildFurtherActionItems(row)
     return [...further, ...buildReportMenu(this.model.module, row)]
+  }
+
+  private showReview({ id, status }: SpecificationReviewed) {
+    const row = this.list.rows.find(({ productspecid }) => Number(productspecid) === id)
+    if (!row) return
+    const rows = [{ ...row, specapprovestatus: status }]
+    this.onRowsChanged([this.idOf(row)], { rows })
   }
 
   /** Where the company approves each specification, a row stands for one. What has no status is a draft. */

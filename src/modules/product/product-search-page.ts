@@ -40,7 +40,10 @@ export class ProductSearchPage extends BillSearchPage {
 
   protected override createRows(model: ModuleModel, options: BillRowsOptions) {
     const rows = super.createRows(model, options)
-    if (rows instanceof ProductRows) rows.isFound = true
+    if (rows instanceof ProductRows) {
+      rows.isFound = true
+      rows.followReviews(this.signal)
+    }
     return rows
   }
 

@@ -41,7 +41,7 @@ export class ProductSelectPage extends Page {
         ? { mode: 'smOrdinary' }
         : { mode: 'smAll', withoutKinds: ['tkGarbage', 'tkRecycle', 'tkAudit'] },
     )
-    this.filters = [new DateRangeFilter(moduleIds.product, () => true), this.folders]
+    this.filters = [new DateRangeFilter(moduleIds.product), this.folders]
     this.list = new PagedRows<JsonMap>({
       rowKey: keyOf,
       query: (request) => this.queryProducts(request),

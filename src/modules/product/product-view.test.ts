@@ -13,6 +13,7 @@ import { ProductEditPage } from './product-edit-page'
 import { fileNewProduct } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { SpecificationReviewed } from './product-review'
+import { ProductSearchPage } from './product-search-page'
 import { ProductViewPage } from './product-view-page'
 
 vi.mock('@/ui/dialogs/panels', () => ({
@@ -62,6 +63,8 @@ test('who may only look at a product sees no fields of other kinds either', asyn
   const fabric = page.head.findFormField('fabric')
   expect([page.isReadOnly, fabric?.is_visible, fabric?.is_readonly]).toEqual([true, false, true])
   page.close()
+  // Nor does anybody change what lies in one of the bins.
+  expect(product.mayEdit?.({ status: '2', ____can_edit: true })).toBe(false)
 })
 
 test('the folders are those of the person whose products are shown', async () => {
@@ -99,6 +102,16 @@ test('a product leaves those that wait for their approval when it has it', async
   server.disturb('product/batch-get')
   fireAppEvent(new SpecificationReviewed(10, '2'))
   await vi.waitFor(() => expect(page.rows.list.rows).toEqual([]))
+  page.close()
+})
+
+test('products that a search has found show how far their approval is', async () => {
+  const page = new ProductSearchPage(product)
+  await page.start()
+  const { list } = page.rows
+  list.putRow({ productid: 1, productspecid: 10, specapprovestatus: '1' })
+  fireAppEvent(new SpecificationReviewed(10, '2'))
+  await vi.waitFor(() => expect(list.rows[0]?.specapprovestatus).toBe('2'))
   page.close()
 })
 

@@ -8,6 +8,7 @@ import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { readSystemOption } from '@/dict/system-options'
+import { showErrorToast } from '@/ui/overlay'
 import {
   checkNotice,
   completeByHand,
@@ -35,17 +36,17 @@ class InboundNoticeRows extends NoticeRows {
   }
 
   protected override async sendRemoval(row: JsonMap) {
-    await this.checkInNoticeDeletable(this.idOf(row))
-    return super.sendRemoval(row)
+    return (await this.checkInNoticeDeletable(this.idOf(row))) && super.sendRemoval(row)
   }
 
   private async checkInNoticeDeletable(id: number) {
     const use = await this.session.loadData('notify/can-delete', { data: { bill_id: id } })
     const inUse = textOf(use?.in_use)
     const problem = uses[inUse]
-    if (problem) throw new Error(translateKey(problem, textOf(use?.use_no)))
+    if (problem) showErrorToast(translateKey(problem, textOf(use?.use_no)))
     // A server that doesn't say has not looked.
-    if (!/^\d+$/.test(inUse)) throw refusal('')
+    else if (!/^\d+$/.test(inUse)) throw refusal('')
+    return !problem
   }
 }
 

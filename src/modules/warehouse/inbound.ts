@@ -173,6 +173,7 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
             keyField: bill.placeId ?? 'id',
             masterKey: bill.placesKey ?? 'instoreid',
             isLocked: isBooked,
+            isAlwaysEdited: moduleId === moduleIds.otherInbound,
           }),
         },
         ...bill.goods,

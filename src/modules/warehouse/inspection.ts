@@ -52,8 +52,8 @@ export default defineModule({
   report: { right: 632103, module_id: 632101 },
   formulaKey: '{frmStorageInspectEdit.FTTable1}',
   head: {
-    fields: { opname: { definition: { dict_name: '' }, readOnly: true } },
-    presets: { ...operatorFields, examinedate: { valueIfEmpty: currentTime } },
+    fields: operatorFields,
+    presets: { examinedate: { valueIfEmpty: currentTime } },
     imports: offersImports,
   },
   blocks: {

@@ -137,11 +137,10 @@ test('the chosen places stay when somebody corrects the quantity', async () => {
     enter(added, { locationid: '102', stocknum: 40, storagenum: 0 })
     expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toBe(true)
   }
+  // How much may leave is for the server to say.
   enter(first, { stocknum: 101 })
   enter(row, { goodsnum: 141 })
-  expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toMatchObject({
-    message: `${textOf(goodscode)} warehouse.more_than_stock`,
-  })
+  expect(await outboundBills.other.checkBeforeSave?.(page.bill)).toBe(true)
   server.disturb('otherOutstore/storage')
 })
 
@@ -447,6 +446,8 @@ test('goods go to another contract that has sold them, and a movement can be dec
   expect(choice.list.error).toBe('')
   const [contract] = choice.list.rows
   expect(Number(contract?.leftnum)).toBeGreaterThan(0)
+  if (contract) choice.toggle(contract)
+  expect(choice.list.openedKey).toBe(contract?.id)
 
   // Without a contract as many can go as before.
   const { allownum } = row.data
@@ -511,4 +512,10 @@ test('what a contract brings goes to a contact of its customer, and not of the f
   await head.settle()
   server.disturb('dictionary/fetch-data')
   expect([head.data.linkname, head.data.linktel]).toEqual([undefined, undefined])
+})
+
+test('whoever is chosen to look after a bill is kept with his name', async () => {
+  const { page } = await open(outboundBills.sale)
+  enter(page.head, { opcode: 'zhaogang' })
+  expect(page.head.data.opname).toBe('赵刚')
 })

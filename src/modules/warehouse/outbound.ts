@@ -8,14 +8,20 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSetups } from '@/bills/model/field-setups'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
-import { goingOut, passWarehouseOn, placesPart, warehouseOfBill } from '@/warehouse/places'
+import {
+  checkLocationQuantities,
+  goingOut,
+  passWarehouseOn,
+  placesPart,
+  warehouseOfBill,
+} from '@/warehouse/places'
 import {
   allScans,
   scanProductCodeIntoSection,
   startScanImport,
   scanCodeImportStock,
 } from '@/warehouse/scanning/scans'
-import { checkTaken, takeFromStock } from '@/warehouse/stock-places'
+import { takeFromStock } from '@/warehouse/stock-places'
 import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
@@ -24,6 +30,7 @@ import {
   currentDay,
   draftFields,
   hideEntrustingCustomer,
+  operatorChoice,
   unitOfDictionary,
 } from '../common/trade-rules'
 import { changeWarehouse } from './place-rules'
@@ -79,6 +86,7 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
     ...(outType === undefined ? [] : [hideEntrustingCustomer]),
   ],
   rules: {
+    ...operatorChoice,
     ...codeOfChosen('outopname', 'outopcode'),
     linkname: { fill: { linktel: 'tel' } },
     moneykind: { rates: { exchangerate: '1' } },
@@ -144,7 +152,7 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     formulaKind: bill.formulaKind ?? own(1),
     head: head(bill),
     // What goes back to a supplier can be saved before all of it has its places.
-    ...(stockPath && { checkBeforeSave: checkTaken }),
+    ...(stockPath && { checkBeforeSave: checkLocationQuantities(goingOut) }),
     blocks: {
       product: goodsPart({
         masterKey: 'outstoreid',

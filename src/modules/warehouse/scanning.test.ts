@@ -276,6 +276,8 @@ test('products are scanned into what follows from no other bill', async () => {
 test('goods come into a warehouse that has no places', async () => {
   const { page, scan, read } = await startScanning(inboundBills.other)
   await read(codeOf(server.store.stock.entries[0]?.row), 'scanImportBarcode')
+  // Nobody is asked before he has entered something.
+  expect(await scan.confirmCancel()).toBe(true)
   fieldOf(scan.form, 'storageid').setFormFieldValue('99')
   fieldOf(scan.form, 'quantity').enterText('12')
   expect([await scan.runScanImport(), await checkBeforeSave(page.edited)]).toEqual([true, true])

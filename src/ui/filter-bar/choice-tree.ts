@@ -51,8 +51,8 @@ export abstract class ChoiceTree<Node extends { children: Node[] }> extends Mode
     if (!this.opened.delete(node)) await this.open(node)
   }
 
-  toggleCustomising() {
-    this.customising = !this.customising
+  toggleCustomising(customising = !this.customising) {
+    this.customising = customising
   }
 
   /** Answers false for a node that cannot be chosen. */

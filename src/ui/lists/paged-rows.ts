@@ -38,8 +38,8 @@ export interface PagedRowsOptions<Row> {
   hasMenus?: boolean
   /** What can be done with several rows at once; if there is anything, a long press on a row begins to choose them. */
   batchActions?: () => readonly ActionMenuEntry[]
-  /** In a table rows are chosen by boxes, which are always there; a tap goes on opening a row. */
-  hasBoxes?: boolean
+  /** In a table rows are chosen by boxes, which are there without a long press; a tap goes on opening a row. */
+  hasBoxes?: () => boolean
 }
 
 const noCounts: PageCounts = { row_count: 0, page_count: 0 }
@@ -170,7 +170,7 @@ export class PagedRows<Row> extends Model {
   /** Has the user choose several rows. Answers false where nothing could be done with them. */
   beginChoice() {
     const { batchActions, hasBoxes } = this.options
-    if (!hasBoxes && !batchActions?.().length) return false
+    if (!hasBoxes?.() && !batchActions?.().length) return false
     this.selection.enterMultiSelectMode()
     return true
   }

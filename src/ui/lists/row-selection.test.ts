@@ -18,4 +18,9 @@ test('rows are chosen one by one, all at once, and none after leaving', () => {
   selection.exitMultiSelectMode()
   expect(selection).toMatchObject({ mode: false })
   expect(selection.isSelected(1)).toBe(false)
+  expect(selection.isActive).toBe(false)
+
+  // In the boxes of a table.
+  selection.toggleRow(1)
+  expect(selection).toMatchObject({ mode: false, isActive: true })
 })

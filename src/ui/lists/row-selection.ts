@@ -30,6 +30,11 @@ export class RowSelectionController extends Model {
     this.selected.clear()
   }
 
+  /** Rows are being chosen, or have been in the boxes of a table. */
+  get isActive() {
+    return this.mode || this.selected.size > 0
+  }
+
   get allSelected() {
     const keys = this.allKeys()
     return keys.length > 0 && keys.every((key) => this.selected.has(key))

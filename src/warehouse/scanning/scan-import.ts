@@ -200,7 +200,7 @@ export class ScanImport extends Page {
 
   /** Answers whether the sheet may close. */
   async confirmCancel() {
-    if (!this.found) return true
+    if (!this.found || !this.fieldOf(quantityField)?.text) return true
     const question = asQuestion(translateKey('customer.whether_to_cancel'))
     return (await showConfirmDialog(question)) === 'yes'
   }

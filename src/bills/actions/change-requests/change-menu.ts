@@ -31,13 +31,14 @@ export function buildChangeMenu(
   const recheck = () => tellCurrentState(model, record, listener)
   const openChangeRequest = async () => {
     if (change.isChecked && !(await checkApplyCanChange(module, record))) return
+    const request = new ChangeRequest(module, record, recheck)
     const isApplied = await showBottomSheetPanel<boolean>(
       ChangeRequestSheet,
-      { title, request: new ChangeRequest(module, record, recheck) },
-      { height: '80%', closeOnOutsideTap: false },
+      { title, request },
+      { height: '80%' },
     )
     // Also without an answer: the server may have opened the record all the same.
-    await settleCurrentState(model, record, listener)
+    if (request.isSent) await settleCurrentState(model, record, listener)
     if (isApplied) await goOn()
   }
   return [{ title, icon: 'published_with_changes', action: openChangeRequest }]

@@ -20,6 +20,8 @@ import { runSentOperation } from '../sent-operation'
 /** Why and how a record is changed that was approved before. The server then opens it for the change. */
 export class ChangeRequest {
   readonly items: readonly AnyFormItem[]
+  /** The user has had it carried out, whatever has become of it. */
+  isSent = false
   private readonly session = currentSession()
   private readonly path: string
   /** What the server gets, with what the user enters. */
@@ -80,6 +82,7 @@ export class ChangeRequest {
 
   private async send(signal: AbortSignal) {
     if (await this.hasArrived()) return true
+    this.isSent = true
     try {
       return await this.session.getPostData(this.path, { data: this.data, signal })
     } catch (error) {

@@ -24,10 +24,10 @@ export function buildReportMenu(
   { module_id, fields, report }: BillModule,
   record: JsonMap,
 ): ActionMenuEntry[] {
-  if (!report || !hasUserRight(report.right)) return []
-  const bill_ids = [Number(record[fields.id])]
+  const id = Number(record[fields.id])
+  if (!report || !(id > 0) || !hasUserRight(report.right)) return []
   const { module_id: reportModule = module_id, catalog_id = reportModule } = report
-  const action = () => chooseReportTemplate({ module_id: reportModule, catalog_id, bill_ids })
+  const action = () => chooseReportTemplate({ module_id: reportModule, catalog_id, bill_ids: [id] })
   return [menuEntry('product.generate_reports', 'print', action)]
 }
 

@@ -1,7 +1,7 @@
 import { formatDateTimeText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { asQuestion, translateKey } from '@/core/translations'
+import { asQuestion, translateKey, withinSentence } from '@/core/translations'
 import { showFullText } from '@/forms/display/full-text'
 import { showTextInputSheet } from '@/ui/dialogs'
 import { DetailRows } from '../rows/detail-rows'
@@ -32,8 +32,8 @@ export class CommentRows extends DetailRows {
   protected override async add() {
     const comments = await this.askForComment()
     if (!comments) return
-    const createtime = formatDateTimeText(new Date())
-    this.block.addRecord({ ...signature(), createtime, comments }, this.parent)
+    const signed = signature()
+    this.block.addRecord({ ...signed, createtime: signed.edittime, comments }, this.parent)
   }
 
   protected override async openRow(row: JsonMap) {
@@ -48,9 +48,10 @@ export class CommentRows extends DetailRows {
   }
 
   private askForComment(initialText = '') {
-    const words = ['customer.the_editorial_content_has_changed', 'customer.whether_to_cancel']
     const discardQuestion = asQuestion(
-      words.map((key) => translateKey(key)).join(translateKey('public.comma')),
+      translateKey('customer.the_editorial_content_has_changed') +
+        translateKey('public.comma') +
+        withinSentence(translateKey('customer.whether_to_cancel')),
     )
     const options = { initialText, minimumLines: 6, maximumLength: 500, discardQuestion }
     return showTextInputSheet(translateKey('customer.annotation_content'), options)

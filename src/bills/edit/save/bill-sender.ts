@@ -13,6 +13,8 @@ import { haveSameGuid, showsSame } from './touched'
 /** So many of the newest records are looked through for the one that was just sent. */
 const NEWEST = 10
 
+const PAGE_SIZE = 100
+
 /** Brings a bill to the server, and finds it there if it has got there without an answer. */
 export class BillSender {
   /** What the last save has sent, if no answer came: the server may have it. */
@@ -73,19 +75,30 @@ export class BillSender {
 
   private async findNewRecord(bill: Bill) {
     const { model, head } = bill
-    const { module_id, quick_search_kind: query_kind, fields } = model.module
-    // Its number is known as far as the asterisks.
-    const [value] = bill.billNo.split('*')
-    const data = { module_id, query_kind, value, page_size: 100, page_index: 0 }
-    const rows = await this.session.loadDataList(pathOf(model.module, 'quick-query'), { data })
-    const ids = rows
-      .map((row) => Number(row[fields.id]))
+    const { fields } = model.module
+    const ids = await this.searchIds(bill)
+    const newest = [...ids]
       .filter((id) => id !== bill.copiedFrom)
       .toSorted((one, other) => other - one)
-    const newest = ids.slice(0, NEWEST).map((id) => new Bill(model, id, this.session).fetchRecord())
+      .slice(0, NEWEST)
+      .map((id) => new Bill(model, id, this.session).fetchRecord())
     const records = await Promise.all(newest)
     const stored = records.find((record) => record && head && this.isSent(head, record))
     return Number(stored?.[fields.id] ?? 0)
+  }
+
+  /** The ids of all records with its number, whose order is the server's own. */
+  private async searchIds({ model: { module }, billNo }: Bill) {
+    const { module_id, quick_search_kind: query_kind, fields } = module
+    // It is known as far as the asterisks.
+    const [value] = billNo.split('*')
+    const ids = new Set<number>()
+    for (let page_index = 0; ids.size === page_index * PAGE_SIZE; page_index += 1) {
+      const data = { module_id, query_kind, value, page_size: PAGE_SIZE, page_index }
+      const rows = await this.session.loadDataList(pathOf(module, 'quick-query'), { data })
+      for (const row of rows) ids.add(Number(row[fields.id]))
+    }
+    return ids
   }
 
   /** Whether a stored record is what the last save has sent. */
@@ -101,8 +114,11 @@ export class BillSender {
     return (
       head.fields
         .filter(({ autoNumber, is_visible }) => !autoNumber && is_visible)
-        // Nobody has changed most of what a copy holds.
-        .filter(({ assigned, definition }) => assigned || (head.isCopy && sent[definition.dataKey]))
+        // What it began with tells it from others as well, but for times: servers have their own clocks.
+        .filter(
+          ({ assigned, fieldType, definition }) =>
+            assigned || (fieldType !== 'ftDateTime' && sent[definition.dataKey]),
+        )
         .every(({ definition }) => showsSame(definition, sent, stored))
     )
   }

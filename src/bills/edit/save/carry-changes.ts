@@ -1,5 +1,4 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import { editorKindOf } from '@/forms/fields/editor-kind'
@@ -33,13 +32,16 @@ interface Origin {
   /** Whether the field follows from others: it does so anew in the newer version. */
   isCalculated: (field: FormField) => boolean
   sent: SentRecords
+  /** The new records that the server has by now, as it has them: maybe under other keys. */
+  stored: Map<RecordRowModel, RecordRowModel>
 }
 
 /**
  * What the user has changed in a record and a newer version lacks. So nothing is doubled when a save has reached the
  * server and its answer got lost.
  */
-export function findChanges(from: Bill, to: Bill, origin: Origin): CarriedChange[] {
+export function findChanges(from: Bill, to: Bill, given: Omit<Origin, 'stored'>): CarriedChange[] {
+  const origin: Origin = { ...given, stored: new Map() }
   const own = from.head && to.head ? changesOfValues(from.head, to.head, origin) : []
   const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, origin)]
   const contested = new Set(
@@ -80,16 +82,17 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     block.type.isMadeAtOnce && changed.some(({ recordId }) => !target.table.rows.has(recordId))
   const ownWork = isMadeAnew ? [...block.table.rows.values()] : changed
   const changes = (isMadeAnew ? ownWork : touchedRows(block)).flatMap((row) => {
+    const storedOwner = findStoredOwner(block, row, origin)
+    const owner = target.ownerOf(row) ?? storedOwner
     // It comes along with its owner.
-    if (block.ownerOf(row) && !target.ownerOf(row)) return []
+    if (block.ownerOf(row) && !owner) return []
     const known = others.get(row.recordId) ?? findStored(row)
-    // Nobody misses a deleted one that has only followed the rest of the record.
-    if (!known) return ownWork.includes(row) ? [addition(block, target, row, origin)] : []
+    // Nobody misses a deleted one that has only followed the rest of the record, or has arrived with its owner.
+    const isMissed = ownWork.includes(row) && !(storedOwner && origin.sent.has(row))
+    if (!known) return isMissed ? [addition(block, target, row, origin, owner)] : []
     others.delete(known.recordId)
-    return [
-      ...changesOfValues(row, known, origin, block),
-      ...additionsBelow(block, target, row, known, origin),
-    ]
+    if (row.isNew) origin.stored.set(row, known)
+    return changesOfValues(row, known, origin, block)
   })
   const all = [...removals, ...changes]
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all
@@ -120,34 +123,18 @@ function addition(
   target: BillBlock,
   row: RecordRowModel,
   origin: Origin,
+  owner: RecordRowModel | undefined,
 ): CarriedChange {
   return {
     rival: row.isNew ? undefined : translateKey('common.others_deleted', nameOf(block, row)),
-    redo: (values) => void values.push(...putIn(block, target, row, origin, target.ownerOf(row))),
+    redo: (values) => void values.push(...putIn(block, target, row, origin, owner)),
   }
 }
 
-const rowsBelow = (child: BillBlock, row: RecordRowModel) =>
-  [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
-
-/** What was put in below a new row since it was sent: on the server that row may have another key. */
-function additionsBelow(
-  { childBlocks }: BillBlock,
-  target: BillBlock,
-  row: RecordRowModel,
-  known: RecordRowModel,
-  origin: Origin,
-): CarriedChange[] {
-  return childBlocks.flatMap((child, index) => {
-    const targetChild = target.childBlocks[index]
-    if (!targetChild) return []
-    return rowsBelow(child, row)
-      .filter((one) => one.isNew && one.isModified && !origin.sent.has(one))
-      .filter((one) => !targetChild.belongsTo(one.data, known.data))
-      .map((one): CarriedChange => ({
-        redo: (values) => void values.push(...putIn(child, targetChild, one, origin, known)),
-      }))
-  })
+/** The record of the part above that a row belongs to, if that has come to the server as a new one. */
+function findStoredOwner(block: BillBlock, row: RecordRowModel, { stored }: Origin) {
+  const owner = block.ownerOf(row)
+  return owner && stored.get(owner)
 }
 
 /** Answers what formulas have to hear of. */
@@ -171,23 +158,26 @@ function putIn(
   const below = block.childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]
     if (!targetChild) return []
-    return rowsBelow(child, row).flatMap((one) => putIn(child, targetChild, one, origin, added))
+    const rows = [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
+    return rows.flatMap((one) => putIn(child, targetChild, one, origin, added))
   })
   return [...values, ...below]
 }
 
 /** Whether the server has a new row by now. `told`: the fields that it names at all in such rows. */
 function isStoredAs(
-  { table, keyField, isCard, link, kind, above }: BillBlock,
+  block: BillBlock,
   row: RecordRowModel,
   other: RecordRowModel,
-  { sent, told }: Pick<Origin, 'sent'> & { told: ReadonlySet<string> },
+  { told, ...origin }: Origin & { told: ReadonlySet<string> },
 ) {
+  const { table, keyField, isCard, link, kind, above } = block
+  const { sent } = origin
   // The user may have changed it since.
   const data = sent.get(row) ?? row.data
-  const isElsewhere =
-    above && link && !equalsIgnoringCase(textOf(data[link.field]), textOf(other.data[link.field]))
-  if (!row.isNew || isElsewhere) return false
+  const owner = link && { [link.parentField]: data[link.field] }
+  const ownerThere = findStoredOwner(block, row, origin)?.data ?? owner
+  if (!row.isNew || (above && !block.belongsTo(other.data, ownerThere))) return false
   if (isCard) return true
   if (!sent.has(row) || table.rows.has(other.recordId)) return false
   const hasGuid = !(above && link) && row.findFormField('recguid')

@@ -37,12 +37,19 @@ async function loadBelow(
 
 /** What belongs to the records of another part comes only when somebody looks at it. */
 async function loadChangedRecords(block: BillBlock, target: BillBlock) {
-  const { table, link } = block
+  const { table, link, above } = block
   if (!link) return
   const changed = [...touchedRows(block), ...table.removedRows.values()]
-  // Nobody else has put anything below a new record.
-  const owners = new Set(changed.map(({ data }) => data[link.field])).values()
-  const stored = [...owners].filter((owner) => !(Number(owner) < 1))
+  const owners = [...new Set(changed.map(({ data }) => data[link.field]))]
+  const stored = owners.filter((owner) => !(Number(owner) < 1))
+  if (stored.length < owners.length) {
+    // A new record may be there by now, under a key of its own.
+    await target.above?.load()
+    const others = [...(target.above?.table.rows ?? [])].filter(
+      ([id]) => !above?.table.rows.has(id),
+    )
+    stored.push(...others.map(([, { data }]) => data[link.parentField]))
+  }
   await Promise.all(stored.map((owner) => target.load({ [link.parentField]: owner })))
 }
 

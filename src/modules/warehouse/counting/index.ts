@@ -1,5 +1,6 @@
 import { moduleIds } from '@/core/module-ids'
 import { textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { defineModule } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -43,8 +44,12 @@ export default defineModule({
   report: { right: 636103, module_id: 636101 },
   formulaKey: '{frmStorageCheckEdit.FTTable1}',
   head: {
-    fields: { writetime: { definition: { editorType: 'etDate' } } },
-    presets: operatorFields,
+    fields: {
+      opcode: operatorFields.opcode ?? {},
+      writetime: { definition: { editorType: 'etDate' } },
+    },
+    // Here the form names whoever counts by his code, and somebody else may be chosen.
+    presets: { opname: { valueIfEmpty: () => currentSession().userName } },
     imports: withoutImports(636101, 636102, 636103, 636104),
   },
   blocks: {

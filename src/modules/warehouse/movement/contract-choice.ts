@@ -44,8 +44,10 @@ export class ContractChoicePage extends Page {
   }
 
   toggle(contract: JsonMap) {
-    if (this.selection.isChosen(contract)) this.selection.selectNone([contract])
+    const wasChosen = this.selection.isChosen(contract)
+    if (wasChosen) this.selection.selectNone([contract])
     else this.selection.chooseOnly(contract)
+    this.list.openedKey = wasChosen ? undefined : this.list.rowKey(contract)
   }
 
   protected override async load() {

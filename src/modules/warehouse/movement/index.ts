@@ -60,13 +60,12 @@ export default defineModule({
   formulaKey: '{frmStorageTransferEdit.FTTable1}',
   head: {
     fields: {
-      opname: { definition: { dict_name: '' }, readOnly: true },
+      ...operatorFields,
       transfertype: { definition: { dict_name: 'DictTransferType' } },
       writetime: { definition: { editorType: 'etDate' } },
       createtime: { definition: { editorType: 'etDate' } },
     },
     presets: {
-      ...operatorFields,
       ...draftFields,
       status: { valueIfEmpty: '0' },
       createtime: { valueIfEmpty: currentTime },

@@ -47,7 +47,7 @@ export default defineModule({
   module_id: moduleIds.stock,
   module_name: 'storage',
   title: 'warehouse.in_stock',
-  fields: { bill_no: '', auto_no: '' },
+  fields: { bill_no: 'storageno', auto_no: '' },
   rights: { edit: 637101, edit_audited: 637114, edit_unaudited: 637115 },
   add_right: undefined,
   routes: {

@@ -46,8 +46,8 @@ export class StockListPage extends BillListPage {
     pageCounts,
   }: PageRequest<JsonMap>) {
     if (!this.query) return []
-    const { module_id } = this.module
-    const page = { module_id, pagesize: size, pageindex: index, device: deviceNumber() }
+    // The stock belongs to no module of the server's lists.
+    const page = { module_id: 0, pagesize: size, pageindex: index, device: deviceNumber() }
     const data = { ...page, ...this.query }
     return this.session.loadDataList('storage/batch-get', { data, signal, pageCounts })
   }
