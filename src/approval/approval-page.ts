@@ -76,6 +76,7 @@ export class ApprovalPage extends Page {
   get menuSections() {
     const kinds = approvalShowKinds.map((kind) => ({
       caption: approvalShowKindCaption(kind),
+      icon: kind === 'approval' ? 'pending_actions' : 'task_alt',
       isChosen: kind === this.showKind,
       count: 0,
       select: () => this.selectApprovalShowKind(kind),
@@ -87,8 +88,8 @@ export class ApprovalPage extends Page {
       select: () => this.selectApprovalModuleTab(index),
     }))
     return [
-      { title: translateKey('module.approval'), rows: kinds },
-      { title: translateKey('public.module'), rows: modules },
+      { title: translateKey('module.approval'), icon: 'approval', rows: kinds },
+      { title: translateKey('public.module'), icon: 'view_module', rows: modules },
     ]
   }
 

@@ -140,7 +140,7 @@ class DictionaryCache {
       dict_name: definition.dict_name,
       filter: query.search ?? '',
       extra: query.extra ?? '',
-      import_detail_id: query.importDetailId ?? 0,
+      import_detail_id: query.importDetailId ?? null,
       parent_id: Number(filterValue) || 0,
       page_size: PAGE_SIZE,
       page_index: query.pageIndex ?? 1,

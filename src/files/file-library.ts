@@ -4,7 +4,7 @@ import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { uploadFile, type UploadOptions } from '@/core/transfers/uploads'
 import { getFileExtension } from '@/core/transfers/file-names'
-import { asQuestion, translateKey, withCaption } from '@/core/translations'
+import { asExclamation, asQuestion, translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
@@ -71,7 +71,7 @@ class FileLibraryService {
       return entry
     })
     const refused = files.filter((file) => !isAccepted(file)).map(({ name }) => name)
-    if (refused.length) showErrorToast(withCaption('file.not_upload_type', refused.join(', ')))
+    if (refused.length) showWarningToast(withCaption('file.not_upload_type', refused.join(', ')))
     return sent.length === files.length
   }
 
@@ -264,7 +264,7 @@ class FileLibraryService {
 
   /** For what answers the changed entry. */
   private change(path: string, data: object) {
-    const done = `${translateKey('public.operation_success')}！`
+    const done = asExclamation(translateKey('public.operation_success'))
     return runOperation(() => this.session.getPostData(path, { data }), { done })
   }
 

@@ -147,6 +147,19 @@ test('what is chosen before a search stays chosen, and the results tell what was
   openPage.mockRestore()
 })
 
+test('an emptied search form asks for nothing, also not for a kind of directories', async () => {
+  const page = await openLibrary(boxes.own)
+  const problems: string[] = []
+  vi.mocked(showBottomSheetPanel).mockImplementationOnce(async (_sheet, props) => {
+    const form = await Object(props).source()
+    problems.push(form.problem)
+    form.reset()
+    problems.push(form.problem)
+  })
+  await page.search()
+  expect(problems).toEqual(['', 'file.criteria_not_empty'])
+})
+
 test('a file that does not come is named, and the others come all the same', async () => {
   const finish = vi.fn()
   const page = await openLibrary(boxes.own, { picking: true }, finish)

@@ -3,7 +3,7 @@ import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { PicturesPart } from '@/bills/product-images/pictures-part'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { asExclamation, translateKey } from '@/core/translations'
 import { pickProductType } from '@/dict/product-types'
 import { fileLibrary } from '@/files/file-library'
 import type { LibraryFile } from '@/files/library-file'
@@ -56,7 +56,7 @@ async function saveToFileLibrary(files: readonly File[], settle: Settle) {
   const added: File[] = []
   const keep = (_entry: LibraryFile, file: File) => void added.push(file)
   if (await fileLibrary().uploadFiles(directory.id, files, keep)) {
-    showInfoToast(`${translateKey('public.operation_success')}！`)
+    showInfoToast(asExclamation(translateKey('public.operation_success')))
   }
   settle(added)
 }

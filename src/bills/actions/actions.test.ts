@@ -581,8 +581,10 @@ test('an approval that is cancelled under way is looked at again', async () => {
 
 describe('a record that is deleted', () => {
   const draft = { approvestatus: '0' }
-  async function remove(now: JsonMap, shown: JsonMap = {}) {
+  async function remove(now: JsonMap, shown: JsonMap = {}, lackedRight = 0) {
     await signIn('demo')
+    const { rights } = currentSession()
+    rights[1700] = (rights[1700] ?? []).filter((right) => right !== lackedRight)
     const record = makeContract({ ...draft, chgno: 0, ...now })
     const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
     const model = await getOrCreateModuleModel(sale)
@@ -610,6 +612,12 @@ describe('a record that is deleted', () => {
   test('stays if nobody knows its status', async () => {
     const { isDone, stored } = await remove({ status: '7' })
     expect([isDone, stored?.status]).toEqual([false, '7'])
+  })
+
+  test('stays if it was changed and the user may not delete such a one', async () => {
+    const { isDone, stored } = await remove({ chgno: 2 }, {}, 170016)
+    expect([isDone, stored?.status]).toEqual([false, '0'])
+    expect(overlay.content?.text).toBe('sale.no_changes_permission!')
   })
 
   test('names what its module asks for besides', async () => {

@@ -191,9 +191,10 @@ export class BillRows extends Model implements RowsOrigin {
     return this.options.listener ? undefined : this.openListRow(row)
   }
 
-  async showRowActionSheet(row: JsonMap) {
+  /** `others`: what stands below them, where the row has no buttons. */
+  async showRowActionSheet(row: JsonMap, others: readonly ActionMenuEntry[] = []) {
     const actions = await prepareOperation(() => this.buildRowMoreActions(row))
-    if (actions) await showActionGrid(actions)
+    if (actions) await showActionGrid([...actions, ...others])
   }
 
   async openListRow(row: JsonMap) {

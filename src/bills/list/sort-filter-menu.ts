@@ -10,9 +10,9 @@ import { sortSettings, type SortSettings } from './sort-settings'
 /** A choice in the menu. */
 export interface SortMenuRow {
   caption: string
+  /** A glyph's name. That of the field by which the list is sorted tells the direction. */
+  icon?: string | undefined
   isChosen: boolean
-  /** Shown on the field by which the list is sorted. */
-  direction?: 'ascending' | 'descending' | undefined
   choose: () => void
 }
 
@@ -87,11 +87,11 @@ export class SortFilterMenu extends Model {
       icon: 'sort',
       rows: entries.map((entry) => {
         const isChosen = equalsIgnoringCase(entry.field_name, this.sorting.field_name)
-        const direction = this.sorting.order ? 'descending' : 'ascending'
+        const arrow = this.sorting.order ? 'arrow_downward' : 'arrow_upward'
         return {
           caption: entry.caption,
+          icon: isChosen && entry.field_name !== idField ? arrow : undefined,
           isChosen,
-          direction: isChosen && entry.field_name !== idField ? direction : undefined,
           choose: () => this.chooseSortEntry(entry, isChosen),
         }
       }),

@@ -92,11 +92,12 @@ export class Bill extends Model implements FormulaHead {
   }
 
   async load() {
+    const { module } = this.model
     // The list that it comes from has told all of it.
-    if (this.head && this.model.module.isWholeInLists) return
+    if (this.head && module.isWholeInLists) return
     const record = this.id > 0 ? await this.fetchRecord() : undefined
     this.isGone = !record
-    if (!record) throw new Error(translateKey('common.bill_not_exist'))
+    if (!record) throw new Error(module.goneText?.() ?? translateKey('common.bill_not_exist'))
     this.table.loadRows([record])
   }
 

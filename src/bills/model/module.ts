@@ -280,6 +280,8 @@ export interface BillModule {
   removalFields?: readonly string[]
   /** How a deletion ended, in other words than the usual: translation keys. */
   deletionTexts?: readonly [done: string, failed: string]
+  /** Says that a record is gone, in other words than the usual. */
+  goneText?: () => string
   /** What the page of a changed record says to whoever may not delete it; lists say the same for all modules. */
   changedRefusal?: string
   /** What a save says of the record beside its fields. */

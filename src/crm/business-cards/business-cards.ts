@@ -25,8 +25,11 @@ const cardTab = (handler: ScanTab['handler']): ScanTab => ({
 async function mayScanBusinessCards() {
   const answer = await currentSession().loadData('common/check-ocr')
   if (!answer || Number(answer.limit ?? -1) > 0) return true
-  const exhausted = translateKey('customer.business_card_scans_exhausted')
-  showErrorToast(`${exhausted}，${translateKey('customer.please_contact_the_administrator')}`)
+  showErrorToast(
+    translateKey('customer.business_card_scans_exhausted') +
+      translateKey('public.comma') +
+      translateKey('customer.please_contact_the_administrator'),
+  )
   return false
 }
 

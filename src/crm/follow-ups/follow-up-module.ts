@@ -1,13 +1,13 @@
 import { isTrue } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
-import { localizeServerText, translateKey } from '@/core/translations'
+import { asExclamation, localizeServerText, translateKey } from '@/core/translations'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { parseListBox } from '@/bills/model/list-boxes'
 import type { ApprovalRow, ModuleFieldNames } from '@/bills/model/module'
-import { standingOf, type Standing } from '@/bills/model/standing'
+import { isLive, standingOf, type Standing } from '@/bills/model/standing'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { loadCached } from '@/core/session/load-cached'
 import { TrackingEditPage } from './tracking-edit-page'
@@ -65,10 +65,11 @@ function toModule(config: TrackingConfig): FollowUpModule {
       fields,
       rights: { edit: 0 },
       deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
+      goneText: () => asExclamation(translateKey('tracking.document_exist')),
       mayEdit: (record) =>
         source === 'elsewhere'
           ? !isTrue(record[config.finish_field])
-          : mayEdit(config, standingOf({ fields }, withStatuses(record))),
+          : isLive(record) && mayEdit(config, standingOf({ fields }, withStatuses(record))),
       add_right: source === 'app' && rights.new ? 0 : undefined,
       hasCopies: false,
       approval: config.is_audit ? approvalOf(config) : [],

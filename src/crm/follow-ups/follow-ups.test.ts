@@ -208,6 +208,13 @@ test('samples are followed from the app: made, approved, deleted and found', asy
   expect(lastSave()).toEqual({ edit_mode: 3, id: row.propertyid })
 })
 
+test('a follow-up that is gone is told', async () => {
+  const module = await getOrCreateTrackingModule(2)
+  const edit = new TrackingEditPage(module, new BillEditRouteArgs(999_999), vi.fn())
+  await edit.start()
+  expect(edit.loadError).toBe('tracking.document_existpublic.exclamation_mark')
+})
+
 test('the approval centre opens a follow-up by its kind', async () => {
   await getPermittedModuleHandler(3900)?.openRecord(3, 2)
   expect(openPage).toHaveBeenLastCalledWith('/tracking/edit', [

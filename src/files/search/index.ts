@@ -45,12 +45,6 @@ class FileSearchForm extends QueryScheme {
   override get problem(): string {
     return readCriteria(this) ? '' : translateKey('file.criteria_not_empty')
   }
-
-  /** One looks into a tree of directories, and most often into one's own. */
-  override reset() {
-    super.reset()
-    this.row.findFormField('kind')?.setFieldValue(boxes.own.value)
-  }
 }
 
 function buildFileSearchFields() {
@@ -70,12 +64,14 @@ function buildFileSearchFields() {
     ],
   })
   const kinds = trees.map(({ value, name }) => ({ key: `${value}`, text: translateKey(name) }))
-  form.row.findFormField('kind')?.offer(kinds)
+  const kind = form.row.findFormField('kind')
+  kind?.offer(kinds)
+  // Most often one looks into one's own directories.
+  kind?.setFieldValue(boxes.own.value)
   // These are typed, never scanned.
   for (const name of ['name', 'summary']) {
     form.row.findFormField(name)?.redefine({ controlType: 'ctSingleLine' })
   }
-  form.reset()
   return form
 }
 

@@ -25,7 +25,7 @@ export class ComposeMenus {
       entry('mail.save', 'save', () => page.save()),
       entry('mail.sign', 'draw', () => page.editor.showSignaturePicker()),
       entry('mail.empty', 'delete', () => page.editor.clear()),
-      entry('public.operate', 'apps', () => this.showOperations()),
+      entry('public.operate', 'more_horiz', () => this.showOperations()),
     ]
   }
 

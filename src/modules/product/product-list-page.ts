@@ -57,11 +57,12 @@ export class ProductListPage extends BillListPage {
   override get menuSections(): readonly SortMenuSection[] {
     const { show_mode } = this.sort.settings
     const modes = [
-      { show_mode: 'list', key: 'product.list_mode' },
-      { show_mode: 'grid', key: 'product.picture_mode' },
+      { show_mode: 'list', key: 'product.list_mode', icon: 'list' },
+      { show_mode: 'grid', key: 'product.picture_mode', icon: 'grid_view' },
     ] as const
     const rows = modes.map((mode) => ({
       caption: translateKey(mode.key),
+      icon: mode.icon,
       isChosen: mode.show_mode === show_mode,
       choose: () => this.sort.change({ show_mode: mode.show_mode }),
     }))

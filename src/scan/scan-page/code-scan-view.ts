@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { CodeReader } from '@/platform/codes'
-import { showCenteredToast, showErrorToast } from '@/ui/overlay'
+import { showCenteredToast, showFailure } from '@/ui/overlay'
 import { ScanTabView } from '../camera/scan-tab-view'
 import type { DetectedCode, ScanResult } from '../open'
 
@@ -26,7 +26,7 @@ export class CodeScanView extends ScanTabView {
         if (this.camera) await this.onBarcodeDetected({ text })
       }
     } catch (error) {
-      if (!this.closed) showErrorToast(String(error))
+      if (!this.closed) showFailure(error)
     }
   }
 

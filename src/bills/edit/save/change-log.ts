@@ -37,8 +37,8 @@ function parseSetting({ log_kind, func_id, log_field_name }: JsonMap): Operation
   }
 }
 
-/** The room for what names a deleted row, in letters. */
-const MAX_LENGTH = 80
+/** The room for what names a deleted row, in letters. Its brackets have two more. */
+const MAX_LENGTH = 78
 
 const shown = ({ definition }: FormField, value: unknown) =>
   formatFieldValueForDisplay(definition, value)

@@ -29,7 +29,7 @@ export function parseApprovalOperation(row: JsonMap): LogEntry {
   return {
     time,
     title: `${operator} -- ${operation}`,
-    lines: note ? [`${translateKey('common.approval_comment')}: ${note}`] : [],
+    lines: [`${translateKey('common.approval_comment')}: ${note}`],
     colour: operationColours[textOf(row.operation_type)] ?? 'secondary-text',
     details: [
       [translateKey('common.approval_operator'), operator ?? ''],

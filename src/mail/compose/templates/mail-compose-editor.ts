@@ -136,9 +136,8 @@ export class MailComposeEditor extends Model {
   /** Asks first: it takes the quoted mail, too. */
   async clear() {
     const question = asQuestion(translateKey('mail.clear_email_content'))
-    if (!this.isWritten || (await showConfirmDialog(question)) === 'yes') {
-      this.html.replaceContent(emptyLine)
-    }
+    const isMeant = async () => (await showConfirmDialog(question, { showCancel: true })) === 'yes'
+    if (!this.isWritten || (await isMeant())) this.html.replaceContent(emptyLine)
   }
 
   private get isWritten() {

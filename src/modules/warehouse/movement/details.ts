@@ -107,7 +107,7 @@ const toQuery = (goods: JsonMap) => ({
   lot_no: goods.lotno ?? null,
   sku_no: goods.skuno ?? null,
   product_source: goods.productsource ?? null,
-  instorage_id: Number(goods.instorageid ?? goods.storageid) || null,
+  instorage_id: Number(goods.instorageid) || Number(goods.storageid) || null,
   contract_id: goods.contractid ?? null,
   contract_type: goods.contracttype ?? null,
   location_id: Number(goods.locationid) || 0,
