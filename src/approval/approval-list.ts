@@ -4,6 +4,7 @@ import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { findChanged } from '@/bills/actions/current-state'
+import { recheckLater } from '@/bills/actions/sent-operation'
 import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { ApprovalLogRouteArgs } from '@/bills/model/route-args'
@@ -59,7 +60,7 @@ export class ApprovalList extends Model {
       // The page offers what is done with the chosen ones of all modules.
       ...(this.isPending && { batchActions: () => [], hasBoxes: () => true }),
     })
-    void this.loadApprovalCount()
+    void this.showCount()
   }
 
   get isPending() {
@@ -86,13 +87,16 @@ export class ApprovalList extends Model {
     return this.entries.selectedRows.map((entry) => ({ list: this, entry }))
   }
 
+  /** Answers whether the server has told it. */
   async loadApprovalCount() {
     try {
       const answer = await this.session.loadData('approval/get-count', { data: this.question })
       if (typeof answer?.data === 'number') this.count = answer.data
+      return true
     } catch (error) {
       // The list tells it as well.
       debugLog('loadApprovalCount: ', error)
+      return false
     }
   }
 
@@ -152,7 +156,11 @@ export class ApprovalList extends Model {
   }
 
   private async loadApprovalPage(request: PageRequest<ApprovalEntry>) {
-    const [entries] = await Promise.all([this.loadEntries(request), this.loadRowsOfModule()])
+    const [entries] = await Promise.all([
+      this.loadEntries(request),
+      // Without it they show what all bills have in common.
+      this.loadRowsOfModule().catch((error) => debugLog('loadRowsOfModule: ', error)),
+    ])
     const { pageCounts, rows, signal } = request
     // Further pages count nothing.
     const isTold = !rows.length && (pageCounts.row_count > 0 || !entries.length)
@@ -166,28 +174,29 @@ export class ApprovalList extends Model {
     return rows.map(parseApprovalEntry)
   }
 
-  /** Without it they show what all bills have in common. */
+  /** Nobody opens a module in whose tab he sees none that wait for him. */
+  private async showCount() {
+    if (!(await this.loadApprovalCount())) await recheckLater(() => this.loadApprovalCount())
+  }
+
   private async loadRowsOfModule() {
-    try {
-      const module = this.rowsOfModule ? undefined : await loadBillModule(this.module.module_id)
-      if (!module) return
-      const model = await getOrCreateModuleModel(module, this.session)
-      this.rowsOfModule = createBillRows(model, { query: async () => [] }, module)
-    } catch (error) {
-      debugLog('loadRowsOfModule: ', error)
-    }
+    const module = this.rowsOfModule ? undefined : await loadBillModule(this.module.module_id)
+    if (!module) return
+    const model = await getOrCreateModuleModel(module, this.session)
+    this.rowsOfModule = createBillRows(model, { query: async () => [] }, module)
   }
 
   private async findChanged(entry: ApprovalEntry) {
-    await this.loadRowsOfModule()
-    if (!this.rowsOfModule) return undefined
-    const { model } = this.rowsOfModule
     try {
+      await this.loadRowsOfModule()
+      if (!this.rowsOfModule) return undefined
+      const { model } = this.rowsOfModule
       return await findChanged(model, { ...entry, [model.module.fields.id]: entry.flag_id })
     } catch (error) {
+      if (error instanceof RequestError && error.mayHaveArrived) throw error
       // Who may approve a bill need not have the right to open it.
-      if (error instanceof RequestError && !error.mayHaveArrived) return undefined
-      throw error
+      debugLog('findChanged: ', error)
+      return undefined
     }
   }
 

@@ -167,9 +167,14 @@ export class ApprovalPage extends Page {
     await Promise.all(this.lists.map((list) => list.renew()))
   }
 
+  override close() {
+    super.close()
+    for (const { entries } of this.lists) entries.stop()
+  }
+
   protected override async load() {
-    const { args } = this
-    this.modules = args ? [{ ...args, name: args.caption }] : await loadApprovalModules()
+    const { args, signal } = this
+    this.modules = args ? [{ ...args, name: args.caption }] : await loadApprovalModules(signal)
     this.fillLists()
   }
 
@@ -242,8 +247,8 @@ export class ApprovalPage extends Page {
   }
 }
 
-async function loadApprovalModules() {
+async function loadApprovalModules(signal: AbortSignal) {
   const data = { approved: false }
-  const rows = await currentSession().loadDataList('approval/get-modules', { data })
+  const rows = await currentSession().loadDataList('approval/get-modules', { data, signal })
   return rows.map(parseApprovalModule)
 }

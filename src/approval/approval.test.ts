@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { waitingFor } from '../../sample-server/areas/approval.ts'
 import { billModules } from '../../sample-server/data/modules/index.ts'
 import { findUser } from '../../sample-server/bills/rights.ts'
@@ -61,7 +61,8 @@ function log(bill_id: number | undefined, [op_code, op_name]: [string, string], 
 }
 
 const ends = () => told.map(({ end, reason = '' }) => [end, reason])
-const countSent = () => server.requests.filter(({ path }) => path === 'review/exec').length
+const countSent = (wanted = 'review/exec') =>
+  server.requests.filter(({ path }) => path === wanted).length
 
 beforeEach(() => {
   told = []
@@ -155,6 +156,33 @@ test('a bill that has changed since it was listed is shown again, and passed onl
 
   await page.approve('aotPass', page.chosen)
   expect(contracts.find(changed)).toMatchObject({ approvestatus: '2' })
+})
+
+test('nobody passes a bill as long as he may not have read it as it is now', async () => {
+  currentSession().cache.clearExpiringCache()
+  server.disturb('sale/structure', { status: 500, body: '{}' })
+  const { page } = await choose(1)
+  const sent = countSent()
+  await page.approve('aotPass', page.chosen)
+  expect(ends().map(([end]) => end)).toEqual(['failed'])
+  expect(countSent()).toBe(sent)
+
+  server.disturb('sale/structure')
+  await page.approve('aotPass', page.chosen)
+  expect([countSent(), page.chosen]).toEqual([sent + 1, []])
+})
+
+test('how many bills of a module wait is asked again until it is known', async () => {
+  server.disturb('approval/get-count', { status: 500, body: '{}' })
+  const before = countSent('approval/get-count')
+  const page = new ApprovalPage()
+  await page.start()
+  const asked = before + page.lists.length
+  await vi.waitFor(() => expect(countSent('approval/get-count')).toBe(asked))
+  server.disturb('approval/get-count')
+  const contractsToPass = page.lists.find(({ module }) => module.module_id === 1700)
+  await vi.waitFor(() => expect(contractsToPass?.count).toBeGreaterThan(0), 3000)
+  page.close()
 })
 
 test('bills of which the server tells no fields of their own still show their numbers', async () => {

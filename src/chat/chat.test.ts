@@ -339,6 +339,23 @@ it('lists the conversations with what is unread in them', async () => {
   expect(recent.list.rows[0]?.unread_count).toBe(1)
 })
 
+it('lists what the user has said while an older list was on its way', async () => {
+  const recent = recentConversations()
+  const result = await currentSession().loadData('chat/recently')
+  let release = () => {}
+  const until = new Promise<void>((resolve) => (release = resolve))
+  server.disturb('chat/recently', { until, body: JSON.stringify({ err_code: 0, result }) })
+  server.requests.length = 0
+  const asked = () => server.requests.filter(({ path }) => path === 'chat/recently')
+  void recent.follow()
+  await vi.waitFor(() => expect(asked()).toHaveLength(1))
+  await send('an answer')
+  server.disturb('chat/recently')
+  release()
+  await vi.waitFor(() => expect(asked().length).toBeGreaterThan(1))
+  await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ content: 'an answer' }))
+})
+
 it('shows what is new also where the server tells neither a time nor a flag', async () => {
   const recent = recentConversations()
   const contacts = [

@@ -110,15 +110,26 @@ describe('the dictionaries on the device', () => {
   })
 
   it.each(['dictionary/list', 'dictionary/get'])(
-    'serve as they are kept while there is no answer from %s',
+    'serve as they are kept while there is no answer from %s, and no longer',
     async (path) => {
-      stored('DictCurrency').version += 1
+      const unit = stored('DictNumUnt')
+      unit.version += 1
+      const label = `after ${path}`
+      unit.rows = () => [{ code: 'NEW', name: label }]
       server.disturb(path, { status: 500 })
       await signIn()
-      const currencies = dictionaryCache().getCachedDictionary('DictCurrency')
-      expect(currencies?.getDictionaryValueByKey('2')).toBe('USD')
+      const before = dictionaryCache().getCachedDictionary('DictNumUnt')
+      expect(before?.items).not.toEqual([])
+      expect(before?.getDictionaryKeyByValue(label)).toBeUndefined()
       await expect(dictionaryCache().loadDictionary('DictHaven')).rejects.toThrow()
+      expect(await dictionaryCache().loadDictionary('DictNumUnt')).toBe(before)
+
       server.disturb(path)
+      const units = await dictionaryCache().loadDictionary('DictNumUnt')
+      expect(units?.getDictionaryKeyByValue(label)).toBe('NEW')
+      server.requests.length = 0
+      await dictionaryCache().loadDictionary('DictNumUnt')
+      expect(server.requests).toEqual([])
     },
   )
 
@@ -197,6 +208,15 @@ describe('the dictionaries on the device', () => {
     server.disturb('dictionary/get')
     await signIn()
     expect((await dictionaryCache().loadDictionary('DictHaven'))?.items).not.toEqual([])
+  })
+
+  it('come with their whole rows once, however fast somebody types', async () => {
+    const dictionary = await dictionaryCache().loadDictionary('DictHScode')
+    if (!dictionary) throw new Error('no dictionary')
+    const picker = new DictionaryPicker({ dictionary })
+    await Promise.all([picker.start(), ...['6', '61'].map((text) => picker.searchDictionary(text))])
+    expect(requestsTo('dictionary/get-full')).toHaveLength(1)
+    expect(picker.items.length).toBeGreaterThan(0)
   })
 
   it('keep their entries when the server answers no whole rows', async () => {
@@ -389,6 +409,7 @@ describe('what a record keeps of a choice', () => {
   it.each<[string, DictionaryDefinition, string, string, string[]]>([
     ['both separators', byKey, 'a,b;c', '', ['a Anna', 'b Bo', 'c Cem']],
     ['an entry that is gone', byKey, 'a;x', '', ['a Anna', 'x x']],
+    ['a separator behind the last one', byKey, 'a;b;', '', ['a Anna', 'b Bo']],
     ['captions beside their keys', byKey, 'Anna;Bo', 'a;b', ['a Anna', 'b Bo']],
     ['keys that are kept twice', byKey, 'a;x', 'a;x', ['a Anna', 'x x']],
     [
@@ -404,6 +425,7 @@ describe('what a record keeps of a choice', () => {
     ['a separator in a record', searched, 'Kim; Sons', '7', ['7 Kim; Sons']],
     ['several records', searched, 'Kim;Ada', '7;8', ['7 Kim', '8 Ada']],
     ['several records after commas', searched, 'Kim,Ada', '7,8', ['7 Kim', '8 Ada']],
+    ['a separator behind the last record', searched, 'Kim;Ada;', '7;8;', ['7 Kim', '8 Ada']],
     ['two that have other names now', byCaption, 'Lee,Joy', '4,5', ['4 Lee', '5 Joy']],
     ['a comma in one of them', byCaption, 'Kim,Joy, Ltd', '2,5', ['2 Kim', '5 Joy, Ltd']],
     ['records without keys', searched, 'Kim;Ada', '', [' Kim', ' Ada']],
@@ -437,7 +459,7 @@ describe('the picker of users', () => {
     await loading
   })
 
-  it('can be left without a choice where that means everybody', async () => {
+  it('stay chosen after another tap where there can be only one', async () => {
     const selection = [{ key: 'linyue', text: '' }]
     const codesAfterTap = async (options: MemberPickerOptions) => {
       const picker = await openUsers({ selection, ...options })
@@ -445,8 +467,8 @@ describe('the picker of users', () => {
       if (member) picker.choose(member)
       return picker.chosenOptions.map(({ key }) => key)
     }
-    expect(await codesAfterTap({ clearable: true })).toEqual([])
     expect(await codesAfterTap({})).toEqual(['linyue'])
+    expect(await codesAfterTap({ multiple: true })).toEqual([])
   })
 
   it.each<[string, MemberPickerOptions, string[]]>([
@@ -509,6 +531,17 @@ describe('the picker of users', () => {
     units.rows = rows
     units.version += 1
     expect(codesIn(organizations)).toContain('linyue')
+  })
+
+  it('takes nobody for gone as long as the users have not come', async () => {
+    const picker = new MemberPicker({
+      multiple: true,
+      selection: [{ key: 'linyue', text: '林悦' }],
+    })
+    picker.searchMembers('林')
+    expect(picker.shownMembers).toEqual([])
+    await picker.load()
+    expect([picker.formerMembers, codesIn(picker.organizations)]).toEqual([[], ['linyue']])
   })
 
   it('chooses whole departments, and finds users by any of their names', async () => {

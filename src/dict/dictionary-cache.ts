@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
-import { once } from '@/core/once'
+import { once, onceFor } from '@/core/once'
 import { refusal, type PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { locale } from '@/core/translations'
@@ -25,6 +25,8 @@ const systemDictionaries = [
 ]
 
 const PAGE_SIZE = 100
+/** Who has older entries doesn't wait longer for an answer. In milliseconds. */
+const PATIENCE = 5000
 
 interface DictionaryPageQuery {
   search?: string
@@ -46,6 +48,9 @@ class DictionaryCache {
     new Map<string, DictionaryDefinition | undefined>(),
   )
   private readonly loads = new Map<string, Promise<void>>()
+  /** What the server could not be asked about, by the names in lower case: whoever needs it asks once more. */
+  private readonly unchecked = new Set<string>()
+  private readonly fullLoads = new Map<DictionaryDefinition, Promise<void>>()
   private readonly store: DictionaryStore
   /** What the device keeps, without the entries, by the names in lower case. */
   private stored = new Map<string, DictionaryDefinition>()
@@ -104,15 +109,32 @@ class DictionaryCache {
 
   private async load(names: readonly string[]) {
     const wanted = new Map(names.map((name) => [name.toLowerCase(), name]))
-    const missing = [...wanted].filter(([key]) => key && !this.definitions.has(key))
-    const unasked = missing.filter(([key]) => !this.loads.has(key))
-    if (unasked.length) this.startLoad(unasked.map(([, name]) => name))
-    await Promise.all(missing.map(([key]) => this.loads.get(key)))
+    const due = [...wanted].filter(([key]) => key && this.isDue(key))
+    const unasked = due.filter(([key]) => !this.loads.has(key))
+    // What is here must not keep the others from coming.
+    for (const isHere of [true, false]) {
+      const group = unasked.filter(([key]) => this.definitions.has(key) === isHere)
+      if (group.length) this.startLoad(group.map(([, name]) => name))
+    }
+    await Promise.all(due.map(([key]) => this.loads.get(key)))
   }
 
-  /** Loads the whole rows of the entries. */
+  private isDue(key: string) {
+    if (!this.definitions.has(key)) return true
+    // Whole rows have come from the server since.
+    return this.unchecked.has(key) && !this.definitions.get(key)?.isFull
+  }
+
+  /** Loads the whole rows of the entries. There may be thousands: whoever asks while they are on their way shares them. */
   async loadFullDictionary(definition: DictionaryDefinition) {
     if (definition.isFull) return
+    const { fullLoads } = this
+    await onceFor(fullLoads, definition, () =>
+      this.fetchRows(definition).finally(() => fullLoads.delete(definition)),
+    )
+  }
+
+  private async fetchRows(definition: DictionaryDefinition) {
     const data = { dict_name: definition.dict_name }
     const answer = await this.session.loadData('dictionary/get-full', { data })
     if (!Array.isArray(answer?.data)) return
@@ -177,7 +199,9 @@ class DictionaryCache {
     }
     try {
       const data = { dict_name: names }
-      const rows = await this.session.loadDataList('dictionary/list', { data })
+      const areHere = names.every((name) => definitions.has(name.toLowerCase()))
+      const timeout = areHere ? PATIENCE : undefined
+      const rows = await this.session.loadDataList('dictionary/list', { data, timeout })
       // A server that knows not a single one isn't ready yet.
       if (!rows.length && !definitions.size) throw refusal('')
       const unknown = new Map(names.map((name) => [name.toLowerCase(), name]))
@@ -198,7 +222,9 @@ class DictionaryCache {
       if (unknown.size) {
         void logMessage('the server has no such dictionary', [...unknown.values()].join())
       }
+      for (const name of names) this.unchecked.delete(name.toLowerCase())
     } catch (error) {
+      for (const name of names) this.unchecked.add(name.toLowerCase())
       const missing = names.filter((name) => !definitions.has(name.toLowerCase()))
       // While the server is away, what the device keeps serves.
       const kept = missing.map((name) => {

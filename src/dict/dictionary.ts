@@ -98,12 +98,16 @@ export class DictionaryDefinition {
     return (this.savesKeys ? byKey : byValue).get(text)
   }
 
-  /** The keys or captions in a text that joins them by ";" or ",". A caption may well hold one of the two itself. */
+  /**
+   * The keys or captions in a text that joins them by ";" or ",", some also behind the last one. A caption may well hold one
+   * of the two itself.
+   */
   splitEntries(text: string, isEntry = (part: string) => !!this.findEntry(part)): string[] {
-    return splitKnown(text, ';', isEntry).flatMap((part) => {
+    const entries = splitKnown(text, ';', isEntry).flatMap((part) => {
       const parts = isEntry(part) ? [] : splitKnown(part, ',', isEntry)
       return parts.some(isEntry) ? parts : [part]
     })
+    return entries.filter(Boolean)
   }
 
   /** Takes up an entry that is younger than what is held here. */
@@ -158,7 +162,9 @@ function pairCaptionsWithKeys(
 ): DictionaryItem[] {
   const count = keys.some(Boolean) ? Math.min(keys.length, pieces.length) : pieces.length
   const captions = [...pieces.slice(0, count - 1), pieces.slice(count - 1).join(separator)]
-  return captions.map((value, index) => ({ key: keys[index] ?? '', value, filter: '' }))
+  return captions
+    .map((value, index) => ({ key: keys[index] ?? '', value, filter: '' }))
+    .filter(({ key, value }) => key || value)
 }
 
 interface ItemIndex {

@@ -107,14 +107,22 @@ describe('the layouts', () => {
   })
 
   it.each(['ui/form-set-change-default', 'ui/form-set-default'])(
-    'serve as they are kept while there is no answer from %s',
+    'serve as they are kept while there is no answer from %s, and no longer',
     async (path) => {
       await backgroundWrites()
-      for (const form of server.store.forms) form.version += 1
+      const form = server.store.forms.find(({ id }) => id === 10002)
+      if (!form) throw new Error('no form')
+      const { fields } = form
+      form.version += 1
+      form.fields = fields.slice(0, 3)
       server.disturb(path, { status: 500 })
       await signIn()
       server.disturb(path)
       expect(layoutOf(10002)).toContain('website')
+      await formLayoutService().syncFormLayoutChanges([])
+      expect(layoutOf(10002)).not.toContain('website')
+      form.version += 1
+      form.fields = fields
     },
   )
 

@@ -21,11 +21,13 @@ export function renderFieldValue(field: ReadableField, value: unknown = field.va
     }
     case 'ftInt': {
       const dictionary = keptKeysOf(field)
+      if (!dictionary) return readInteger(value)
       // Formulas ask for 0 where nothing is chosen, or for the entry with that key.
-      return dictionary ? dictionary.captionsOf(textOf(value) || '0') || '0' : readInteger(value)
+      const keys = textOf(value) || '0'
+      return dictionary.captionsOf(keys) || keys
     }
     case 'ftBool':
-      return textOf(value) || (field.isFromDictionary ? '' : '0')
+      return readFlag(textOf(value)) || (field.isFromDictionary ? '' : '0')
     case 'ftDateTime':
       // Without a time of the day, a time is no date.
       if (field.editorType === 'etTime') return ''

@@ -148,6 +148,7 @@ it.each([
   ['DictStorage', 0, 'none'],
   ['DictStorage', 1, expect.stringMatching(/仓/)],
   ['DictStorage', 99, '99'],
+  ['DictStorage', -1, '-1'],
   ['DictExecStatus', undefined, '未执行'],
   ['DictExecStatus', 0, '未执行'],
 ])('reads in %s the number %s of a choice as %s', async (dict_name, chosen, expected) => {

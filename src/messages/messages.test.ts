@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { fireAppEvent } from '@/core/events'
 import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -170,12 +171,17 @@ describe('a push message', () => {
         remove: async () => {},
       })),
     }
+    server.disturb('push/register', { status: 500 })
     await new PushService(session, client).startPushService()
     vi.advanceTimersByTime(3000)
     vi.useRealTimers()
     const tags = [session.guid.toLowerCase().replaceAll('-', '')]
     await vi.waitFor(() => expect(client.setTags).toHaveBeenCalledWith({ tags }))
-    expect(bodies('push/register')).toMatchObject([{ rid: 'r1', brand: 'Unknown' }])
+    // What the server has not heard, it is told when the user comes back.
+    server.disturb('push/register')
+    fireAppEvent('appLifecycleStateResumed')
+    await vi.waitFor(() => expect(bodies('push/register')).toHaveLength(2))
+    expect(bodies('push/register')[1]).toMatchObject({ rid: 'r1', brand: 'Unknown' })
 
     const [, opened] = client.addListener.mock.calls[0] ?? []
     opened?.({ extras: { module_id: 900, type: 1002 } })

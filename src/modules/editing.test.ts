@@ -136,6 +136,12 @@ test('a customer at home has a province, any other a port', async () => {
     fieldOf(head, 'country').setFormFieldValue(country)
     expect(fieldOf(head, 'province').dictionary?.dict_name).toBe(dictionary)
   }
+  // Most companies let new customers begin at home.
+  const { definition } = fieldOf(head, 'country')
+  definition.default_value = 'CHINA'
+  const other = (await open(customer)).page.head
+  definition.default_value = ''
+  expect(fieldOf(other, 'province').dictionary?.dict_name).toBe('DictProvince')
 })
 
 test('a quotation takes up its customer and the rate of its currency', async () => {

@@ -252,6 +252,11 @@ test('the papers of a shipment take over its goods and its contracts', async () 
   }
 })
 
+const pickSender = (documents: RecordRowModel, name: string, key: unknown) =>
+  fieldOf(documents, name).applyDictionarySelection([
+    { key: textOf(key), value: `entry ${textOf(key)}`, filter: '' },
+  ])
+
 test('shipping documents name whom one chooses', async () => {
   const { page } = await open(declaration, 4)
   const documents = await openCard(page, partOf(page.bill, 'head_info'))
@@ -272,10 +277,7 @@ test('shipping documents name whom one chooses', async () => {
   expect(await enter('tidannotifierkind', '7')).toMatchObject({ tidannotifier: consignee })
   expect(textOf((await enter('tidannotifierkind', '6')).tidannotifier)).toBe('')
 
-  const pick = (name: string, key: unknown) =>
-    fieldOf(documents, name).applyDictionarySelection([
-      { key: textOf(key), value: `entry ${textOf(key)}`, filter: '' },
-    ])
+  const pick = (name: string, key: unknown) => pickSender(documents, name, key)
   // Of two choices the last one counts, whichever answer comes first.
   pick('custheadkind', 12)
   pick('custheadkind', custid)
@@ -345,16 +347,24 @@ test('shipping documents are not saved for the former customer after a moment wi
   fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
   await documents.settle()
   const former = textOf(documents.data.tidanheadpeople)
+  pickSender(documents, 'senderheadkind', 1)
+  await documents.settle()
+  expect(documents.data.senderhead).not.toBe('')
   server.disturb('customer/child', { status: 503 })
   fieldOf(page.head, 'custid').setFormFieldValue(12)
   await documents.settle()
-  server.disturb('customer/child')
   expect(documents.data.tidanheadpeople).toBe(former)
+  fieldOf(documents, 'tidanheadpeoplekind').enterValue(4)
+  pickSender(documents, 'custheadkind', 12)
+  await documents.settle()
+  server.disturb('customer/child')
+  expect(fieldOf(documents, 'senderhead').text).toBe('')
   await page.save()
   const { page: stored } = await open(declaration, 4)
-  const [consignee] = partOf(stored.bill, 'head_info').recordsOf()
-  expect(consignee).toMatchObject({ custid: 12, tidanheadpeople: expect.stringMatching(/^TO ./) })
-  expect(consignee?.tidanheadpeople).not.toBe(former)
+  const [papers] = partOf(stored.bill, 'head_info').recordsOf()
+  const customer = textOf(papers?.senderhead)
+  expect(customer).not.toBe('')
+  expect(papers).toMatchObject({ custid: 12, tidanheadpeople: `TO ORDER OF ${customer}` })
 })
 
 test('shipping documents follow their customer also after a save that was refused', async () => {
@@ -441,7 +451,13 @@ test('one card sums up which invoices have come in for a notice', async () => {
   expect([overlay.snackBar, leave.mock.calls.length]).toEqual(['', 1])
   const body = server.requests.findLast(({ path }) => path === 'invoice/save')?.body
   expect(isJsonMap(body) && body.data).toMatchObject({
-    detail: { data: [{ edit_mode: 3, fields: { NoticeID: 4 } }, { edit_mode: 1 }] },
+    detail: {
+      data: [
+        { edit_mode: 3, fields: { detailid: second.recordId, NoticeID: 4 } },
+        { edit_mode: 1 },
+      ],
+    },
+    ticket: { data: [{ log_info: expect.stringMatching(/^APP编辑module\.invoice /) }] },
   })
 })
 

@@ -16,20 +16,27 @@ export const warehouseParams = {
   notices: 630003,
 } as const
 
-/** Whether the company has switched a parameter on. What can't be asked is off; the user hears of a refusal. */
-export async function isWarehouseParamOn(paramId: number) {
+/** Whether the company has switched a parameter on, where a wrong answer does harm: without one it fails. */
+export async function readWarehouseParam(paramId: number) {
   const session = currentSession()
   const load = async () => {
     const rows = await session.getPostDataList('store/parameter', { data: {} })
     // A server that says nothing is asked again.
     return rows && listMaps(rows)
   }
-  const parameters = await loadCached('StoreConfig', load, session).catch((error: unknown) => {
-    debugLog('store/parameter: ', error)
-    return undefined
-  })
+  const parameters = await loadCached('StoreConfig', load, session)
   const parameter = parameters?.find(({ param_id }) => param_id === paramId)
   return parameter?.param_value === '1'
+}
+
+/** The same for all else: what can't be asked is off; the user hears of a refusal. */
+export async function isWarehouseParamOn(paramId: number) {
+  try {
+    return await readWarehouseParam(paramId)
+  } catch (error) {
+    debugLog('store/parameter: ', error)
+    return false
+  }
 }
 
 /** Only companies that use a parameter see what it is for. */

@@ -6,7 +6,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
-import { isWarehouseParamOn, warehouseParams } from './parameters'
+import { readWarehouseParam, warehouseParams } from './parameters'
 import { goingOut, placedIn, placesBelow, placesOf, stockFoundIn, warehouseKey } from './places'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
 
@@ -100,12 +100,9 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
     const isPlaced = isImported && !!placesBelow(block)?.recordsOf(row.data).length
     if (isOtherWarehouse && !isPlaced) strayed.set(row, whereabouts(row))
     else if (isOtherWarehouse) strayed.delete(row)
-    if (!(await isWarehouseParamOn(warehouseParams.places))) {
-      if (isOtherWarehouse) await otherwise.run?.(change, context)
-      return
-    }
     try {
-      await followStock(path, context)
+      if (await readWarehouseParam(warehouseParams.places)) await followStock(path, context)
+      else if (isOtherWarehouse) await otherwise.run?.(change, context)
     } catch (error) {
       // The user chooses the warehouse once more.
       if (isStrayed(row)) fill({ [goingOut.warehouse]: undefined })

@@ -20,12 +20,15 @@ it('offers the warehouses that the user may use', async () => {
   const offered = storage?.dictionary?.items.filter((item) => storage.itemFilter?.(item))
   expect(offered?.map(({ key }) => key)).toEqual(['1', '2'])
 
-  // He may use them all.
-  server.disturb('dictionary/storage', {
-    body: JSON.stringify({ err_code: 0, result: { data: null } }),
-  })
-  await signIn()
-  if (storage) storage.itemFilter = undefined
-  await loadStorageFilter(storage)
-  expect(storage?.itemFilter).toBeUndefined()
+  // He may use them all, or isn't told which: then the server judges what he saves.
+  for (const answer of [
+    { err_code: 0, result: { data: null } },
+    { err_code: 403, result: null },
+  ]) {
+    server.disturb('dictionary/storage', { body: JSON.stringify(answer) })
+    await signIn()
+    if (storage) storage.itemFilter = undefined
+    await loadStorageFilter(storage)
+    expect(storage?.itemFilter).toBeUndefined()
+  }
 })

@@ -2,13 +2,14 @@ import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { loadCached } from '@/core/session/load-cached'
 import type { FormField } from '@/forms/record/form-field'
+import { showRefusal } from '@/ui/overlay'
 
 /** Lets a field offer only those warehouses that the user may put goods into or take them from. */
 export async function loadStorageFilter(field: FormField | undefined) {
   if (!field) return
   const answer = await loadCached('storage_filter', () =>
     currentSession().getPostData('dictionary/storage'),
-  )
+  ).catch(showRefusal)
   const { data = null } = isJsonMap(answer) ? answer : {}
   if (data === null) return
   const allowed = textOf(data).split(',')

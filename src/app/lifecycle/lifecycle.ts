@@ -12,7 +12,10 @@ export function startLifecycle() {
     allowRestingConnections(state === 'resumed')
     if (state === 'paused') pausedAt = Date.now()
     // The open pages may show what has long changed.
-    else if (Date.now() - pausedAt > longPause) fireAppEvent('appLifecycleStateResumed')
+    else if (Date.now() - pausedAt > longPause) {
+      debugLog('didChangeAppLifecycleState ------ ')
+      fireAppEvent('appLifecycleStateResumed')
+    }
   })
   onBackKey(() => void backStack.back())
   backStack.onRootBack = backToDesktop
@@ -20,5 +23,9 @@ export function startLifecycle() {
 
 /** The root screen never closes: back leaves it to the phone's desktop. */
 async function backToDesktop() {
-  if (await sendAppToBackground()) debugLog('返回到桌面')
+  try {
+    if (await sendAppToBackground()) debugLog('返回到桌面')
+  } catch (error) {
+    debugLog('通信失败(设置回退到安卓手机桌面:设置失败)', error)
+  }
 }

@@ -68,10 +68,11 @@ async function saveAsProduct(files: readonly File[], settle: Settle) {
   if (!mayAddTo(type)) return showErrorToast(translateKey('shared.folder_closed'))
   let placed: readonly File[] = []
   const fill = ({ head, blocks }: Bill) => {
-    if (head) fileNewProduct(head, type)
+    if (!head) return
+    fileNewProduct(head, type)
     const pictures = blocks.find(({ type }) => type.isBesideFields)
     const adding = pictures && new PicturesPart(pictures).addInOrder(files)
-    void adding?.then((added) => (placed = added))
+    if (adding) head.saveAfter(adding.then((added) => (placed = added)))
   }
   const opener = { onRowsChanged() {}, onRecordSaved: () => settle(placed) }
   await openModulePage(edit, new BillEditRouteArgs(NEW, opener, { fill }))

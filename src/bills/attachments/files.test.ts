@@ -260,23 +260,40 @@ describe('pictures', () => {
     ])
   })
 
-  test("of other goods don't come any more", async () => {
+  test.each([200, 500])(
+    "of other goods don't come any more, nor that they failed: %i",
+    async (status) => {
+      const goods = blockOf(await openBill(2985), 'product')
+      const [row] = goods.table.rows.values()
+      if (!goods.pictures || !row) throw new Error('no goods')
+      const part = new PicturesPart(goods.pictures, row.data)
+      const path = 'product/module-image'
+      server.disturb(path, { delay: 200, ...(status !== 200 && { status, body: '{}' }) })
+      const count = server.requests.length
+      const loading = part.start()
+      await vi.waitFor(() =>
+        expect(server.requests.slice(count).some((request) => request.path === path)).toBe(true),
+      )
+      server.disturb(path)
+      Object.assign(row.data, { productid: 0, specid: 0, specguid: '' })
+      await part.showOtherGoods()
+      await loading
+      expect([part.loadState, part.pictures]).toEqual(['ready', []])
+    },
+  )
+
+  test('of other goods are no missing ones as long as they have not come', async () => {
     const goods = blockOf(await openBill(2985), 'product')
     const [row] = goods.table.rows.values()
     if (!goods.pictures || !row) throw new Error('no goods')
     const part = new PicturesPart(goods.pictures, row.data)
-    const path = 'product/module-image'
-    server.disturb(path, { delay: 200 })
-    const count = server.requests.length
-    const loading = part.start()
-    await vi.waitFor(() =>
-      expect(server.requests.slice(count).some((request) => request.path === path)).toBe(true),
-    )
-    server.disturb(path)
-    Object.assign(row.data, { productid: 0, specid: 0, specguid: '' })
+    await part.start()
+    server.disturb('product/module-image', { status: 500, body: '{}' })
     await part.showOtherGoods()
-    await loading
-    expect(part.pictures).toEqual([])
+    expect(part.loadState).toBe('failed')
+    server.disturb('product/module-image')
+    await part.start()
+    expect(part.pictures).not.toEqual([])
   })
 
   test('of goods are told apart where they have no ids', async () => {

@@ -1,20 +1,23 @@
 import { Page, usePageModel } from '@/ui/page'
 
+/** The signal ends what nobody waits for any more. */
+type Load = (signal: AbortSignal) => Promise<unknown>
+
 /** What stands in one tab: got when it is first seen, whatever became of the others. */
 class PagePart extends Page {
   constructor(
-    private readonly first: () => Promise<unknown>,
-    private readonly again: () => Promise<unknown>,
+    private readonly first: Load,
+    private readonly again: Load,
   ) {
     super()
   }
 
   protected override async load() {
-    await (this.refreshing ? this.again() : this.first())
+    await (this.refreshing ? this.again(this.signal) : this.first(this.signal))
   }
 }
 
 /** `again`: how the user gets it anew, where that differs. */
-export function usePart(first: () => Promise<unknown>, again = first) {
+export function usePart(first: Load, again = first) {
   return usePageModel(new PagePart(first, again))
 }

@@ -23,7 +23,7 @@ interface QuerySchemeSource {
 const inputModes: Record<number, JsonMap> = {
   1: { dict_name: 'DictUser' },
   2: { dict_name: 'DictBoolean' },
-  3: { data_type: 0 },
+  3: { data_type: 0, dict_name: '' },
   4: { dict_name: 'DictOrganize' },
   9: { dict_name: 'DictCustFast' },
   10: { dict_name: 'DictInputProduct' },
@@ -43,8 +43,8 @@ const SEVERAL = 5
 const DAY = 31
 const SCANNED = 51
 
-/** The server writes defaults as people read them. */
-const flagWords: Record<string, string> = { 是: '1', 否: '0' }
+/** The server writes defaults as people read them, or as JSON does. */
+const flagWords: Record<string, string> = { 是: '1', 否: '0', true: '1', false: '0' }
 
 /** The conditions by which records can be searched, as the user has filled them in. */
 export class QueryScheme extends Model {
@@ -86,10 +86,15 @@ export class QueryScheme extends Model {
       query_kind: map?.query_kind || source.query_kind,
     })
     scheme.needsCondition = track_id > 0
-    const names = scheme.all.flatMap(({ row }) => row.fields.map(({ dict_name }) => dict_name))
-    // The other conditions can be used without them.
-    await dictionaryCache(session).loadDictionaries(names).catch(debugLog)
-    for (const { row } of scheme.all) for (const field of row.fields) fillInDefault(field)
+    const fields = scheme.all.flatMap(({ row }) => row.fields)
+    try {
+      await dictionaryCache(session).loadDictionaries(fields.map(({ dict_name }) => dict_name))
+    } catch (error) {
+      // The other conditions can be used without them, but a default that is no key finds nothing.
+      if (fields.some(lacksKeyOfDefault)) throw error
+      debugLog(error)
+    }
+    for (const field of fields) fillInDefault(field)
     return scheme
   }
 
@@ -100,6 +105,11 @@ export class QueryScheme extends Model {
 
   get isShown() {
     return this.row.fields.some(({ is_visible }) => is_visible)
+  }
+
+  /** Whether the user finds anything to fill in. */
+  get hasConditions() {
+    return this.all.some(({ isShown }) => isShown)
   }
 
   /** What the user searches for, to be read. */
@@ -196,19 +206,24 @@ function readCondition(map: JsonMap) {
   })
 }
 
-function controlOf({ field_type, input_mode, is_multi_select }: JsonMap) {
+function controlOf({ field_type, input_mode, dict_name, is_multi_select }: JsonMap) {
   const type = Number(field_type)
   if (type === DATE) return DAY
-  if (isTrue(is_multi_select)) return SEVERAL
   // A text of which nothing more is known can also be scanned.
-  return type === TEXT && !isInputMode(Number(input_mode)) ? SCANNED : ONE_LINE
+  if (type === TEXT && !textOf(dict_name) && !isInputMode(Number(input_mode))) return SCANNED
+  return isTrue(is_multi_select) ? SEVERAL : ONE_LINE
 }
+
+const isFlag = ({ fieldType, dict_name }: FormField) =>
+  fieldType === 'ftBool' || /^dictboolean$/i.test(dict_name)
+
+const lacksKeyOfDefault = (field: FormField) =>
+  !!field.definition.default_value && !!field.dict_name && !field.dictionary && !isFlag(field)
 
 function fillInDefault(field: FormField) {
   const { dictionary, definition } = field
-  const isFlag = definition.fieldType === 'ftBool' || /^dictboolean$/i.test(definition.dict_name)
   const text = definition.default_value
-  const plain = (isFlag && flagWords[text]) || text
+  const plain = (isFlag(field) && flagWords[text]) || text
   const key = dictionary?.savesKeys ? dictionary.getDictionaryKeyByValue(plain) : undefined
   if (field.value === undefined && plain) field.setFieldValue(key ?? plain)
 }

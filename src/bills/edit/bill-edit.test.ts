@@ -943,6 +943,29 @@ test('nobody has to wait for a server that says nothing', async () => {
   expect(leave).toHaveBeenCalledOnce()
 })
 
+test('nobody is led to a mistake of a save that he has given up', async () => {
+  const { page } = await open(2981)
+  type(page.head, { contractno: '' })
+  overlay.hideSnackBar()
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  let answer = (_isRight: boolean) => {}
+  const asked = new Promise<void>((resolve) => {
+    page.head.addRowHook('beforeSave', () => {
+      resolve()
+      return new Promise((decide) => (answer = decide))
+    })
+  })
+  const saving = page.save()
+  await asked
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  overlay.content?.cancel?.()
+  await saving
+  answer(true)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(overlay.snackBar).toBe('')
+})
+
 test('a save that is given up without an answer is told as soon as it is found', async () => {
   const { page, onRecordSaved } = await open()
   await fillContract(page)
@@ -1118,6 +1141,20 @@ test.each([
   const rows = effectScope().run(() => new DetailRows(page.edited, partOf(page.bill, part)))
   expect([rows?.mayAdd, rows?.mayDelete, rows?.mayClear]).toEqual(offered)
   session.rights = rights
+})
+
+test('two taps make one copy, also while the data of its product are still to come', async () => {
+  const { page } = await open(2981)
+  const goods = partOf(page.bill, 'product')
+  const [row] = goods.table.rows.values()
+  if (!row) throw new Error('no goods')
+  const count = goods.table.rows.size
+  const rows = effectScope().run(() => new DetailRows(page.edited, goods))
+  const actions = rows?.list.options.rowActions?.(row.data) ?? []
+  const copy = actions.find(({ title }) => title === 'common.copy')
+  row.saveAfter(new Promise((resolve) => setTimeout(resolve, 50)))
+  await Promise.all([copy?.action?.(), copy?.action?.()])
+  expect(goods.table.rows.size).toBe(count + 1)
 })
 
 test.each([

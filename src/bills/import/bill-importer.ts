@@ -8,8 +8,9 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showErrorSnackBar, showErrorToast, showFailure, showWarningToast } from '@/ui/overlay'
+import { showErrorSnackBar, showFailure, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { BillRules } from '../rules/bill-rules'
@@ -135,8 +136,11 @@ export class BillImporter implements RuleImports {
     return missing === undefined ? undefined : { missing, records: writer.records }
   }
 
-  runImport: RuleImports['runImport'] = (kind, key, signal, before) =>
-    this.importRecords(kind, { ids: [key], before }, signal)
+  runImport: RuleImports['runImport'] = async (kind, key, signal, before) => {
+    const result = await this.importRecords(kind, { ids: [key], before }, signal)
+    // The terms of whoever was chosen before are still there.
+    if (result?.missing) showWarningToast(translateKey('common.import_missing', result.missing))
+  }
 
   importProduct: RuleImports['importProduct'] = ({ block }, row, product) => {
     const { importKind, source, signal } = product
@@ -156,11 +160,9 @@ export class BillImporter implements RuleImports {
     if (this.isChoosing) return
     this.isChoosing = true
     try {
-      const detail = await loadImportInterface(scheme.import_kind)
-      const isOwn = scheme.import_kind === ownImportOf(start)
-      const table =
-        detail && (isOwn ? start : findImportTargetTable(this.edited.bill, detail, start))
-      if (!table) return showErrorToast(translateKey('common.no_import_main'))
+      const target = await prepareOperation(() => this.findTarget(scheme, start))
+      if (!target) return
+      const { detail, table } = target
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
       const writer = new ImportWriter(this.head, table === start ? parent : undefined)
@@ -177,6 +179,14 @@ export class BillImporter implements RuleImports {
     } finally {
       this.isChoosing = false
     }
+  }
+
+  private async findTarget({ import_kind }: ImportScheme, start: ImportTable) {
+    const detail = await loadImportInterface(import_kind)
+    const isOwn = import_kind === ownImportOf(start)
+    const table = detail && (isOwn ? start : findImportTargetTable(this.edited.bill, detail, start))
+    if (!table) throw new Error(translateKey('common.no_import_main'))
+    return { detail, table }
   }
 
   /**
@@ -203,9 +213,10 @@ export class BillImporter implements RuleImports {
       asConsequence(cause, () => edited.rules?.takeUpImport(write, writer.keptFields))
       this.hasTakenBill ||= node.table === edited.bill && node.below.length > 0
       appendAll(values, writer.values)
-      // A record that fails here only lacks what it would have got besides.
+      // A record that fails here only lacks what it would have got besides, which the user has to know.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
-      for (const end of ends) if (end.status === 'rejected') debugLog('import: ', end.reason)
+      const failure = ends.find((end) => end.status === 'rejected')
+      if (failure && !edited.isClosed) showFailure(failure.reason)
       return countMissingRows(node, request.source)
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')

@@ -95,7 +95,9 @@ const toSource = ({ bill_id_name }: ImportDetail, rows: readonly JsonMap[]): Imp
   ids: rows.map((row) => idUnder(row, bill_id_name)).filter(Boolean),
 })
 
-/** What a code or a field has found is known by its guid, whatever the import calls that. */
+/**
+ * What a code or a field has found is known by its guid, whatever the import calls that. What has none counts as gone.
+ */
 export const toGuidSource = (rows: readonly JsonMap[]): ImportSource => ({
-  ids: rows.map((row) => idUnder(row, 'recguid')).filter(Boolean),
+  ids: rows.map((row) => idUnder(row, 'recguid')),
 })

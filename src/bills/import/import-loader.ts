@@ -46,8 +46,10 @@ export class ImportLoader {
   private async query(
     { import_detail_id }: ImportDetail,
     field_name: string,
-    data: readonly string[],
+    keys: readonly string[],
   ) {
+    // An empty one could stand for all rows without a key.
+    const data = keys.filter(Boolean)
     if (!data.length) return []
     const condition = { field_name, data }
     const { signal } = this.request

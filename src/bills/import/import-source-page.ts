@@ -52,7 +52,7 @@ export class ImportSourcePage extends Page {
 
   /** A search form that has not come is asked for again. */
   get canSearch() {
-    return this.scheme?.all.some(({ isShown }) => isShown) ?? true
+    return this.scheme?.hasConditions ?? true
   }
 
   protected override async load() {
@@ -95,7 +95,8 @@ export class ImportSourcePage extends Page {
   /** Takes a record with all its rows, or takes it back. */
   async toggleRecord(record: JsonMap) {
     const id = this.idOf(record)
-    if (this.chosen.delete(id)) return
+    // Without a key the server would tell the rows of others.
+    if (!id || this.chosen.delete(id)) return
     this.choose(id)
     try {
       const rows = await this.loadImportQueryDetailData(id)
@@ -121,12 +122,13 @@ export class ImportSourcePage extends Page {
 
   /** Shows the rows of a record, to choose among them where the import takes single ones. */
   private async selectImportMasterRow(record: JsonMap) {
-    if (!this.rowDetail) return this.toggleRecord(record)
     const { selection } = this
     const id = this.idOf(record)
+    if (!this.rowDetail || !id) return this.toggleRecord(record)
     const rows = new PagedRows<JsonMap>({
       rowKey: this.rowKey,
       pageSize: Infinity,
+      isFixed: true,
       query: async ({ signal }) => {
         const found = await this.loadImportQueryDetailData(id)
         // Asked for once more meanwhile, they would be chosen and at once given back.

@@ -132,6 +132,15 @@ describe('a contract from a quotation', () => {
     expect(goodsOf(failed)).toHaveLength(40)
   })
 
+  test('tells what has not come besides', async () => {
+    server.disturb('dictionary/fetch-data', { status: 502 })
+    const page = await open(fromQuotation)
+    server.disturb('dictionary/fetch-data')
+    expect(goodsOf(page)).toHaveLength(40)
+    expect(page.head.data.linkemail).toBeFalsy()
+    expect(overlay.content?.text).toBe('common.request_server_error')
+  })
+
   test('takes over the customer, the terms and the goods, and is saved with them', async () => {
     const page = await open(fromQuotation)
     const quoted = await quotedGoods(longQuotationId)
@@ -338,6 +347,20 @@ test('an import finds its table by the number of the server, and by that of the 
   }
 })
 
+test('nothing opens any more for whoever has stopped waiting for it', async () => {
+  const page = await open()
+  currentSession().cache.clearExpiringCache()
+  openPage.mockClear()
+  const answer = server.hold('import/interface')
+  await runImport(page, 'head', '从报价单导入')
+  const isStoppable = () => expect(overlay.content?.cancel).toBeTruthy()
+  await vi.waitFor(isStoppable)
+  overlay.content?.cancel?.()
+  answer()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(openPage).not.toHaveBeenCalled()
+})
+
 test('a part with room for one record gets no second one', async () => {
   const page = await open()
   const costs = blockOf(page, 'cost')
@@ -357,6 +380,16 @@ test('a part with room for one record gets no second one', async () => {
   new ImportWriter(page.head).write({ detail, table: costs, mappings, rows, below: [] })
   expect(costs.recordsOf()).toMatchObject([{ commrate: 3 }])
   expect(costs.isModified).toBe(true)
+})
+
+test('photos of one name all come, also where the server tells no sizes', async () => {
+  const page = await open()
+  const detail = await loadImportInterface(170002)
+  if (!detail) throw new Error('no such import')
+  const table = blockOf(page, 'attachment')
+  const rows = ['one', 'other', 'one'].map((fileguid) => ({ fileguid, filename: 'image.jpg' }))
+  new ImportWriter(page.head).write({ detail, table, mappings: [], rows, below: [] })
+  expect(table.filesOf().map(({ key }) => key)).toEqual(['one', 'other'])
 })
 
 test.each([
@@ -678,9 +711,9 @@ describe('choosing records', () => {
     expect(finish.mock.calls).toEqual([[{ ids: [`${longQuotationId}`], rowIds }]])
   })
 
-  test('takes several as they are', async () => {
+  test('takes several as they are, but none without a key', async () => {
     const { page, finish, record } = await openSources(170004, await loadImportInterface(170004))
-    for (const id of [580, 579]) await page.toggleRecord(record(id))
+    for (const row of [record(580), record(579), {}]) await page.toggleRecord(row)
     await page.finishWithChosen()
     expect(finish.mock.calls).toEqual([[{ ids: ['580', '579'], rowIds: [] }]])
   })
@@ -725,6 +758,12 @@ test('a chosen customer brings his terms, but for what the user has chosen meanw
   await vi.waitFor(() => expect(page.head.data.linker).toBeTruthy())
   expect(page.head.data.pricetermid).toBe('FOB')
   expect(page.head.data.moneykindid).toBe('3')
+
+  // Somebody has thrown the next one away.
+  server.disturb('import/data', { body: JSON.stringify({ err_code: 0, result: null }) })
+  await choose(page.head, 'custname', 'Winneport')
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('common.import_missing'))
+  server.disturb('import/data')
 })
 
 test('with the data of a customer go the rates of the currency before, but not what is typed meanwhile', async () => {

@@ -33,6 +33,8 @@ export class BillFile extends AttachmentFile {
   /** Whether that file is this one, which the server may have by now: under another guid, if it is a copy. */
   isSameAs(file: BillFile) {
     if (file.key === this.key) return true
+    // Two copies come from different files: photos often have one name.
+    if (this.source && file.source) return false
     const isLike = file.name === this.name && file.size === this.size
     const isGuidUnknown = !this.guid || (this.mayBeStored && !file.guid)
     return isGuidUnknown && isLike && textOf(file.rec_guid) === textOf(this.rec_guid)

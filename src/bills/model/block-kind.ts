@@ -62,6 +62,8 @@ export interface BlockKind {
   readonly type: BlockTypeName
   /** What it is called, whatever the server says: a translation key. */
   readonly caption?: string
+  /** What the operation log calls it, where that is something else. */
+  readonly logCaption?: string
   /** It is there although the server doesn't list it. */
   readonly isImplied?: boolean
   /**

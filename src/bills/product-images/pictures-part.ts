@@ -63,7 +63,8 @@ export class PicturesPart extends Page {
     const { files } = this.block
     const before = new Set<unknown>(this.pictures)
     files.splice(0, Infinity, ...files.filter((file) => !before.has(file)))
-    await this.refresh()
+    // Without an answer these would seem to have none.
+    await this.start()
   }
 
   async add(place: Place, former?: ProductPicture) {
@@ -232,9 +233,12 @@ export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   const data = query()
   const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0
   if (!kind.path || !isKnown) return
-  const answer = await bill.session.loadDataList(kind.path, { data })
-  // The row has become other goods meanwhile.
-  if (JSON.stringify(query()) !== JSON.stringify(data)) return
+  // The row may become other goods meanwhile.
+  const isWanted = () => JSON.stringify(query()) === JSON.stringify(data)
+  const answer = await bill.session.loadDataList(kind.path, { data }).catch((error: unknown) => {
+    if (isWanted()) throw error
+  })
+  if (!answer || !isWanted()) return
   const isOwn = (row: JsonMap) => kind.isOwn?.(row, bill) ?? textOf(row.recguid).trim() === guid
   const pictures = answer.filter(isOwn).map(productImageFromMap)
   for (const picture of pictures) picture.rec_guid = guid

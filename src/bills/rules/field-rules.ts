@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
@@ -219,13 +220,16 @@ export class FieldRuleRunner {
       return field ? { field, target, before: field.value } : []
     })
     // Whatever lacks its rate says so.
-    await loadCurrencyRates().catch(debugLog)
+    const failure: unknown = await loadCurrencyRates().catch((error) => error)
     if (this.released || textOf(currency.value) !== key) return
+    // Without an answer nobody knows whether they are to be had.
+    const isLost = failure instanceof RequestError && failure.mayHaveArrived
+    const filling = isLost ? {} : options
     for (const { field, target, before } of rates) {
       // The user can have typed one meanwhile. What a new row begins with is none.
       const isTyped = field.assigned && field.value !== before
       if (isTyped || fields?.has(field)) continue
-      asConsequence(currency, () => fillExchangeRate(field, key, target, options))
+      asConsequence(currency, () => fillExchangeRate(field, key, target, filling))
     }
   }
 

@@ -34,6 +34,8 @@ const chooseProduct: FieldRule = {
       specno,
     })
     forgetPicture(row)
+    // There is no more to be had of it than its keys.
+    if (!recguid) return
     const request = { importKind: choice.importKind, source: product, signal }
     const missing = await imports.importProduct({ bill, block }, row, request)
     // Dictionaries can still name what somebody has thrown away.

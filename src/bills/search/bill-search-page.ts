@@ -117,7 +117,10 @@ export class BillSearchPage extends BillListPage {
 
   private async loadScheme() {
     const { track_id } = this.module
-    this.scheme ??= await QueryScheme.load(this.session, { ...this.searchForm, track_id })
+    // One without conditions may have got some since.
+    if (!this.scheme?.hasConditions) {
+      this.scheme = await QueryScheme.load(this.session, { ...this.searchForm, track_id })
+    }
     return this.scheme
   }
 

@@ -136,7 +136,7 @@ describe('a search form', () => {
   it('has no conditions where none are set up, which is no failure', async () => {
     server.disturb('query/fields', { body: JSON.stringify({ err_code: 0, result: null }) })
     const scheme = await QueryScheme.load(currentSession(), saleForm)
-    expect(scheme.all.some(({ isShown }) => isShown)).toBe(false)
+    expect(scheme.hasConditions).toBe(false)
   })
 
   it('finds records, and pages on with the conditions of that search', async () => {
@@ -155,11 +155,13 @@ describe('a search form', () => {
   it('scans only plain texts, and lets several be chosen also for a long one', () => {
     const scheme = new QueryScheme({
       fields: [
-        { field_type: 1 },
+        { field_type: 1, is_multi_select: true },
         { field_type: 1, input_mode: 12 },
         { field_type: 1, input_mode: 997 },
         { field_type: 7 },
         { field_type: 7, dict_name: 'DictUser', is_multi_select: true },
+        // Only whether it is so.
+        { field_type: 1, dict_name: 'DictUser', input_mode: 3 },
       ],
     })
     const editors = scheme.row.fields.map(({ definition }) => definition)
@@ -169,7 +171,27 @@ describe('a search form', () => {
       'etText ctSingleLine',
       'etText ctSingleLine',
       'etDictMulti ctDictMultiCheck',
+      'etAuto ctSingleLine',
     ])
+    expect(scheme.row.fields.at(-1)?.isFromDictionary).toBe(false)
+  })
+
+  it('does not begin with a default that it can not read yet', async () => {
+    const fields = [
+      {
+        field_name: 'kind',
+        field_type: 1,
+        dict_name: 'DictTransferType',
+        default_value: '库存调拨',
+      },
+    ]
+    const body = JSON.stringify({ err_code: 0, result: { fields } })
+    server.disturb('query/fields', { body })
+    server.disturb('dictionary/list', { status: 500, body: '{}' })
+    const load = () => QueryScheme.load(currentSession(), saleForm)
+    await expect(load()).rejects.toThrow()
+    server.disturb('dictionary/list')
+    expect((await load()).buildQuery().fields.map(({ value }) => value)).toEqual(['1'])
   })
 
   it('begins with its defaults, which count until they are emptied', async () => {
@@ -184,6 +206,7 @@ describe('a search form', () => {
     })
     const fields = [
       condition(1, { default_value: '是', input_mode: 2 }),
+      condition(8, { default_value: true, input_mode: 2, field_type: 0 }),
       condition(2, { default_value: '1', field_type: 0 }),
       condition(3, { field_type: 0 }),
       condition(4, { value: '7', field_type: 2 }),
@@ -195,15 +218,15 @@ describe('a search form', () => {
     server.disturb('query/fields', { body })
     const scheme = await QueryScheme.load(currentSession(), saleForm)
     const values = () => scheme.buildQuery().fields.map(({ id, value }) => `${id}:${value}`)
-    expect(values()).toEqual(['1:1', '2:1', '4:7', '5:x'])
+    expect(values()).toEqual(['1:1', '8:1', '2:1', '4:7', '5:x'])
     conditionOf(scheme, 'f2').enterValue(false)
     conditionOf(scheme, 'f3').enterValue(false)
     conditionOf(scheme, 'f6').enterText(' ')
-    expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x'])
+    expect(values()).toEqual(['1:1', '8:1', '2:0', '4:7', '5:x'])
     // A year is typed, and no number is no condition.
     conditionOf(scheme, 'f6').enterText('2026')
     conditionOf(scheme, 'f7').enterText('0')
-    expect(values()).toEqual(['1:1', '2:0', '4:7', '5:x', '6:2026'])
+    expect(values()).toEqual(['1:1', '8:1', '2:0', '4:7', '5:x', '6:2026'])
     expect(scheme.summary.join()).toMatch(/^F1: .*,F4: 7,F6: 2026$/)
     // A choice also fills the hidden conditions that belong to it.
     conditionOf(scheme, 'f5').setFormFieldValue('y')

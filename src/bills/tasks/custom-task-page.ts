@@ -127,6 +127,7 @@ export class CustomTaskPage extends Page implements RecordListener {
     const products = new PagedRows<JsonMap>({
       rowKey: keyOf,
       pageSize: Infinity,
+      isFixed: true,
       query: async () => bill.products,
       ...(this.task.task_type === 1 && { rowActions: productActions }),
     })

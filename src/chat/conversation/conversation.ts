@@ -3,17 +3,17 @@ import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { currentSession } from '@/core/session'
-import { equalsIgnoringCase } from '@/core/text'
+import { equalsIgnoringCase, reasonOf } from '@/core/text'
 import { uploadFile } from '@/core/transfers/uploads'
 import { compressImageForUpload } from '@/core/transfers/pictures'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import { pickFiles } from '@/platform/pickers'
 import { pickPictures } from '@/ui/attachments'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { RowKey } from '@/ui/lists/row-selection'
 import { encodeEmojis } from '@/ui/mark-up/emoji'
-import { showErrorToast, showFailure } from '@/ui/overlay'
+import { showErrorToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import { contactKey, listIn, type ChatContact } from '../directory/contacts'
 import { recentConversations } from '../recent/recent-conversations'
@@ -117,7 +117,7 @@ export class Conversation extends Page {
       await this.outbox.send(message)
       return true
     } catch (error) {
-      showFailure(error, translateKey('mail.failed_to_send'))
+      showErrorToast(withCaption('mail.failed_to_send', reasonOf(error)))
       return false
     }
   }

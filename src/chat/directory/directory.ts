@@ -4,6 +4,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { once } from '@/core/once'
 import { perSession, type UserSession } from '@/core/session'
+import { localizeServerText } from '@/core/translations'
 import type { OrganizationUnit } from '@/dict/users/organization'
 import { MissedMessagesEvent } from '../socket/message-socket'
 import { SocketMessage } from '../socket/socket-message'
@@ -101,7 +102,7 @@ export class ChatDirectory extends Model {
     let node = nodes.get(nodeId)
     // Each node once: a wrong parent must not lead in a circle.
     while (node) {
-      path.unshift(node.name)
+      path.unshift(localizeServerText(node.name))
       nodes.delete(node.id)
       node = nodes.get(node.parentId)
     }

@@ -32,6 +32,13 @@ interface SaidText {
   sentAt?: Date | undefined
 }
 
+/** An own message, too: a list that was on its way when the server got it doesn't know it. */
+const news: readonly SocketMessage['kind'][] = [
+  'mt_Message_Chat',
+  'mt_Message_ChatGroup',
+  'mt_Save_Chat',
+]
+
 /** The conversations in which something was said, the newest first. */
 class RecentConversations {
   readonly list = new PagedRows<ChatConversation>({
@@ -63,7 +70,7 @@ class RecentConversations {
     const stops = [
       onAppEvent(MissedMessagesEvent, () => this.follow()),
       onAppEvent(SocketMessage, ({ kind }) => {
-        if (kind === 'mt_Message_Chat' || kind === 'mt_Message_ChatGroup') void this.follow()
+        if (news.includes(kind)) void this.follow()
       }),
     ]
     session.signal.addEventListener('abort', () => stops.forEach((stop) => stop()))
@@ -141,7 +148,7 @@ class RecentConversations {
     ]
   }
 
-  /** Shows what others have written since; of several messages at once the server is asked once. */
+  /** Shows what was written since; of several messages at once the server is asked once. */
   async follow() {
     if (this.following) return
     this.following = true
@@ -177,10 +184,7 @@ class RecentConversations {
         title: translateKey('chat.do_not_show'),
         colour: 'orange',
         confirmText: translateKey('chat.dont_show_this_chat'),
-        action: () => {
-          this.marks.set(markKey(conversation), 'hidden')
-          this.remove(conversation)
-        },
+        action: () => this.remove(conversation),
       },
       {
         title: translateKey(latest_unread ? 'chat.mark_as_read' : 'chat.mark_as_unread'),
@@ -204,8 +208,10 @@ class RecentConversations {
     }
   }
 
-  private remove({ contact }: ChatConversation) {
-    this.list.removeRows([contactKey(contact)])
+  /** A list that is on its way may still hold it. */
+  private remove(conversation: ChatConversation) {
+    this.marks.set(markKey(conversation), 'hidden')
+    this.list.removeRows([contactKey(conversation.contact)])
   }
 }
 

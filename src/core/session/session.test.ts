@@ -64,6 +64,8 @@ describe('the stored session', () => {
     const restored = await restart()
     expect(restored).toMatchObject({ token, guid, userName: 'demo', expiredAt })
     expect(restored?.isSessionTokenValid).toBe(true)
+    if (restored) await resumeSession(restored)
+    expect(settings).toMatchObject({ userName: 'demo', server: { port: server.port } })
   })
 
   it('keeps none of the other settings from being stored', async () => {

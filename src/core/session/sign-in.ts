@@ -69,8 +69,6 @@ async function checkLogin(session: UserSession) {
 /** Completes a login. Whatever fails ends it: the user is not signed in, and the next start knows nothing of him. */
 export async function startSignedInSession(session: UserSession) {
   await completed(session, loadLoginProfile(session))
-  settings.server = serverList.setServerGuid(session.server, session.guid)
-  settings.userName = session.userName
   await enter(session)
 }
 
@@ -90,6 +88,8 @@ async function completed(session: UserSession, loading: Promise<unknown>) {
 }
 
 async function enter(session: UserSession) {
+  settings.server = serverList.setServerGuid(session.server, session.guid)
+  settings.userName = session.userName
   settings.lastLogin = new Date()
   settings.user = session
   await saveAppSettings()

@@ -1,5 +1,5 @@
 import { editModes } from '@/core/edit-modes'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { BillRows } from '@/bills/list/bill-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
@@ -77,9 +77,14 @@ export class FollowUpRows extends BillRows {
     this.onRowsChanged(ids, { removed: true })
   }
 
-  /** Whoever finishes one in its form takes it out of what is to do. */
+  /** Whoever finishes one in its form takes it out of what is to do. All others keep their places. */
   override onRecordSaved(id: number, values: JsonMap) {
-    if (!this.has(id)) return super.onRecordSaved(id, values)
+    const { finish_field } = this.config
+    const known = this.list.findRow(id)
+    const isFinished = (row: JsonMap) => isTrue(row[finish_field])
+    if (!known || isFinished({ ...known, ...values }) === isFinished(known)) {
+      return super.onRecordSaved(id, values)
+    }
     const { fields } = this.model.module
     this.onRowsChanged([id], { rows: [{ ...values, [fields.id]: id }] })
   }

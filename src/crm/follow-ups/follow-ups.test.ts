@@ -283,6 +283,7 @@ test('what is finished stays in its box when it is saved, also where no field sa
   const { page, list } = await openList(1)
   await showBox(page, '已完成')
   page.rows.onRecordSaved(3, { remark: 'All done' })
-  expect(list.findRow(3)).toBeDefined()
+  expect(list.findRow(3)).toMatchObject({ remark: 'All done' })
+  expect(list.loading).toBeUndefined()
   for (const path of ['tracking/config', 'tracking/query']) server.disturb(path)
 })

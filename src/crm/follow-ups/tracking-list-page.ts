@@ -24,8 +24,8 @@ export class TrackingListPage extends BillListPage {
   protected override createFilters({ boxes }: ModuleModel) {
     const { track_id = 0, fields } = this.module
     const number = kindNumber(track_id)
-    const preferenceKey = this.session.preferenceKey(number, 'box_select')
-    this.boxes = new BoxMenu(boxes, { preferenceKey, boxType: boxes[0]?.box_type })
+    // Everybody begins with the first one.
+    this.boxes = new BoxMenu(boxes, { preferenceKey: '', boxType: boxes[0]?.box_type })
     return [
       new DateRangeFilter(number, () => !!fields.create_time),
       ...(boxes.length ? [new BoxFilter(this.boxes)] : []),

@@ -63,12 +63,12 @@ export class CustomerSharePage extends Page {
   protected override async load() {
     await dictionaryCache(this.session).loadDictionaries([GROUPS, USERS])
     this.mayShareWithGroups = (await readSystemOption(GROUPS_OPTION)) !== NO_GROUPS
-    this.members = await this.loadCustomerShares()
+    this.members = await this.loadCustomerShares(this.signal)
   }
 
-  private async loadCustomerShares() {
+  private async loadCustomerShares(signal?: AbortSignal) {
     const data = { bill_id: this.args.customerId }
-    const answer = await this.session.loadData('customer/share-data', { data })
+    const answer = await this.session.loadData('customer/share-data', { data, signal })
     const modules = listMaps(answer?.detail)
     const nameOf = ({ key, isGroup }: Pick<ShareMember, 'key' | 'isGroup'>) =>
       dictionaryCache(this.session)

@@ -22,7 +22,9 @@ export interface ShareMember extends Marked, ShareLimits {
   isGroup: boolean
   /** What the server takes it for: it may know several kinds of groups. */
   membertype: number
-  usergroupid: number | null
+  /** Of a group its key counts, of a user his code; the other one goes back as the server has sent it. */
+  usergroupid: unknown
+  opcode: unknown
   modules: Marked[]
   /** What was chosen here, not by somebody else. */
   chosen: Partial<ShareLimits>
@@ -68,7 +70,8 @@ export function parseShareMember(
     text: nameOf({ key, isGroup }),
     isGroup,
     membertype: Number(membertype ?? GROUP),
-    usergroupid: textOf(usergroupid) ? Number(usergroupid) : null,
+    usergroupid: usergroupid ?? null,
+    opcode: opcode ?? null,
     chosen: {},
     moduleisnotall: isTrue(moduleisnotall),
     editctinfo: isTrue(editctinfo),
@@ -96,6 +99,7 @@ export function addMembers(
       isGroup,
       membertype: isGroup ? GROUP : USER,
       usergroupid: isGroup ? Number(key) : null,
+      opcode: isGroup ? null : key,
       chosen: {},
       moduleisnotall: false,
       editctinfo: false,
@@ -123,7 +127,7 @@ export function buildShareBody(customerId: number, members: readonly ShareMember
 }
 
 function toEntry(custid: number, member: ShareMember) {
-  const { edit_mode, id, key, isGroup, membertype, usergroupid, modules } = member
+  const { edit_mode, id, membertype, usergroupid, opcode, modules } = member
   const whose = { custid, membertype, usergroupid }
   const newId = nextId(modules)
   return {
@@ -132,7 +136,7 @@ function toEntry(custid: number, member: ShareMember) {
       edit_mode,
       id,
       ...whose,
-      opcode: isGroup ? null : key,
+      opcode,
       moduleisnotall: member.moduleisnotall ? '1' : '0',
       editctinfo: member.editctinfo ? '1' : '0',
     },

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
 import { overlay } from '@/ui/overlay'
@@ -73,6 +73,19 @@ it('opens a root that holds others in place of choosing it', async () => {
   expect(tree.selected?.type.typeKind).toBe('tkGarbage')
 })
 
+it('never takes whoever has gone elsewhere to the folder that comes late', async () => {
+  const tree = await openTree({ mode: 'smAll', stacked: true })
+  server.requests.length = 0
+  const answer = server.hold('product/type')
+  const slow = tree.choose(find(tree, 'file.company_directory'))
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  server.disturb('product/type')
+  await tree.choose(find(tree, 'file.self_created_directory'))
+  answer()
+  await slow
+  expect(namesOf(tree.path)).toEqual(['file.self_created_directory'])
+})
+
 it('takes no root for a folder, though it holds nothing', async () => {
   server.disturb('product/type', { body: '{"err_code":0,"result":[]}' })
   const tree = await openTree({ mode: 'smTask' })
@@ -135,6 +148,8 @@ it('tells where a product is filed', async () => {
     autoNumPowerId: 1,
     hasChild: true,
   })
-  server.disturb('product/get-product-type', { status: 500 })
+  server.disturb('product/get-product-type', { body: '{"err_code":1}' })
   expect(await getProductTypeOfProduct(1)).toBeUndefined()
+  server.disturb('product/get-product-type', { status: 500 })
+  await expect(getProductTypeOfProduct(1)).rejects.toThrow()
 })

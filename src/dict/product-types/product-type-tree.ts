@@ -2,6 +2,7 @@ import { currentSession } from '@/core/session'
 import { listMaps } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
+import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showInfoToast } from '@/ui/overlay'
 import { ChoiceTree } from '@/ui/filter-bar/choice-tree'
@@ -59,6 +60,9 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
   defaultNode: ProductTypeNode | undefined
   /** The one whose level a stacked tree shows. */
   current: ProductTypeNode | undefined
+  /** What the user has asked for last: it may still be on its way. */
+  private wanted: ProductTypeNode | undefined
+
   constructor(readonly options: ProductTypeTreeOptions = {}) {
     super(
       makeRoots(options).map((type) => toNode(type)),
@@ -99,9 +103,10 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
   }
 
   override async open(node: ProductTypeNode) {
+    this.wanted = node
     await super.open(node)
-    // Meanwhile the folders may be those of somebody else.
-    if (!this.roots.includes(rootOf(node))) return
+    // Meanwhile the user may have gone elsewhere, and the folders may be those of somebody else.
+    if (this.wanted !== node || !this.roots.includes(rootOf(node))) return
     if (this.options.stacked) this.current = node
     if (!node.children.length) showInfoToast(translateKey('common.empty_data'))
   }
@@ -124,6 +129,7 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
 
   /** Back to a level further up; without a node to the first one. */
   showLevel(node?: ProductTypeNode) {
+    this.wanted = node
     if (this.options.stacked) this.current = node
   }
 
@@ -152,6 +158,7 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
   }
 
   protected select(node: ProductTypeNode) {
+    this.wanted = node
     this.selected = node
   }
 
@@ -262,7 +269,7 @@ function toNode(type: ProductType, parent?: ProductTypeNode): ProductTypeNode {
   return { type, parent, children: [] }
 }
 
-/** The folder that the product is filed in; undefined when the server does not tell. */
+/** The folder that the product is filed in; undefined when the server does not tell. Without an answer it fails. */
 export async function getProductTypeOfProduct(productId: number) {
   if (productId < 1) return undefined
   try {
@@ -271,6 +278,7 @@ export async function getProductTypeOfProduct(productId: number) {
     })
     return row && parseProductTypeRow(row, { typeKind: 'tkCompany', level: Number(row.level ?? 0) })
   } catch (error) {
+    if (!(error instanceof RequestError) || error.mayHaveArrived) throw error
     debugLog('getProductTypeOfProduct: ', error)
     return undefined
   }

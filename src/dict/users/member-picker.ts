@@ -16,8 +16,6 @@ export interface MemberPickerOptions extends MemberScope {
   /** The chosen users: their codes and names. */
   selection?: readonly PickOption[]
   multiple?: boolean
-  /** Where only one can be chosen: a tap on him leaves nobody. */
-  clearable?: boolean
 }
 
 /** The company's tree of users, and who is chosen in it. */
@@ -31,7 +29,8 @@ export class MemberPicker extends Model {
   otherMembers: readonly OrganizationUser[] = []
   readonly selection: Selection<Member>
   private units: readonly OrganizationUnit[] = []
-  private members: readonly OrganizationUser[] = []
+  /** Missing until they have come. */
+  private members: readonly OrganizationUser[] | undefined
   private loading: Promise<void> | undefined
 
   constructor(readonly options: MemberPickerOptions = {}) {
@@ -63,10 +62,8 @@ export class MemberPicker extends Model {
   }
 
   choose(member: Member) {
-    const { selection, options } = this
-    const isOver = options.clearable && selection.isChosen(member)
-    if (options.multiple || isOver) selection.toggle(member)
-    else selection.chooseOnly(member)
+    if (this.options.multiple) this.selection.toggle(member)
+    else this.selection.chooseOnly(member)
   }
 
   private async loadMembers() {
@@ -80,15 +77,17 @@ export class MemberPicker extends Model {
 
   searchMembers(text: string) {
     this.searchText = text
+    const { members } = this
+    if (!members) return
     const wanted = text.trim().toLowerCase()
     const fits = ({ name, pinyin, code, englishName }: Member) =>
       [name, pinyin, code, englishName].some((part) => part.toLowerCase().includes(wanted))
-    const found = this.members.filter(fits)
+    const found = members.filter(fits)
     const tree = this.buildTree(found)
     const placed = new Set(tree.flatMap(membersOf))
     this.organizations = markRaw(tree)
     this.otherMembers = markRaw(found.filter((member) => !placed.has(member)))
-    this.formerMembers = markRaw(this.findFormerMembers().filter(fits))
+    this.formerMembers = markRaw(this.findFormerMembers(members).filter(fits))
   }
 
   isAllSelected(node: MemberNode) {
@@ -104,10 +103,10 @@ export class MemberPicker extends Model {
     return buildOrganizationTree(this.units, members, ({ organizationId }) => organizationId)
   }
 
-  private findFormerMembers() {
+  private findFormerMembers(members: readonly OrganizationUser[]) {
     const { multiple, selection = [] } = this.options
     if (!multiple) return []
-    const present = new Set(this.members.map(({ code }) => code.toLowerCase()))
+    const present = new Set(members.map(({ code }) => code.toLowerCase()))
     return selection.filter(({ key }) => !present.has(key.toLowerCase())).map(toMember)
   }
 }

@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { FieldDefinition } from '../fields/definition'
 import { FormLayout, parseFormSetFields } from '../layouts/form-layout'
 import RecordCard from './RecordCard.vue'
+import { SECRET_TEXT, showField } from './shown-field'
 
 const layout = new FormLayout(1, 0)
 layout.phone = parseFormSetFields([
@@ -64,4 +65,11 @@ it('shows the first five visible fields without a layout', () => {
   ])
   // Nobody learns that what he may not see is empty.
   expect(linesOf({ fields, rewrite: () => '***' }).at(-1)).toEqual(['b: ***'])
+})
+
+it('keeps a picture back as it does a text', () => {
+  const photo = new FieldDefinition({ field_name: 'photo', sys_type: 'image' })
+  const view = { data: { photo: 'key' } }
+  expect(showField(view, photo).image).toBe('key')
+  expect(showField({ ...view, rewrite: () => SECRET_TEXT }, photo).image).toBe('')
 })

@@ -71,13 +71,10 @@ function show(
   { name, caption, field }: { name: string; caption: string; field: ValueKind },
 ): ShownField {
   const value = data[name]
-  const text = withoutCodes(field.dict_name, formatFieldValueForDisplay(field, value))
-  return {
-    name,
-    caption,
-    text: rewrite ? (rewrite(text, name, data) ?? '') : text,
-    image: field.fieldType === 'ftImage' ? imageOf(value) : '',
-  }
+  const plain = withoutCodes(field.dict_name, formatFieldValueForDisplay(field, value))
+  const text = rewrite ? (rewrite(plain, name, data) ?? '') : plain
+  const hasImage = field.fieldType === 'ftImage' && text !== SECRET_TEXT
+  return { name, caption, text, image: hasImage ? imageOf(value) : '' }
 }
 
 const layoutTypes: Record<string, FieldType> = {

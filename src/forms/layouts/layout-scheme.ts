@@ -27,7 +27,7 @@ export class LayoutScheme {
   /** By the keys of the forms; undefined: the server has none for it. */
   private readonly layouts = new Map<string, FormLayout | undefined>()
   private readonly store: LayoutStore
-  private lastLoad: Promise<void> = Promise.resolve()
+  private lastLoad: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly source: LayoutSource) {
     this.store = new LayoutStore(source.tableName, source.schemeId, source.session.databaseName)
@@ -41,6 +41,7 @@ export class LayoutScheme {
     if (!this.findLayout(layout)) this.layouts.set(buildFormIdKey(layout), layout)
   }
 
+  /** Answers whether they are as the server has them now. */
   loadAll() {
     return this.inTurn(() => this.load())
   }
@@ -57,7 +58,7 @@ export class LayoutScheme {
   }
 
   /** The second of two loads finds what the first has brought. */
-  private inTurn(load: () => Promise<void>) {
+  private inTurn<Result>(load: () => Promise<Result>) {
     const run = this.lastLoad.then(load, load)
     this.lastLoad = run
     return run
@@ -67,6 +68,7 @@ export class LayoutScheme {
     const stored = await this.readStored()
     try {
       await this.update(stored, forms)
+      return true
     } catch (error) {
       const wanted = forms?.map(buildFormIdKey) ?? [...stored.keys()]
       const isMissing = (key: string) => !this.layouts.has(key)
@@ -74,6 +76,7 @@ export class LayoutScheme {
       const kept = wanted.filter(isMissing).map((key) => stored.get(key))
       await this.useStored(kept.filter(isJsonMap))
       if (wanted.some(isMissing) || !this.layouts.size) throw error
+      return false
     }
   }
 
@@ -105,17 +108,19 @@ export class LayoutScheme {
       const known = stored.get(buildFormIdKey(row))
       return known && versionOf(known) === versionOf(row)
     })
-    await this.useStored(kept)
-    const changed = [...versions].filter(([key]) => !this.layouts.has(key))
+    const used = await this.useStored(kept)
+    const changed = [...versions].filter(([key]) => !used.has(key))
     if (changed.length)
       await this.fetchFormLayoutFields(new Map(changed), { all: !forms && !kept.length })
   }
 
+  /** Answers the keys of those that the device could read. */
   private async useStored(versions: readonly JsonMap[]) {
-    if (!versions.length) return
-    const fields = await this.store.readFormSetRows(versions.map(buildFormIdKey)).catch(debugLog)
-    if (!fields) return
+    const keys = versions.map(buildFormIdKey)
+    const fields = keys.length && (await this.store.readFormSetRows(keys).catch(debugLog))
+    if (!fields) return new Set<string>()
     for (const version of versions) this.addLayout(version, fields.get(buildFormIdKey(version)))
+    return new Set(keys)
   }
 
   private async fetchFormLayoutFields(versions: Map<string, JsonMap>, { all }: { all: boolean }) {

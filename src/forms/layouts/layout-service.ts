@@ -12,11 +12,8 @@ const DEFAULT_SCHEME = -1
 class FormLayoutService {
   private readonly defaults: LayoutScheme
   private ownScheme: LayoutScheme | undefined
-  /** Loads the layouts that everybody has. */
-  readonly loadAllFormLayouts = once(async () => {
-    await this.defaults.loadAll()
-    return true
-  })
+  /** Loads the layouts that everybody has. Where only the device could tell them, the next module asks once more. */
+  readonly loadAllFormLayouts = once(async () => (await this.defaults.loadAll()) || undefined)
 
   constructor(private readonly session: UserSession) {
     this.defaults = new LayoutScheme({

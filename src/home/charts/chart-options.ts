@@ -171,6 +171,9 @@ export function chartOptions(chart: ChartDefinition, look: ChartLook): EChartsCo
 export const hasTwoSeries = ({ chartType }: ChartDefinition) =>
   chartType === 'ctColumn2' || chartType === 'ctBar2'
 
+/** The other kinds have one series, and no name for it. */
+export const hasNamedSeries = ({ chartType }: ChartDefinition) => /^ct(Column|Bar)/.test(chartType)
+
 /** Its points have a colour each. */
 export const hasColoredParts = ({ chartType }: ChartDefinition) =>
   ['ctPie', 'ctPyramid', 'ctFunnel', 'ctRadial'].includes(chartType)

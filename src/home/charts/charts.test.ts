@@ -89,6 +89,7 @@ it('ranks people by the decisive measure, each value in its place', async () => 
   // Without an answer a refresh keeps the figures, but those of other dates would be wrong.
   server.disturb(path, answer([]))
   await ranking.reload()
+  await ranking.changeRange(new Date(2024, 1, 3), new Date(2024, 2, 3))
   expect(ranking.people).toHaveLength(3)
   await ranking.changeRange(new Date(1990, 0, 1), new Date(1990, 1, 1))
   server.disturb(path)

@@ -73,10 +73,14 @@ export class Ranking extends HomeCard {
     this.people = rankPeople(charts, decisive)
   }
 
+  /** Also comes when the user leaves the dates as they were: then the figures stay while they load anew. */
   async changeRange(begin: Date, end: Date) {
-    this.chosen = { begin, end }
-    // The figures of other dates would be read as those of the new ones.
-    this.isFilled = false
+    const { range } = this
+    if (begin.getTime() !== range.begin.getTime() || end.getTime() !== range.end.getTime()) {
+      this.chosen = { begin, end }
+      // The figures of other dates would be read as those of the new ones.
+      this.isFilled = false
+    }
     await this.reload()
   }
 }

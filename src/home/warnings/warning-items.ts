@@ -4,6 +4,7 @@ import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
 import { openInModule } from '@/bills/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { HomeCard } from '../cards/home-card'
 import { parseHomeItem, permittedRows, storeRows, type HomeItem } from '../cards/home-items'
 
@@ -77,13 +78,9 @@ export class WarningCard extends HomeCard {
 
 /** Some come without telling how many records they mean. */
 export async function loadWarningItemCount(item: HomeItem) {
-  try {
-    const data = { id: item.id }
-    const answer = await currentSession().loadData('workspace/get-warning-item', { data })
-    item.count = Math.trunc(Number(answer?.count)) || 0
-  } catch (error) {
-    debugLog(error)
-  }
+  const data = { id: item.id }
+  const answer = await currentSession().loadData('workspace/get-warning-item', { data })
+  item.count = Math.trunc(Number(answer?.count)) || 0
 }
 
 /** The bracketed part of a caption says where it belongs, and stands in front wherever it was. */
@@ -93,6 +90,8 @@ export function splitCaption(caption: string) {
 }
 
 export async function openWarningItem(item: HomeItem) {
+  // Its number may have got lost.
+  if (item.count === undefined) await prepareOperation(() => loadWarningItemCount(item))
   if (!item.count || item.count < 0) return
   await openInModule(item.module_id, (handler) => handler.openWarningItem(item))
 }

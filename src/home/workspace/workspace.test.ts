@@ -1,9 +1,10 @@
 import { expect, it, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { preferences } from '@/platform/preferences'
+import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { TodoSettingsPage } from '../to-dos/todo-settings-page'
-import { splitCaption } from '../warnings/warning-items'
+import { openWarningItem, splitCaption } from '../warnings/warning-items'
 import { Workspace } from './workspace'
 
 const server = await connectSampleServer()
@@ -130,6 +131,17 @@ it.each([
   for (let turn = 0; turn < 4; turn += 1) await warnings.loadMore()
   server.disturb(path)
   expect(asked()).toHaveLength(times)
+})
+
+it('a warning whose number got lost opens as soon as it can be counted', async () => {
+  const path = 'workspace/get-warning-item'
+  const tap = () => openWarningItem({ id: 1, module_id: 17, label: '' })
+  server.disturb(path, { status: 500 })
+  await tap()
+  expect(overlay.content?.look).toBe('error')
+  server.disturb(path)
+  await tap()
+  expect(overlay.content?.text).toBe('public.not_yet_open!')
 })
 
 it.each([

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { buildBoxQuery } from './box-query'
@@ -62,6 +62,49 @@ it('shows the boxes as a tree, with how much is unread in each', async () => {
   await boxes.loadMailBoxTree()
   expect(boxes.mainRootBox?.parent).toBeUndefined()
   expect(boxes.customerBox?.childrenLoaded).toBe(false)
+
+  result.unshift({ box_id: 2, box_type: 0, parent_id: 0 })
+  server.disturb('mail/get-box', { body: JSON.stringify({ err_code: 0, result }) })
+  await boxes.loadMailBoxTree()
+  expect(boxes.defaultBox?.box_id).toBe(2)
+})
+
+it('shows nobody the boxes and numbers of whom he has left meanwhile', async () => {
+  const owner = { ...own }
+  const boxes = new MailBoxes(currentSession(), () => owner)
+  const result = [
+    { box_id: 1, box_type: 11, parent_id: 0 },
+    { box_id: 2, box_type: 0, parent_id: 1, box_name: 'in' },
+    { box_id: 3, box_type: 9, parent_id: 0 },
+    { box_id: 4, box_type: 9, parent_id: 3 },
+  ]
+  server.disturb('mail/get-box', { body: JSON.stringify({ err_code: 0, result }) })
+  const loads = [boxes.loadMailBoxTree(), boxes.loadBoxCounts(null)]
+  owner.op_code = 'linyue'
+  await Promise.all(loads)
+  expect(boxes.roots.map(({ children }) => children.length)).toEqual([1, 0])
+  expect(boxes.defaultBox?.label).toBe('in')
+
+  const [, folder] = boxes.roots
+  if (!folder) throw new Error('no folder')
+  const load = boxes.loadBoxChildren(folder)
+  owner.op_code = 'demo'
+  await load
+  expect(folder.childrenLoaded).toBe(false)
+})
+
+it('keeps the boxes that the user goes on with when an older answer comes', async () => {
+  const boxes = new MailBoxes(currentSession(), () => own)
+  const release = server.hold('mail/get-box')
+  server.requests.length = 0
+  const older = boxes.loadMailBoxTree()
+  await vi.waitUntil(() => server.requests[0]?.body)
+  server.disturb('mail/get-box')
+  await boxes.loadMailBoxTree()
+  const { roots } = boxes
+  release()
+  await older
+  expect(boxes.roots).toBe(roots)
 })
 
 it('tells how much is unread in boxes that are opened later', async () => {

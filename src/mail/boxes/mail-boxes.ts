@@ -55,18 +55,24 @@ export class MailBoxes extends Model {
     return this.roots.findLast(({ box_type }) => box_type === CUSTOMERS)
   }
 
-  /** What a list shows that begins without a box. */
+  /** What a list shows that begins without a box: the inbox, which lies among the user's own boxes or before them. */
   get defaultBox() {
-    const { mainRootBox, roots } = this
-    return (mainRootBox?.children ?? roots).find(({ box_type }) => box_type === INBOX)
+    const first = this.roots.find(({ box_type }) => box_type === INBOX || box_type === MAIN_BOX)
+    return first?.box_type === MAIN_BOX
+      ? first.children.find(({ box_type }) => box_type === INBOX)
+      : first
   }
 
   async loadMailBoxTree() {
+    const { roots } = this
     const data = { box_type: -1, parent_id: -1, ...this.owner() }
     const rows = await this.session.loadDataList('mail/get-box', { data })
+    // A later request was quicker, and the user has gone on with its boxes.
+    if (roots !== this.roots) return
     const boxes = rows.map((row) => new MailBoxNode(row))
     const hidden = hasUserRight(SEES_GONE_MAILS) ? undefined : GONE_FOR_GOOD
     this.roots = buildMailBoxTree(boxes.filter(({ box_type }) => box_type !== hidden))
+    if (!this.isOf(data)) this.forgetChildren()
   }
 
   /** The boxes within one, which may turn out to hold none. */
@@ -81,6 +87,7 @@ export class MailBoxes extends Model {
       ...this.owner(),
     }
     const rows = await this.session.loadDataList('mail/get-box', { data })
+    if (box.childrenLoaded || !this.isOf(data)) return
     box.children = rows.map((row) => new MailBoxNode(row, box))
     box.childrenLoaded = true
     box.isExpandable = box.children.length > 0
@@ -93,7 +100,7 @@ export class MailBoxes extends Model {
       const data = { account, ...this.owner() }
       const rows = await this.session.loadDataList('mail/get-box-num', { data })
       const counts = rows.map(parseMailBoxCount)
-      if (!counts.length) return
+      if (!counts.length || !this.isOf(data)) return
       this.counts = counts
       for (const root of this.roots) distributeBoxCounts(root, counts)
     } catch (error) {
@@ -109,6 +116,11 @@ export class MailBoxes extends Model {
         this.roots.find(({ box_id }) => box_id === value) ??
         this.mainRootBox?.children.find(({ groupCode }) => value < 0 && groupCode === value)
     }
+  }
+
+  /** Whether the page still shows those for whom something was asked. */
+  private isOf({ op_code }: BoxOwner) {
+    return op_code === this.owner().op_code
   }
 
   /** For the boxes of somebody else. */

@@ -50,6 +50,7 @@ it.each([
   ["'ann@b.example'", { name: '', address: 'ann@b.example' }],
   ['josé@b.example', { name: '', address: 'josé@b.example' }],
   ['(HK) Li <a@b.example>', { name: '(HK) Li', address: 'a@b.example' }],
+  ['Li, Anna, a@b.example', { name: 'Li, Anna', address: 'a@b.example' }],
   ['"Li" (a@b.example)', { name: 'Li', address: 'a@b.example' }],
   ['Li [mailto:a@b.example]', { name: 'Li', address: 'a@b.example' }],
   ['\u202Ennah <a@b.example>', { name: 'nnah', address: 'a@b.example' }],

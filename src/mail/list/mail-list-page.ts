@@ -121,11 +121,12 @@ export class MailListPage extends Page {
   }
 
   private async loadAccounts({ force = false } = {}) {
-    this.accounts.menu = new OptionMenu([])
+    const menu = new OptionMenu([])
+    this.accounts.menu = menu
     this.receiveAccounts = []
-    const { operator } = this
-    const accounts = await this.service.loadReceiveAccounts(operator, { force })
-    if (operator !== this.operator) return
+    const accounts = await this.service.loadReceiveAccounts(this.operator, { force })
+    // They have been asked for once more, or somebody else's have, and the user may have chosen among those.
+    if (this.accounts.menu !== menu) return
     this.receiveAccounts = accounts
     const all = createOptionTreeNode({
       name: translateKey('mail.all_accounts'),

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { pause } from '@/core/pause'
 import { login, setCurrentSession } from '@/core/session'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -52,6 +53,21 @@ it.each([
   vi.spyOn(pages, 'push').mockImplementation(async () => void (row.approve_status = '0'))
   await list.openRow(row)
   expect(list.rows.includes(row)).toBe(stays)
+})
+
+it('an account stays chosen when an older answer tells of them once more', async () => {
+  const page = new MailListPage()
+  const release = server.hold('mail/get-pop3')
+  await page.start()
+  server.disturb('mail/get-pop3')
+  // Who opens the boxes doesn't wait for it.
+  await page.prepareBoxes()
+  const account = page.accounts.menu.options[1]
+  if (!account) throw new Error('no account')
+  await page.accounts.menu.choose(account)
+  release()
+  await pause(200)
+  expect(page.accounts.value).toBe(account.value)
 })
 
 it('a page keeps the accounts of whom it shows, whoever another page shows', async () => {

@@ -46,7 +46,7 @@ export function parseNamedMailAddress(text: string, defaultName = ''): MailAddre
     .slice(0, place.index)
     .replace(/\p{Bidi_Control}|[([<]?(?:\bmailto:)?$/giu, '')
     .trim()
-  return { name: name.replace(/^["']|["']$/g, '').trim() || defaultName, address }
+  return { name: name.replace(/^["']|["',:]+$/g, '').trim() || defaultName, address }
 }
 
 /** The addresses of a list as it stands in a mail's record, without the names. */

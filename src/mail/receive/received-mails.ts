@@ -84,7 +84,7 @@ export class ReceivedMails {
 
   async has(mail: ListedMail): Promise<boolean> {
     const uid = this.uidOf(mail)
-    if (!this.known.has(uid) && !(await this.isStored(uid))) return false
+    if (!uid || (!this.known.has(uid) && !(await this.isStored(uid)))) return false
     this.known.add(uid)
     return true
   }

@@ -72,10 +72,14 @@ export class MessagePage extends Page {
   }
 
   protected override async load() {
-    // It names the modules that the app itself doesn't know; nobody waits for those.
-    void dictionaryCache(this.session).loadDictionary('DictModules').catch(debugLog)
+    this.loadModuleNames()
     // Who was told of unread ones sees them all.
     if (!this.unread) await this.filters[0]?.restore()
+  }
+
+  /** Of the modules that the app itself doesn't know; nobody waits for those. */
+  private loadModuleNames() {
+    void dictionaryCache(this.session).loadDictionary('DictModules').catch(debugLog)
   }
 
   async chooseModule(place: number) {
@@ -92,6 +96,7 @@ export class MessagePage extends Page {
   /** Whoever is choosing among the rows goes on with those that he sees. */
   async renew() {
     const { list } = this.rows
+    this.loadModuleNames()
     if (!list.selection.mode) await list.refresh()
   }
 

@@ -1,3 +1,4 @@
+import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { parseAttachmentFile } from '@/bills/attachments/stored-files'
@@ -37,9 +38,9 @@ export class MessageDetailsPage extends Page {
 /** Opens what a message speaks of. The records of a module that the user may not use stay closed without a word. */
 export async function openMessageLink(target: Omit<ChatLinkTarget, 'title'>) {
   const { module_id } = splitModuleId(target.module_id)
-  if (getPermittedModuleHandler(module_id)) await openLinkedRecord(target)
-  else if (hasModuleRight(currentSession(), module_id)) {
-    const texts = ['message.the_function_is_not_open_yet', 'message.so_stay_tuned']
-    showInfoToast(`${texts.map((key) => translateKey(key)).join(', ')}!`)
-  }
+  if (!hasModuleRight(currentSession(), module_id)) return
+  debugLog('openMessageLink: ', target)
+  if (getPermittedModuleHandler(module_id)) return openLinkedRecord(target)
+  const texts = ['message.the_function_is_not_open_yet', 'message.so_stay_tuned']
+  showInfoToast(`${texts.map((key) => translateKey(key)).join(', ')}!`)
 }

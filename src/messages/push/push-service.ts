@@ -1,4 +1,5 @@
 import { deployment } from '@/core/deployment'
+import { onAppEvent } from '@/core/events'
 import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
 import { getDeviceInfo } from '@/platform/device'
@@ -17,6 +18,8 @@ let isLaunchOver = false
 /** Lets the server reach the signed-in user on this phone, as long as he is signed in. */
 export class PushService {
   private registrationId = ''
+  /** The server has been told where to reach him, whatever it made of that. */
+  private isTold = false
   private tags: string[] = []
 
   constructor(
@@ -56,14 +59,19 @@ export class PushService {
       production: true,
       debug: false,
     })
-    this.registrationId = (await client.getRegistrationId()).id ?? ''
     await this.registerPushDevice()
-    if (!session.guid || session.ended) return
+    if (session.ended) return
+    const tryAgain = () => void this.registerPushDevice().catch(debugLog)
+    session.signal.addEventListener('abort', onAppEvent('appLifecycleStateResumed', tryAgain))
+    if (!session.guid) return
     this.tags = [session.guid.toLowerCase().replaceAll('-', '')]
     await client.setTags({ tags: this.tags })
   }
 
+  /** Without a network the phone may have no id yet, or the server doesn't hear of it. */
   private async registerPushDevice() {
+    if (this.isTold) return
+    this.registrationId = (await this.client.getRegistrationId()).id ?? ''
     if (!this.registrationId) return
     const { manufacturer, brand, device, model, product, deviceId } = await getDeviceInfo()
     const data = {
@@ -75,7 +83,8 @@ export class PushService {
       product,
       device_id: deviceId,
     }
-    await this.session.postForResult('push/register', data).catch(debugLog)
+    const answer = await this.session.postForResult('push/register', data).catch(debugLog)
+    this.isTold = answer !== undefined
   }
 
   /** When the server does not hear of it, at least nothing stays on the phone's screen. */

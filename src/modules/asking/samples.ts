@@ -18,7 +18,11 @@ const head = shippingHead({
 const likeShipmentPlans = {
   numbers: { module_id: moduleIds.shipmentPlan },
   showsHiddenParts: 'in edit',
-  head: { ...head, presets: { ...head.presets, carrydate: { valueIfEmpty: currentDay } } },
+  head: {
+    ...head,
+    presets: { ...head.presets, carrydate: { valueIfEmpty: currentDay } },
+    mayLackFirstRates: true,
+  },
 } satisfies Partial<BillModule>
 
 export const sampleNotice = defineModule({

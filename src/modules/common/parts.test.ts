@@ -55,6 +55,7 @@ test.each([
   [{ calcommtype: '1', commrate: '10', discountrate: '10' }, [90, 100]],
   [{ commrate: '10', discountrate: '10', calcommtype: '2' }, [100, 100]],
   [{ caldiscounttype: '3', commamt: '7', discountamt: '8', commrate: '10' }, [7, 8]],
+  [{ commrate: '10', discountrate: '10', caldiscounttype: '3', calcommtype: '2' }, [100, 100]],
   [{ caldiscounttype: '1', discountrate: '10', commamt: '50' }, [50, 95]],
 ])('with %o commission and discount are %j', async (entered, amounts) => {
   const row = await openCard('cost')
@@ -292,12 +293,23 @@ describe('what the company has added', () => {
     ])
 
     const goods = partOf(page.bill, 'product')
-    const [row] = goods.recordsOf()
+    const [row, former] = goods.recordsOf()
     const product = goods.childBlocks.find(({ name }) => name === 'link')
     if (!product) throw new Error('no link')
+    // The user goes on to other goods before the answer is there.
+    server.requests.length = 0
+    const answer = server.hold('customize/link-load')
+    const left = listLinkedRows(product, former)
+    const leaving = left.loadMore()
+    await vi.waitFor(() => expect(server.requests.at(-1)?.path).toBe('customize/link-load'))
+    left.stop()
+    server.disturb('customize/link-load')
     const products = listLinkedRows(product, row)
     await products.loadMore()
+    answer()
+    await leaving
     expect(products.rows.map(({ goodscode }) => goodscode)).toEqual([row?.goodscode])
+    expect(product.recordsOf()).toMatchObject(products.rows)
   })
 
   test.each([

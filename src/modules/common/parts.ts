@@ -1,5 +1,6 @@
 // The parts that trade bills have in common.
 import { textOf } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { readSystemOption } from '@/dict/system-options'
 import type { TextRewriter } from '@/forms/display/shown-field'
@@ -63,9 +64,9 @@ export function costParts(costKey: string, feeKey: string) {
   } satisfies Record<string, BlockKind>
 }
 
-/** Many numbers that are 0 only stand for nothing. */
+/** Many numbers that are 0 only stand for nothing. A flag that is off says so. */
 export const withoutZeros: TextRewriter = (text, fieldName, data) =>
-  textOf(data[fieldName]) === '0' ? '' : text
+  textOf(data[fieldName]) === '0' && text !== translateKey('common.false') ? '' : text
 
 export const headInfoPart: BlockKind = {
   type: 'card',

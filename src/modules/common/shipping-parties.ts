@@ -110,8 +110,15 @@ const chooseSender = (
     const key = item?.key ?? textOf(row.data[keyField] ?? field.value)
     const isChosen = Number(key) > 0
     if (isImported && !isChosen) return
-    const senderhead = isChosen ? await loadText(key, bill) : ''
-    fill({ senderhead, ...Object.fromEntries(others.map((name) => [name, undefined])) })
+    const write = (senderhead: string) =>
+      fill({ senderhead, ...Object.fromEntries(others.map((name) => [name, undefined])) })
+    try {
+      write(isChosen ? await loadText(key, bill) : '')
+    } catch (error) {
+      // Without an answer the documents would name the former one.
+      write('')
+      throw error
+    }
   },
 })
 
@@ -203,10 +210,9 @@ export const shippingPartyRules: EditRules = {
     }
     // A save right after the choice waits for what follows from it.
     watch(() => customerIdOf(bill), follow, { flush: 'sync' })
-    // If his data have not come, the documents still name the former one.
+    // What has not come for a choice is asked for once more: the documents may still name the former one.
     row.addRowHook('finished', () => {
-      const customer = row.findFormField('custid')
-      if (customer?.isIncomplete) customer.setFormFieldValue(customer.value)
+      for (const field of row.fields) if (field.isIncomplete) field.setFormFieldValue(field.value)
       return true
     })
   },

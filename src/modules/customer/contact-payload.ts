@@ -11,12 +11,12 @@ import { normalizeContactFields } from '../contact-info/contact-fields'
 
 /** What a save says of a customer's contacts, and of what was said to them. */
 export function buildContactPayload(block: BillBlock): JsonMap {
-  const { name, table, keyField, kind, childBlocks, entry } = block
+  const { name, table, keyField, kind, childBlocks } = block
   const { masterKey = '' } = kind
   const removed = [...table.removedRows.values()].map(({ recordId: id, data }) => ({
     edit_mode: editModes.removed,
     id,
-    fields: { [textOf(entry.id_field_name) || keyField]: id, [masterKey]: data[masterKey] ?? null },
+    fields: { [keyField]: id, [masterKey]: data[masterKey] ?? null },
     log_info: `${translateKey('customer.app_deletion')}:`,
   }))
   const kept = [...table.rows.values()].flatMap((row) => {

@@ -38,6 +38,13 @@ export const customerHead: EditRules = {
     offerProvinces(row)
     lockImportantFields(row, 'customer', row)
   },
+  /** The form can name a country for new customers, which comes after everything else. */
+  follow(row) {
+    row.addRowHook('defaults', () => {
+      offerProvinces(row)
+      return true
+    })
+  },
 }
 
 export const contactRows: EditRules = {

@@ -83,6 +83,7 @@ export default defineModule({
       isHistory: true,
       path: '/ticket',
       masterKey: 'noticeid',
+      logCaption: 'module.invoice',
       rewrite: withoutZeros,
     },
     head_info: { type: 'card', path: '/head-data', rewrite: withoutZeros, rows: issuerRules },

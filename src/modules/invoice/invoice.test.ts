@@ -12,6 +12,15 @@ import invoice from './index'
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
 
+test('rates that have not come are no missing ones', async () => {
+  server.disturb('common/change-rate', { status: 500, body: '{}' })
+  const page = new BillEditPage(invoice, new BillEditRouteArgs(-1), vi.fn())
+  await page.start()
+  expect(page.head.findFormField('usdrate')?.message).toBeTruthy()
+  page.close()
+  overlay.hide()
+})
+
 test("a new invoice in the company's own currency can do without the rate to another one", async () => {
   server.disturb('common/change-rate', { body: JSON.stringify({ err_code: 0, result: [] }) })
   const page = new BillEditPage(invoice, new BillEditRouteArgs(-1), vi.fn())

@@ -11,7 +11,7 @@ import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
-import { runOperation } from '@/ui/overlay/run-operation'
+import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { openModulePage } from '@/bills/registry/module-handlers'
 
 const FOLDER_RIGHT_OPTION = 50143
@@ -152,15 +152,23 @@ export class ProductActions {
     const target = await pickProductType({ mode: 'smOrdinary' })
     if (!target) return
     const { userName, personal_name } = this.session
-    const folderId = this.place?.productTypeId
+    const oldtypeid = this.place?.productTypeId || (await this.findFolderId())
+    if (oldtypeid === undefined) return
     const data = {
       productids: `${this.id}`,
-      oldtypeid: folderId || ((await getProductTypeOfProduct(this.id))?.productTypeId ?? 0),
+      oldtypeid,
       newtypeid: target.productTypeId,
       opcode: userName,
       opname: personal_name,
     }
     await this.run('product/trans-product', data, () => this.leaveList())
+  }
+
+  /** 0 where the server doesn't tell. */
+  private findFolderId() {
+    return prepareOperation(
+      async () => (await getProductTypeOfProduct(this.id))?.productTypeId ?? 0,
+    )
   }
 
   private restoreProduct() {

@@ -1,6 +1,7 @@
 import { isTrue, type JsonMap } from '@/core/json'
 import { moduleIds } from '@/core/module-ids'
 import { debugLog } from '@/core/log'
+import { onceFor } from '@/core/once'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import { customsCodeChoice } from '../common/trade-rules'
@@ -32,15 +33,14 @@ const customsCode = customsCodeChoice({
 /** Where products are filed, by their records. */
 const folders = new WeakMap<RecordRowModel, Promise<ProductType | undefined>>()
 
-function folderOf(product: RecordRowModel, storedId = product.recordId) {
-  const folder = folders.get(product) ?? getProductTypeOfProduct(storedId)
-  folders.set(product, folder)
-  return folder
-}
+const folderOf = (product: RecordRowModel, storedId = product.recordId) =>
+  onceFor(folders, product, () => getProductTypeOfProduct(storedId))
 
-/** Which fields a product has, also where the server doesn't tell its folder. */
-const schemeOf = (product: RecordRowModel | undefined, folder: ProductType | undefined) =>
-  folder?.schemeId || Number(product?.data.schemeid)
+/** Which fields a product has, also where nobody can tell its folder. */
+async function schemeOf(product: RecordRowModel, storedId?: number) {
+  const folder = await folderOf(product, storedId).catch(() => undefined)
+  return folder?.schemeId || Number(product.data.schemeid)
+}
 
 /** A new product begins in a folder, with the fields and the numbers that this one has. */
 export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
@@ -69,8 +69,7 @@ export const productHead: EditRules = {
   follow: (_row, { bill }) => keepDefaultSpecification(bill),
   async prepare(row, { bill }) {
     // A copy lies beside the original.
-    const folder = await folderOf(row, bill.copiedFrom)
-    await showFieldsOfScheme(row, schemeOf(row, folder))
+    await showFieldsOfScheme(row, await schemeOf(row, bill.copiedFrom))
   },
 }
 
@@ -98,8 +97,7 @@ export const specificationRows: EditRules = {
     // Several can come in at once.
     const isFirst = row.isNew && !otherSpecifications(row, block).some(isDefault)
     if (isFirst) row.findFormField('isdefault')?.setFieldValue(true)
-    const folder = row.owner && (await folderOf(row.owner))
-    await showFieldsOfScheme(row, schemeOf(row.owner, folder))
+    await showFieldsOfScheme(row, row.owner && (await schemeOf(row.owner)))
   },
 }
 
@@ -138,7 +136,8 @@ async function showFieldsOfScheme(row: RecordRowModel, schemeId?: number) {
   const isOfScheme = await loadSchemeFilter(schemeId).catch(debugLog)
   if (!isOfScheme) return
   for (const field of row.fields) {
-    if (field.definition.is_custom) field.is_visible = isOfScheme(field.definition)
+    // Those that the company's layout leaves out stay so: nobody could fill them in.
+    if (field.definition.is_custom && !isOfScheme(field.definition)) field.is_visible = false
   }
 }
 

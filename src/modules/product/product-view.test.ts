@@ -176,3 +176,37 @@ test('a product is numbered as its folder says, whatever holds for the others', 
   expect(page.head.findFormField('goodscode')?.autoNumber?.canGenerate).toBe(true)
   page.close()
 })
+
+test('nobody copies or moves a product before its folder is known', async () => {
+  server.disturb('product/get-product-type', { status: 500 })
+  const page = new ProductEditPage(
+    product,
+    new BillEditRouteArgs(1, undefined, { copy: true }),
+    vi.fn(),
+  )
+  await page.start()
+  expect(page.loadState).toBe('failed')
+  const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
+  const row = { productid: 1, status: '0' }
+  const entries = await new ProductActions(row, undefined, listener, true).load()
+  server.requests.length = 0
+  await entries.find(({ title }) => title === 'file.transfer_directory')?.action?.()
+  expect(server.requests.map(({ path }) => path)).not.toContain('product/trans-product')
+  server.disturb('product/get-product-type')
+  await page.start()
+  expect(page.loadState).toBe('ready')
+  page.close()
+})
+
+test('a new product needs nothing that the layout leaves out', async () => {
+  const form = server.store.forms.find(
+    ({ moduleId, name, style }) => moduleId === 501 && name === 'product' && style === 1,
+  )
+  Object.assign(form ?? {}, { layout: { card: [['goodscname']], columns: [] }, version: 2 })
+  await startSignedInSession(await login('demo123', 'demo'))
+  const page = new ProductEditPage(product, new BillEditRouteArgs(-1), vi.fn())
+  await page.start()
+  const shown = page.head.fields.filter(({ is_visible }) => is_visible)
+  expect(shown.map(({ field_name }) => field_name)).toEqual(['goodscname'])
+  page.close()
+})

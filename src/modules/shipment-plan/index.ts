@@ -28,12 +28,15 @@ export default defineModule({
   report: { right: 300003 },
   showsHiddenParts: 'in edit',
   formulaKey: '{frmCarryPlanEdit.FTTable1}',
-  head: shippingHead({
-    customerImport: 300006,
-    contactImport: 300009,
-    date: 'carrydate',
-    rates: { exchangerate: '1', usdrate: '2' },
-  }),
+  head: {
+    ...shippingHead({
+      customerImport: 300006,
+      contactImport: 300009,
+      date: 'carrydate',
+      rates: { exchangerate: '1', usdrate: '2' },
+    }),
+    mayLackFirstRates: true,
+  },
   blocks: {
     ...shippingCosts('{CarryPlanConstInfo.FTblYSB}', '{CarryDetailPayInfo.FTTable1}', 'contractno'),
     product: goodsPart({

@@ -17,7 +17,7 @@ import {
   NoticeRows,
   tellAutomaticNumber,
 } from '@/warehouse/notices'
-import { hiddenUnlessOn, isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { hiddenUnlessOn, readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { goodsPart } from '../common/parts'
 import { currentTime, giftOrNot, operatorFields } from '../common/trade-rules'
 
@@ -59,7 +59,7 @@ const saveAs = (edit_mode: number) => (id: number, session: UserSession) =>
   })
 
 const offersImports: EditRules['imports'] = async () => {
-  const hidden = !(await isWarehouseParamOn(secondWay))
+  const hidden = !(await readWarehouseParam(secondWay))
     ? 630003
     : (await readSystemOption(SOURCE_OPTION)) !== 1 && 630002
   return ({ import_ext_type }) => import_ext_type !== hidden

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
@@ -248,6 +248,16 @@ test('goods that are approved stay as they are: no other bill adds to them', asy
   approved.box_type = 'bmAudit'
   expect(isOffered()).toEqual([false, false])
   approved.box_type = 'bmExec'
+})
+
+test('no way into the warehouse is offered before the company has told which one it uses', async () => {
+  const { page } = await open(purchase)
+  const findOffer = async () => purchase.head?.imports?.({ bill: page.bill })
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { status: 500 })
+  await expect(findOffer()).rejects.toThrow()
+  server.disturb('store/parameter')
+  expect(await findOffer()).toBeTypeOf('function')
 })
 
 test('a notice is completed by hand, opened again, and stays as long as it is in use', async () => {

@@ -7,7 +7,7 @@ import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, FieldLock } from '@/bills/model/edit-rules'
 import { installUnitConversion } from '@/bills/rules/unit-conversion'
-import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import {
   checkLocationQuantities,
   goingIn,
@@ -76,8 +76,8 @@ const importsOf =
 const { notices, secondWay } = warehouseParams
 
 async function wayOfPurchases() {
-  if (await isWarehouseParamOn(notices)) return 631222
-  return (await isWarehouseParamOn(secondWay)) ? 631229 : 631228
+  if (await readWarehouseParam(notices)) return 631222
+  return (await readWarehouseParam(secondWay)) ? 631229 : 631228
 }
 
 const head = (moduleId: number, storeType: number | undefined): EditRules => {
@@ -194,7 +194,7 @@ export const inboundBills = {
     report: { module_id: 631121 },
     settled: ofProduction,
     imports: importsOf(631103, [631101, 631102], async () =>
-      (await isWarehouseParamOn(notices)) ? 631102 : 631101,
+      (await readWarehouseParam(notices)) ? 631102 : 631101,
     ),
     goods: { filledBy: 'bill' },
     goodsRules: {

@@ -4,7 +4,7 @@ import type { FollowOnBill } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { typedChoice } from '@/bills/model/field-setups'
-import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { goingIn } from '@/warehouse/places'
 import { scanProducts } from '@/warehouse/scanning/scans'
 import { isAudited, isBooked } from '@/warehouse/standing'
@@ -22,7 +22,7 @@ const putAway = (title: string, importKind: number): FollowOnBill => ({
 /** Production orders always lead here. Of the ways from purchases the company has one. */
 const offersImports: EditRules['imports'] = async () => {
   const { notices, secondWay } = warehouseParams
-  const [hasNotices, isSecond] = await Promise.all([notices, secondWay].map(isWarehouseParamOn))
+  const [hasNotices, isSecond] = await Promise.all([notices, secondWay].map(readWarehouseParam))
   const way = hasNotices ? 632101 : isSecond ? 632103 : 632102
   const others = [632101, 632102, 632103, 632104, 632106, 632107]
   return ({ import_kind }) => import_kind === way || !others.includes(import_kind)

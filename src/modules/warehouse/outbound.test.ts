@@ -1,7 +1,7 @@
 import { effectScope, nextTick } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import { buildFollowOnMenu } from '@/bills/actions/follow-on-bills'
 import { buildModuleActions } from '@/bills/actions/module-actions'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
@@ -296,6 +296,20 @@ test('without an answer about the stock no place is kept that belongs to another
   // The warehouse is to be chosen again.
   expect([taken(), told()[0]]).toEqual([[], 'common.table_field_value_required'])
   expect(page.isModified).toBe(true)
+})
+
+test('a warehouse is chosen once more if nobody could tell whether it has places', async () => {
+  const { row, taken } = await openWithGoods(4)
+  await row.settle()
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { status: 500 })
+  enter(row, { outstorageid: '3' })
+  await row.settle()
+  server.disturb('store/parameter')
+  expect(row.data.outstorageid).toBeUndefined()
+  enter(row, { outstorageid: `${article.warehouseId}` })
+  await row.settle()
+  expect(taken()).toEqual([4])
 })
 
 test('goods that have left stay in their bill, and what was only just put in can go again', async () => {

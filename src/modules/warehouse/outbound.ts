@@ -7,7 +7,7 @@ import type { ApprovalRow, BillModule } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSetups } from '@/bills/model/field-setups'
-import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import {
   checkLocationQuantities,
   goingOut,
@@ -191,7 +191,7 @@ export const outboundBills = {
     settled: ofContract,
     goodsPresets: ofHead,
     async imports() {
-      const hasPlaces = await isWarehouseParamOn(warehouseParams.places)
+      const hasPlaces = await readWarehouseParam(warehouseParams.places)
       return ({ import_kind }) => hasPlaces || ![633113, 633114].includes(import_kind)
     },
     goods: { scans: startScanImport({ side: goingOut, exactParameter: 633103 }) },

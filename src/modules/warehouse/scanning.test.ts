@@ -314,6 +314,15 @@ test('more of the same article adds up in the next sheet, too, and what was type
   goods.removeRecords(...goods.table.rows.keys())
   goods.addRecord({ ...typed, sourceguid: `${typed.sourceguid}  `, goodsnum: 40 })
   expect(await put(next, '3')).toEqual([40, true, 3])
+
+  // What the server doesn't name can't be brought in.
+  server.disturb('product/code', answer(known.map((row) => ({ ...row, recguid: null }))))
+  vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(product))
+  await next.scanImportBarcode()
+  fieldOf(next.form, 'quantity').enterText('2')
+  expect(await next.runScanImport()).toBe(false)
+  expect([overlay.content?.text, goods.recordsOf().length]).toEqual(['common.import_missing', 1])
+  server.disturb('product/code')
 })
 
 test('goods that are scanned out keep their warehouse and places without another look at the stock', async () => {
@@ -438,6 +447,35 @@ test('a box counts only once it is known how many are there already', async () =
   server.disturb('purchaseInstore/location')
   await read(codeOf(rows[0]), 'scanImportBarcode')
   expect(scan.found?.code).toBe(codeOf(rows[0]))
+})
+
+test('nobody scans before it is known whether the warehouses have places', async () => {
+  const { page, goods } = await openBill(inboundBills.purchase)
+  const scan = new ScanImport(page.edited, goods, { side: goingIn })
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { status: 500 })
+  await scan.start()
+  expect(scan.loadState).toBe('failed')
+  server.disturb('store/parameter')
+  await scan.start()
+  expect([scan.loadState, scan.hasPlaces]).toEqual(['ready', true])
+})
+
+test.each([
+  ['into a movement', movement, 0],
+  ['out of the stock', outboundBills.other, 0],
+  ['out of the stock with all that have its code', outboundBills.other, 1],
+])('nor is an article scanned %s', async (_, module, way) => {
+  const { goods, page } = await openBill(module)
+  const article = server.store.stock.entries.find(({ quantity }) => quantity > 0)
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { status: 500 })
+  vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(article?.row))
+  overlay.hide()
+  goods.kind.scans?.(page.edited, goods)[way]?.action?.()
+  await vi.waitFor(() => expect(overlay.content?.look).toBe('error'))
+  server.disturb('store/parameter')
+  expect(goods.recordsOf()).toEqual([])
 })
 
 test('incoming goods are offered the place where such goods lie, also where nobody says how many come', async () => {

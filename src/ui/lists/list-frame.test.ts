@@ -16,6 +16,18 @@ HTMLElement.prototype.scrollTo = function (this: HTMLElement) {
 }
 vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(600)
 
+test.each([
+  ['can be refreshed', false],
+  ['keeps what is chosen in it', true],
+])('a list %s', (_, isFixed) => {
+  const list = new PagedRows<unknown>({ rowKey: Number, isFixed, query: async () => [] })
+  const place = document.createElement('div')
+  const app = createApp(() => h(ListFrame, { list }))
+  app.mount(place)
+  expect(place.querySelector('.refresh') === null).toBe(isFixed)
+  app.unmount()
+})
+
 test('a new message comes into sight, unless one has gone far back', async () => {
   const list = new PagedRows<unknown>({ rowKey: Number, fromEnd: true, query: async () => [] })
   const place = document.createElement('div')

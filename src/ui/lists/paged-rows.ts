@@ -30,6 +30,8 @@ export interface PagedRowsOptions<Row> {
   firstPage?: 0 | 1
   /** The first row lies at the lower end, as the newest message of a conversation does; later pages come on top. */
   fromEnd?: boolean
+  /** Nobody refreshes them: what the user has chosen among them would be lost. */
+  isFixed?: boolean
   /** What a tap on a row does. */
   open?: (row: Row) => unknown
   /** The buttons behind a row. */

@@ -14,7 +14,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
-import { isWarehouseParamOn, warehouseParams } from '../parameters'
+import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingIn, placedIn, placesBelow, warehouseKey, type StockSide } from '../places'
 import { spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
@@ -115,7 +115,7 @@ export class ScanImport extends Page {
 
   protected override async load() {
     const [hasPlaces] = await Promise.all([
-      isWarehouseParamOn(warehouseParams.places),
+      readWarehouseParam(warehouseParams.places),
       dictionaryCache().loadDictionaries(['DictStorage', 'Dict_Location']),
       loadStorageFilter(this.fieldOf(warehouseField)),
     ])

@@ -13,7 +13,7 @@ import { showBottomSheetPanel } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
-import { isWarehouseParamOn, warehouseParams } from '../parameters'
+import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingOut, placesBelow, warehouseKey, type StockSide } from '../places'
 import { putGoods, type PlacedGoods } from './apply-scan'
 import type { ScanWay } from './scan-import'
@@ -50,7 +50,7 @@ export const scanProducts = (side: StockSide) =>
 interface StockScan {
   /** Who knows what a code stands for; one that begins with "/" lies below the module's own. */
   path: string
-  importKind: number | (() => Promise<number>)
+  importKind: number | ((hasPlaces: boolean) => number)
   /** How the import names the article, if not by its guid alone. */
   toSource?: (article: JsonMap) => ImportSource
   /** What the goods take from the article besides, whatever the import brings. */
@@ -73,23 +73,27 @@ export const scanProductCodeIntoSection =
       const { module_id, module_name } = model.module
       const answer = await prepareOperation(async () => {
         const data = { value, module_id }
-        return { result: await session.loadData(path.replace(/^\//, `${module_name}/`), { data }) }
+        return {
+          result: await session.loadData(path.replace(/^\//, `${module_name}/`), { data }),
+          hasPlaces: await readWarehouseParam(warehouseParams.places),
+        }
       })
       if (!answer) return
-      const found = listMaps(answer.result?.data)
+      const { result, hasPlaces } = answer
+      const found = listMaps(result?.data)
       if (!found.length) return showInfoToast(translateKey('public.stock_not_exist'))
       const chosen =
         found.length > 1
-          ? await chooseStock(found, listMaps(answer.result?.select_fields), block)
+          ? await chooseStock(found, listMaps(result?.select_fields), block)
           : found[0]
       if (!chosen) return
-      const kind = typeof importKind === 'number' ? importKind : await importKind()
+      const kind = typeof importKind === 'number' ? importKind : importKind(hasPlaces)
       const known = taken.split(/\s+/).filter((name) => textOf(chosen[name]))
       const goods = Object.fromEntries(known.map((name) => [name, chosen[name]]))
       const imported = await importStock(edited, kind, { ...toSource(chosen), goods })
       const row = imported.find(({ table }) => table === block)?.row
       if (!row) return
-      await leaveFromItsPlace({ edited, block, row }, chosen)
+      await leaveFromItsPlace({ edited, block, row }, chosen, hasPlaces)
       if (found.length > 1) void edited.openRow(block, row.recordId)
     }
     return [scanEntry('common.scan', scan)]
@@ -99,9 +103,9 @@ export const scanProductCodeIntoSection =
 async function leaveFromItsPlace(
   goods: Omit<PlacedGoods, 'side'>,
   { instorageid, locationid }: JsonMap,
+  hasPlaces: boolean,
 ) {
   const warehouse = warehouseKey(instorageid)
-  const hasPlaces = await isWarehouseParamOn(warehouseParams.places)
   await goods.row.settle()
   const place = { locationid, instorageid, stocknum: 0, goodsnum: 0, unitrate: 1 }
   // 0 stands for what lies in no place of its warehouse.
@@ -117,20 +121,22 @@ export const scanCodeImportStock =
       const value = await scanCodeText()
       if (!value) return
       const data = { value, page_size: 50, page_index: 1 }
-      const found = await prepareOperation(() =>
-        edited.bill.session.loadDataList('otherOutstore/query-store', { data }),
-      )
-      if (found && !found.length) {
+      const answer = await prepareOperation(async () => ({
+        found: await edited.bill.session.loadDataList('otherOutstore/query-store', { data }),
+        hasPlaces: await readWarehouseParam(warehouseParams.places),
+      }))
+      if (!answer) return
+      const { found, hasPlaces } = answer
+      if (!found.length) {
         return showErrorSnackBar(translateKey('common.search_data_empty'), 'warning')
       }
-      if (!found) return
       const imported = await importStock(edited, importKind, toGuidSource(found))
       // The import can bring the places itself.
       if (imported.some(({ table }) => table === placesBelow(block))) return
       for (const { row } of imported) {
         const guid = idUnder(row.data, 'sourceguid')
         const article = found.find((one) => idUnder(one, 'recguid') === guid)
-        if (article) await leaveFromItsPlace({ edited, block, row }, article)
+        if (article) await leaveFromItsPlace({ edited, block, row }, article, hasPlaces)
       }
     }
     return [scanEntry('warehouse.scan_code_import', scan)]

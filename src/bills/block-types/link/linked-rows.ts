@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import type { FieldDefinition } from '@/forms/fields/definition'
-import { PagedRows } from '@/ui/lists/paged-rows'
+import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { BillBlock } from '../../model/bill-block'
 import { findDetails } from '../rows/block-rows'
 
@@ -13,13 +13,17 @@ export function listLinkedRows(block: BillBlock, parent?: JsonMap) {
   return new PagedRows<JsonMap>({
     rowKey: (row) => Number(row[block.keyField] ?? 0),
     pageSize: PAGE_SIZE,
-    query: ({ index }) => loadLinkedData(block, index, parent),
+    query: (page) => loadLinkedData(block, page, parent),
     ...(open && { open }),
   })
 }
 
 /** Gets one page of what a link leads to. `parent`: the row of the part above that it begins with. */
-async function loadLinkedData(block: BillBlock, page_index: number, parent?: JsonMap) {
+async function loadLinkedData(
+  block: BillBlock,
+  { index: page_index, signal }: PageRequest<JsonMap>,
+  parent?: JsonMap,
+) {
   const { bill, entry, forms, keyField } = block
   const record = parent ?? bill.head?.data
   if (bill.id <= 0 || !record) return []
@@ -36,7 +40,7 @@ async function loadLinkedData(block: BillBlock, page_index: number, parent?: Jso
     page_size: PAGE_SIZE,
     page_index,
   }
-  const rows = await bill.session.loadDataList('customize/link-load', { data })
+  const rows = await bill.session.loadDataList('customize/link-load', { data, signal })
   const first = (page_index - 1) * PAGE_SIZE + 1
   const records = rows.map((row, index) => ({ ...row, [keyField]: first + index }))
   if (page_index === 1) block.table.loadRows([])

@@ -183,13 +183,19 @@ export class DetailRows implements RowChanger {
   }
 
   protected async add(values: JsonMap = {}) {
-    // A second tap comes before the page is there.
-    if (this.isAdding) return
     const reason = this.block.kind.whyNoneAdded?.(this.parent)
     if (reason) return showInfoToast(reason)
+    await this.addOnce(async () => {
+      if (await this.loadOthers()) await this.openNewRow(values)
+    })
+  }
+
+  /** A second tap comes before anything of the new row is there. */
+  private async addOnce(add: () => Promise<unknown>) {
+    if (this.isAdding) return
     this.isAdding = true
     try {
-      if (await this.loadOthers()) await this.openNewRow(values)
+      await add()
     } finally {
       this.isAdding = false
     }
@@ -219,6 +225,6 @@ export class DetailRows implements RowChanger {
   private async copy(source: JsonMap) {
     const { edited, block, parent } = this
     const row = block.table.rows.get(this.idOf(source))
-    if (row) await edited.copyRow(block, row, parent)
+    if (row) await this.addOnce(() => edited.copyRow(block, row, parent))
   }
 }

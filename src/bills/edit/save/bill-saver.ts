@@ -53,13 +53,16 @@ export class BillSaver {
     // What still follows from the last choices would look like the work of others.
     await Promise.all(edited.bill.recordsToSave.map((row) => row.finish()))
     const id = await sender.findStoredId(edited.bill)
+    // Whoever has given it up hears no more of it.
+    if (signal.aborted) return 0
     if (id === undefined && !(await confirmSecondSave())) return 0
     if (id && !(await this.takeUpNewerVersion(id, signal))) return 0
     // The last save has reached the server after all, and nothing was left to do.
     if (isModified && !page.isModified) return id
     const checked = await checkBeforeSave(page.edited)
+    if (signal.aborted) return 0
     if (typeof checked === 'object') await page.showMistake(checked)
-    if (checked !== true || signal.aborted) return 0
+    if (checked !== true) return 0
     showSaving()
     return sender.send(page.edited.bill, signal)
   }

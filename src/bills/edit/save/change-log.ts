@@ -3,6 +3,7 @@ import { debugLog } from '@/core/log'
 import { once } from '@/core/once'
 import { perSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
+import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -83,13 +84,16 @@ function shortened(names: readonly string[]) {
   return all()
 }
 
-function headOf({ entry }: BillBlock) {
+function headOf({ entry, kind }: BillBlock) {
+  const ownCaption = kind.logCaption ?? kind.caption
   const setting = operationLogSettings().find(
     Number(entry.log_kind ?? 0),
     Number(entry.func_id ?? 0),
   )
   return {
     keyFields: setting?.keyFields ?? [],
-    caption: textOf(entry.caption) || textOf(entry.form_desc),
+    caption: ownCaption
+      ? translateKey(ownCaption)
+      : textOf(entry.caption) || textOf(entry.form_desc),
   }
 }

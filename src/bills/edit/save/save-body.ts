@@ -81,12 +81,11 @@ export function buildRowsPayload(block: BillBlock, parent?: RecordRowModel): Jso
 
 function removedEntry(block: BillBlock, row: RecordRowModel) {
   const { masterKey } = block.kind
-  const key = textOf(block.entry.id_field_name) || block.keyField
   const owner = masterKey && { [masterKey]: row.data[masterKey.toLowerCase()] ?? null }
   return {
     edit_mode: editModes.removed,
     id: row.recordId,
-    fields: { [key]: row.recordId, ...owner },
+    fields: { [block.keyField]: row.recordId, ...owner },
     log_info: removalLog(block, row),
   }
 }

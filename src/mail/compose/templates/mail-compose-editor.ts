@@ -129,7 +129,12 @@ export class MailComposeEditor extends Model {
 
   /** Lets the user choose a template. */
   async showTemplatePicker() {
-    const template = await this.pickHtml(templateTexts, this.loadMailTemplates, 'mail/get-template')
+    const template = await this.pickHtml(
+      templateTexts,
+      this.loadMailTemplates,
+      'mail/get-template',
+      'new_default',
+    )
     if (template !== undefined) await this.insert(this.fill(template))
   }
 
@@ -172,6 +177,7 @@ export class MailComposeEditor extends Model {
       signatureTexts,
       this.loadMailSignatures,
       'mail/get-signature',
+      defaultFlags[this.composeType],
     )
     if (signature !== undefined) this.applySignature(this.fill(signature))
   }
@@ -273,13 +279,13 @@ export class MailComposeEditor extends Model {
     return (response.status === 200 && response.text()) || undefined
   }
 
-  /** While it comes nobody writes, for it may replace what he has written. */
+  /** While it comes nobody writes, for it may replace what he has written. `flag`: of those that are marked. */
   private async pickHtml(
     texts: ListTexts,
     load: () => Promise<MailTemplateItem[] | undefined>,
     path: string,
+    flag: (typeof defaultFlags)[ComposeType],
   ) {
-    const flag = defaultFlags[this.composeType]
     const item = await pickFrom(texts, load, {
       name: ({ name }) => name ?? '',
       isDefault: (other) => Boolean(flag && other[flag]),
@@ -304,8 +310,11 @@ async function pickFrom<Item>(
     return undefined
   }
   const options = items.map((item, index) => ({ key: `${index}`, text: name(item) }))
-  const initialKeys = `${items.findIndex(isDefault)}`
-  const chosen = await openSelectionSheet(options, { title: translateKey(title), initialKeys })
+  const marked = items.flatMap((item, index) => (isDefault(item) ? [index] : []))
+  const chosen = await openSelectionSheet(options, {
+    title: translateKey(title),
+    initialKeys: marked.join(';'),
+  })
   return chosen && items[Number(chosen.key)]
 }
 

@@ -7,7 +7,7 @@ import type { BillModule } from '@/bills/model/module'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
-import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { placedIn, placesOf, sumByGoods } from '@/warehouse/places'
 import { takeFromPlaces } from '@/warehouse/stock-places'
 
@@ -79,7 +79,7 @@ export const findPlaces: FieldRule = {
 async function loadPlaces(details: BillBlock, { row, bill, signal }: RuleContext) {
   const [found, hasPlaces] = await Promise.all([
     bill.session.loadDataList('transfer/storage-detail', { data: toQuery(row.data), signal }),
-    isWarehouseParamOn(warehouseParams.places),
+    readWarehouseParam(warehouseParams.places),
     details.load(),
   ])
   if (signal.aborted) return

@@ -5,7 +5,7 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, ImportOffer } from '@/bills/model/edit-rules'
 import { readModuleParameter } from '@/dict/system-options'
 import { abandonBill, abandonRow } from '@/warehouse/abandon'
-import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
+import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { scanProductCodeIntoSection } from '@/warehouse/scanning/scans'
 import { isAudited } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
@@ -19,7 +19,7 @@ const CONTRACT_IMPORTS_PARAMETER = 635103
 /** Where the goods come from decides what can bring them: the company has places in its warehouses, or not. */
 const offersImports: EditRules['imports'] = async ({ bill }) => {
   const [hasPlaces, contracts] = await Promise.all([
-    isWarehouseParamOn(warehouseParams.places),
+    readWarehouseParam(warehouseParams.places),
     readModuleParameter(CONTRACT_IMPORTS_PARAMETER),
   ])
   const offer: ImportOffer = ({ import_kind, import_ext_type }) => {
@@ -86,8 +86,7 @@ export default defineModule({
       rowActions: abandonRow,
       scans: scanProductCodeIntoSection({
         path: '/code',
-        importKind: async () =>
-          (await isWarehouseParamOn(warehouseParams.places)) ? 63511 : 63514,
+        importKind: (hasPlaces) => (hasPlaces ? 63511 : 63514),
         toSource: ({ id, recGuid }) => ({
           ids: [textOf(id)],
           rowIds: [textOf(recGuid)].filter(Boolean),
