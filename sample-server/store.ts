@@ -21,6 +21,7 @@ import { moduleOf, type BillModule } from './data/modules/module.ts'
 import { storage } from './data/modules/storage.ts'
 import { users } from './data/users.ts'
 import { MailArchive } from './mail/archive.ts'
+import { Contacts } from './mail/contacts.ts'
 import { Agenda } from './messages/agenda.ts'
 import { ContactReminders } from './messages/contact-reminders.ts'
 import { MessageBox } from './messages/message-box.ts'
@@ -67,7 +68,8 @@ interface OperationLogEntry {
 export class Store {
   readonly accounts = new Map(users.map((user) => [user.code, new Account(user)]))
   readonly files = new Map<string, StoredFile>(billFiles.map((file) => [file.guid, file]))
-  readonly mail = new MailArchive(this.files)
+  readonly contacts = new Contacts(() => this.recordsOf(customer))
+  readonly mail = new MailArchive(this.files, this.contacts)
   readonly chat = new Chat(this.accounts, this.files)
   readonly messages = new MessageBox((module) => this.recordsOf(module))
   readonly agenda = new Agenda(this.messages)

@@ -89,16 +89,20 @@ export default (store: Store): Area => {
     area[pathOf(module, 'field-list')] = call(definitionFields, ({ body, account }) =>
       answerFieldList(own, body.field_list, account.user),
     )
-    area[pathOf(module, 'field')] = call(
-      { name: 'text', style: 'integer' },
-      ({ body, account }) => {
-        const form = existing(findForm(own, body), `表单 ${body.name}`, `form ${body.name}`)
-        return definitionsOf(form, account.user)
-      },
-    )
+    area[pathOf(module, 'field')] = tellFields(own)
+  }
+  // Parts that are alike in all modules.
+  for (const path of ['common/field', 'common/head-info-field', 'invoice/head-field']) {
+    area[path] = tellFields(formsOf(EVERYBODY))
   }
   return area
 }
+
+const tellFields = (forms: StoredForm[]) =>
+  call({ name: 'text', style: 'integer' }, ({ body, account }) => {
+    const form = existing(findForm(forms, body), `表单 ${body.name}`, `form ${body.name}`)
+    return definitionsOf(form, account.user)
+  })
 
 const definitionsOf = ({ fields }: { fields: Field[] }, user: User) =>
   fields.filter((field) => mayUseField(user, field)).map(toDefinition)

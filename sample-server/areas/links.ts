@@ -3,6 +3,7 @@ import { mayUseField } from '../bills/rights.ts'
 import { call, existing, type Area } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import { links } from '../data/links.ts'
+import { sameColumn } from '../data/modules/same-fields.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { findModule, visibleRows } from './bills.ts'
@@ -40,19 +41,26 @@ export default (store: Store): Area => ({
     },
   ),
 
-  'common/sum-condition': call({ module_id: 'integer' }, () => ({
-    scheme: [
-      { scheme_name: '按海关编码', fields: 'cdhsno', is_default: true },
-      { scheme_name: '按编码和品名', fields: 'cdhsno,cdhsname', is_default: false },
-    ],
-    fields: [
-      { to_field_name: 'cdhsno', from_field_name: 'cdhsno', is_sum: false, is_update: false },
-      { to_field_name: 'cdhsname', from_field_name: 'cdhsname', is_sum: false, is_update: true },
-      { to_field_name: 'goodsnum', from_field_name: 'goodsNum', is_sum: true, is_update: false },
-      { to_field_name: 'piecenum', from_field_name: 'piecenum', is_sum: true, is_update: false },
-      { to_field_name: 'ftotalprice', from_field_name: 'amount', is_sum: true, is_update: false },
-    ],
-  })),
+  'common/sum-condition': call({ module_id: 'integer' }, ({ body }) => {
+    const { sub } = findModule(body.module_id).main
+    const forms = sub.find(({ name }) => name === 'product')?.forms ?? []
+    const known = new Set(forms.flatMap(({ fields }) => fields.map(({ name }) => name)))
+    const nameOf = (column: string) => sameColumn(column, (name) => known.has(name)) ?? column
+    const [code, called] = [nameOf('cdhsno'), nameOf('cdhsname')]
+    return {
+      scheme: [
+        { scheme_name: '按海关编码', fields: code, is_default: true },
+        { scheme_name: '按编码和品名', fields: `${code},${called}`, is_default: false },
+      ],
+      fields: [
+        { to_field_name: code, from_field_name: code, is_sum: false, is_update: false },
+        { to_field_name: called, from_field_name: called, is_sum: false, is_update: true },
+        { to_field_name: 'goodsnum', from_field_name: 'goodsNum', is_sum: true, is_update: false },
+        { to_field_name: 'piecenum', from_field_name: 'piecenum', is_sum: true, is_update: false },
+        { to_field_name: 'ftotalprice', from_field_name: 'amount', is_sum: true, is_update: false },
+      ],
+    }
+  }),
 })
 
 function findLink(id: number) {

@@ -9,7 +9,6 @@ import {
   mailBoxes,
 } from '../data/mail-boxes.ts'
 import { mailQuickFields } from '../data/area-search.ts'
-import { customers } from '../data/customers.ts'
 import { users } from '../data/users.ts'
 import { isWithin, pageFields, pageRows, quickSearch, quickSearchFields } from '../lists.ts'
 import type { AttachmentRow, MailRow } from '../mail/archive.ts'
@@ -99,7 +98,7 @@ export default (store: Store): Area => {
       },
       async ({ body, account }) => {
         if (body.parent_id < 0) return (body.customer_id ? boxesOfCustomer : mailBoxes).map(toBox)
-        return singleBoxes(await mailsOf(body.op_code, account), body)
+        return singleBoxes(store, await mailsOf(body.op_code, account), body)
       },
     ),
     'mail/get-box-num': call(
@@ -196,6 +195,7 @@ const toBox = ({ id, name, type, value = 0, group, parent = 0 }: (typeof mailBox
 
 /** Each customer, contact or colleague with mails has a box of his own, in which there are no others. */
 function singleBoxes(
+  { contacts }: Store,
   mails: readonly MailRow[],
   { box_type, parent_id, root_id, customer_id, contact_id }: BoxParent,
 ) {
@@ -219,10 +219,9 @@ function singleBoxes(
     const ids = new Set(
       filed.filter((mail) => mail.cust_id === customer_id).map((mail) => mail.contact_id),
     )
-    const contacts = customers(customer_id ?? 0).at(-1)?.contacts ?? []
-    return contacts
-      .filter(({ id }) => ids.has(id))
-      .map(({ id, name }) => single(name, { contact_id: id }))
+    return contacts.all
+      .filter(({ customer, contact }) => customer.id === customer_id && ids.has(Number(contact.id)))
+      .map(({ contact }) => single(`${contact.linkname}`, { contact_id: contact.id }))
   }
   if (root_id !== customerBoxes || customer_id) return []
   const names = new Map(filed.map((mail) => [Number(mail.cust_id), `${mail.customer_short_name}`]))

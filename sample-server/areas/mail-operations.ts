@@ -1,9 +1,8 @@
 import { call, Refusal, type Area, type Body } from '../calls.ts'
 import { distributionRules, mailLabels, mergeRules } from '../data/mail-boxes.ts'
 import { messageTypes } from '../data/messages.ts'
-import { customer } from '../data/modules/customer.ts'
 import { users } from '../data/users.ts'
-import { findContact, type MailRow } from '../mail/archive.ts'
+import type { MailRow } from '../mail/archive.ts'
 import type { Account } from '../account.ts'
 import type { Store } from '../store.ts'
 
@@ -30,22 +29,6 @@ export default (store: Store): Area => {
 
   const setNote = (by: Account, { mail_id, note, note_color }: Body<typeof noteFields>) =>
     change(mail_id, by, { note_content: note ?? '', note_color })
-
-  /** The customer whose contact, put on file by the users, has an address. */
-  const findSavedContact = (customerId: number, email: string) => {
-    const records = store.recordsOf(customer)
-    const head = records.find(customerId)
-    const contacts = head ? records.rowsOf('contact', head) : []
-    const contact = contacts.find(({ linkemail }) => linkemail === email)
-    if (!head || !contact) return undefined
-    return {
-      cust_id: customerId,
-      contact_id: Number(contact.id),
-      customer_code: head.custno,
-      customer_name: head.custname,
-      customer_short_name: head.shortname,
-    }
-  }
 
   const passOn = (mail: MailRow, codes: string[]) => {
     for (const { code } of users.filter((user) => codes.includes(user.code)))
@@ -170,11 +153,8 @@ export default (store: Store): Area => {
       },
       async ({ body, account }) => {
         const mail = await archive.find(body.mail_id, account)
-        const { customer_id, email } = body
-        const known = findContact(email ?? '')
-        const contact =
-          known?.cust_id === customer_id ? known : findSavedContact(customer_id ?? 0, email ?? '')
-        if (!contact) return null
+        const contact = store.contacts.find(body.email ?? '')
+        if (!contact || contact.cust_id !== body.customer_id) return null
         Object.assign(mail, contact)
         return {
           customer_id: contact.cust_id,

@@ -1,5 +1,4 @@
 import { call, existing, readBody, type Area, type Fields, type Handler } from '../calls.ts'
-import { customers } from '../data/customers.ts'
 import {
   mailGroups,
   mailSignatures,
@@ -11,22 +10,6 @@ import { productPicture } from '../data/product-pictures.ts'
 import { users } from '../data/users.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-
-/** So many customers are searched for addresses. */
-const known = 400
-
-const contacts = () =>
-  customers(known).flatMap((customer) =>
-    customer.contacts.map((contact) => ({
-      contact_id: contact.id,
-      customer_id: customer.id,
-      customer_code: customer.code,
-      customer_name: customer.name,
-      short_name: customer.shortName,
-      name: contact.name,
-      email: contact.email,
-    })),
-  )
 
 const addressOf = ({ name, email }: { name: string; email: string }) => ({ name, email })
 
@@ -63,34 +46,50 @@ export default (store: Store): Area => ({
   'mail/get-customer-contact': call(
     { customer_id: 'integer', contact_id: 'integer' },
     ({ body }) => {
-      const customer = customers(body.customer_id).at(-1)
-      const contact = customer?.contacts.find(({ id }) => id === body.contact_id)
-      if (!customer || !contact) return null
+      const known = store.contacts.all.find(
+        ({ customer, contact }) =>
+          customer.id === body.customer_id && contact.id === body.contact_id,
+      )
+      if (!known) return null
+      const { customer, contact } = known
       return {
         customer: {
           id: customer.id,
-          code: customer.code,
-          name: customer.name,
-          short_name: customer.shortName,
+          code: customer.custno,
+          name: customer.custname,
+          short_name: customer.shortname,
           address: customer.address,
           source: '',
           country: customer.country,
-          phone: customer.phone,
+          phone: customer.telno,
           fax: '',
         },
-        contact: { ...contact, customer_id: customer.id, address: '', mobile: '', fax: '' },
+        contact: {
+          id: contact.id,
+          name: contact.linkname,
+          position: contact.headship,
+          phone: contact.linktel,
+          mobile: contact.linkmobile,
+          email: contact.linkemail,
+          customer_id: customer.id,
+          address: '',
+          fax: '',
+        },
       }
     },
   ),
 
   'mail/find-address': call({ pattern: 'text' }, ({ body }) =>
-    [...users, ...contacts()].filter(matching(body.pattern)).slice(0, 10).map(addressOf),
+    [...users, ...contactsOf(store)].filter(matching(body.pattern)).slice(0, 10).map(addressOf),
   ),
   'mail/pick-contact': call(
     { pattern: 'text', ...pageFields, last_id: 'integer?' },
     ({ body: { pattern, page_size, page_index } }) =>
       // This one counts its pages from 0.
-      pageRows(contacts().filter(matching(pattern)), { page_size, page_index: page_index + 1 }),
+      pageRows(contactsOf(store).filter(matching(pattern)), {
+        page_size,
+        page_index: page_index + 1,
+      }),
   ),
   'mail/get-user-mails': call({ op_codes: 'texts' }, ({ body }) =>
     users.filter(({ code }) => body.op_codes.includes(code)).map(addressOf),
@@ -103,6 +102,18 @@ export default (store: Store): Area => ({
     mailsOfGroups(body.groups),
   ),
 })
+
+function contactsOf(store: Store) {
+  return store.contacts.all.map(({ customer, contact }) => ({
+    contact_id: contact.id,
+    customer_id: customer.id,
+    customer_code: customer.custno,
+    customer_name: `${customer.custname}`,
+    short_name: customer.shortname,
+    name: `${contact.linkname}`,
+    email: `${contact.linkemail ?? ''}`,
+  }))
+}
 
 const withoutHtml = (item: object) =>
   Object.fromEntries(Object.entries(item).filter(([name]) => name !== 'html'))

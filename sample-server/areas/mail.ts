@@ -3,7 +3,7 @@ import { call, existing, Refusal, type Area } from '../calls.ts'
 import { mailRules } from '../data/mail-rules.ts'
 import { users } from '../data/users.ts'
 import { receiveAccountsOf, smtpAccountsOf } from '../mail/accounts.ts'
-import { findContact, type AttachmentRow, type MailRow } from '../mail/archive.ts'
+import type { AttachmentRow, MailRow } from '../mail/archive.ts'
 import type { Account } from '../account.ts'
 import type { Store } from '../store.ts'
 import { escapeHtml } from '../texts.ts'
@@ -67,7 +67,7 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) =>
         (body.email ?? '').split(',').flatMap((email) => {
           if (users.some((other) => other.email === email)) return []
-          const contact = findContact(email)
+          const contact = store.contacts.find(email)
           if (!contact) return [{ email, check_type: 1 }]
           const isForeign = body.send_limit === 1 && contact.cust_op_code !== user.code
           return isForeign ? [{ email, check_type: 2 }] : []
@@ -95,7 +95,7 @@ export default (store: Store): Area => {
 
     'mail/get-merge-rule': call({ email: 'text?', merge_to_child: 'flag' }, ({ body }) => {
       const addresses = (body.email ?? '').split(',')
-      const contact = addresses.map(findContact).find(Boolean)
+      const contact = addresses.map((address) => store.contacts.find(address)).find(Boolean)
       if (!contact) return null
       const { cust_id, contact_id, cust_op_code } = contact
       return { id: cust_id, cust_id, link_id: contact_id, inner_op_code: cust_op_code }
@@ -115,7 +115,7 @@ export default (store: Store): Area => {
       async ({ body, account }) => {
         const mail = await archive.find(body.mail_id, account)
         const filed = { cust_id: body.customer_id ?? null, contact_id: body.contact_id ?? null }
-        Object.assign(mail, filed, markSent)
+        Object.assign(mail, filed, store.contacts.findById(body.contact_id ?? 0), markSent)
         const origin = archive.findAny(body.origin_id ?? 0)
         if (origin && body.mail_type === 1) origin.replied = '1'
         if (origin && body.mail_type === 2) origin.forwarded = '1'

@@ -18,6 +18,13 @@ export class CustomerRecords extends ModuleRecords {
 
   override putRows(table: string, head: Row, rows: Row[]) {
     if (table === 'contact_info') return this.putContacts(head, rows)
+    if (table === 'contact') {
+      return super.putRows(
+        table,
+        head,
+        rows.map((row) => ({ ...row, linkid: row.id, customerid: head.id })),
+      )
+    }
     if (table !== 'comment') return super.putRows(table, head, rows)
     for (const contact of this.contactsOf(head)) {
       const own = rows.filter(({ custcontactid }) => custcontactid === contact.id)

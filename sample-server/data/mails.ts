@@ -65,7 +65,7 @@ function writeMail(user: User, date: Date, random: Random, fromCustomer: boolean
 }
 
 function writeCustomer(user: User, random: Random) {
-  const own = customers(400).filter(
+  const own = customers(200).filter(
     ({ owner }) => user.role === 'salesManager' || owner === user.code,
   )
   const { name, phone, website, contacts } = random.pickEarly(own.slice(0, contactCount))

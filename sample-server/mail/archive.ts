@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { existing } from '../calls.ts'
-import { customers } from '../data/customers.ts'
 import { manages, users, type User } from '../data/users.ts'
 import type { Account } from '../account.ts'
 import type { StoredFile } from '../stored-file.ts'
 import { formatDateTime } from '../texts.ts'
 import { findReceiveAccount, receiveAccountsOf } from './accounts.ts'
+import type { Contacts } from './contacts.ts'
 import type { MailServer } from './mail-server.ts'
 import { firstMailsOf } from './mailboxes.ts'
 import { readMail, type ReceivedFile, type ReceivedMail } from './read-mail.ts'
@@ -44,7 +44,10 @@ export class MailArchive {
   private lastWork: Promise<unknown> = Promise.resolve()
   private nextId = 1
 
-  constructor(private readonly files: Map<string, StoredFile>) {}
+  constructor(
+    private readonly files: Map<string, StoredFile>,
+    private readonly contacts: Contacts,
+  ) {}
 
   /** The mails of a user, the newest first. */
   async mailsOf(user: User): Promise<MailRow[]> {
@@ -179,7 +182,7 @@ export class MailArchive {
   private takeIn(user: User, account: string, mail: ReceivedMail, { isOld }: { isOld: boolean }) {
     const id = this.nextId++
     const body = this.keepFile(bodyKind, `${id}.html`, Buffer.from(mail.html || mail.text))
-    const contact = findContact(mail.from?.address)
+    const contact = this.contacts.find(mail.from?.address)
     const date = formatDateTime(mail.date ?? new Date())
     this.mails.set(id, {
       id,
@@ -259,24 +262,6 @@ function seenBy(user: User) {
   const codes = new Set(owners.map(({ code }) => code))
   return ({ op_code, approve_op_code }: MailRow) =>
     codes.has(op_code) || approve_op_code === user.code
-}
-
-/** The customer whose contact has an address, in the fields of a mail. */
-export function findContact(address = '') {
-  // The id stands in the domain.
-  const id = Number(/(\d+)\.example\.com$/.exec(address)?.[1])
-  const customer = id ? customers(id)[id - 1] : undefined
-  const contact = customer?.contacts.find(({ email }) => email === address)
-  if (!customer || !contact) return undefined
-  return {
-    cust_id: customer.id,
-    contact_id: contact.id,
-    customer_code: customer.code,
-    customer_name: customer.name,
-    customer_short_name: customer.shortName,
-    country: customer.country,
-    cust_op_code: customer.owner,
-  }
 }
 
 type Address = NonNullable<ReceivedMail['from']> | undefined

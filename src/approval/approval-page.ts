@@ -2,6 +2,7 @@ import { fireAppEvent } from '@/core/events'
 import { currentSession } from '@/core/session'
 import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
+import { approvalOperationCaption } from '@/bills/actions/approval/approval-sheet'
 import ApprovalSheet from '@/bills/actions/approval/ApprovalSheet.vue'
 import { ApprovalsChanged } from '@/bills/actions/approval/approvals-changed'
 import type { ApprovalListArgs } from '@/bills/registry/module-handlers'
@@ -120,7 +121,7 @@ export class ApprovalPage extends Page {
     const [first] = entries
     if (!first) return showInfoToast(translateKey('common.dict_hint_text'))
     if (this.isSending) return
-    const verb = translateKey(operation === 'aotPass' ? 'approval.pass' : 'approval.turn_down')
+    const verb = approvalOperationCaption(operation)
     const isOne = entries.length === 1
     const title = isOne ? `${verb}: ${first.entry.flag_title}` : `${verb} (${entries.length})`
     const note = isOne ? '' : this.countByModule(entries)
@@ -233,7 +234,8 @@ export class ApprovalPage extends Page {
   /** What has failed stays chosen, so that one can try again. */
   private settle(outcomes: readonly Outcome[]) {
     const left = new Map<number, number[]>()
-    for (const list of this.lists) {
+    // The user may look at other lists by now.
+    for (const list of new Set(outcomes.map((outcome) => outcome.list))) {
       const own = outcomes.filter((outcome) => outcome.list === list)
       const ids = own.filter(({ hasLeft }) => hasLeft).map(({ entry }) => entry.flag_id)
       for (const { entry, end } of own) {

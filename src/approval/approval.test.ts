@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { ApprovalsChanged } from '@/bills/actions/approval/approvals-changed'
+import { overlay } from '@/ui/overlay'
 import { waitingFor } from '../../sample-server/areas/approval.ts'
 import { billModules } from '../../sample-server/data/modules/index.ts'
 import { findUser } from '../../sample-server/bills/rights.ts'
@@ -156,6 +159,22 @@ test('a bill that has changed since it was listed is shown again, and passed onl
 
   await page.approve('aotPass', page.chosen)
   expect(contracts.find(changed)).toMatchObject({ approvestatus: '2' })
+})
+
+test('what is passed while the user already looks at other lists is told all the same', async () => {
+  const { page, ids } = await choose(1)
+  const hear = vi.fn()
+  const release = onAppEvent(ApprovalsChanged, hear)
+  const answer = server.hold('review/exec')
+  const sent = countSent()
+  const approval = page.approve('aotPass', page.chosen)
+  await vi.waitFor(() => expect(countSent()).toBe(sent + 1))
+  overlay.content?.cancel?.()
+  page.selectApprovalShowKind('approved')
+  answer()
+  await approval
+  expect(hear).toHaveBeenCalledExactlyOnceWith(new ApprovalsChanged(new Map([[170001, ids]])))
+  release()
 })
 
 test('nobody passes a bill as long as he may not have read it as it is now', async () => {

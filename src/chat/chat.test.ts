@@ -356,6 +356,19 @@ it('lists what the user has said while an older list was on its way', async () =
   await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ content: 'an answer' }))
 })
 
+it('a conversation stays hidden, and another unread, when that was chosen while the list came anew', async () => {
+  const recent = recentConversations()
+  const [first, second] = recent.list.rows
+  if (!first || !second) throw new Error('too few conversations')
+  const release = server.hold('chat/recently')
+  void recent.list.refresh()
+  await recent.list.options.rowActions?.(first)[1]?.action?.()
+  await recent.list.options.rowActions?.(second)[2]?.action?.()
+  release()
+  await vi.waitFor(() => expect(recent.list.loading).toBeUndefined())
+  expect(recent.list.rows[0]).toEqual({ ...second, latest_unread: !second.latest_unread })
+})
+
 it('shows what is new also where the server tells neither a time nor a flag', async () => {
   const recent = recentConversations()
   const contacts = [

@@ -160,6 +160,33 @@ describe('the dictionaries on the device', () => {
     expect(captionOf()).toBe('Red')
   })
 
+  it('are read anew when there is an answer again, also those with whole rows', async () => {
+    const colours = await dictionaryCache().loadDictionary('DictColor')
+    if (colours) await dictionaryCache().loadFullDictionary(colours)
+    server.disturb('dictionary/list', { status: 500 })
+    await dictionaryCache().readAnew()
+    server.disturb('dictionary/list')
+    answer('dictionary/get', { DictColor: [{ key_field: '1', value_field: 'Red' }] })
+    const read = await dictionaryCache().loadDictionary('DictColor')
+    server.disturb('dictionary/get')
+    expect(read?.getDictionaryValueByKey('1')).toBe('Red')
+  })
+
+  it('keep the whole rows that are on their way while others ask for the entries', async () => {
+    server.disturb('dictionary/list', { status: 500 })
+    await signIn()
+    server.disturb('dictionary/list')
+    const unit = dictionaryCache().getCachedDictionary('DictNumUnt')
+    if (!unit) throw new Error('no units')
+    const answerRows = server.hold('dictionary/get-full')
+    const loading = dictionaryCache().loadFullDictionary(unit)
+    await dictionaryCache().loadDictionary('DictNumUnt')
+    server.disturb('dictionary/get-full')
+    answerRows()
+    await loading
+    expect(dictionaryCache().getCachedDictionary('DictNumUnt')?.isFull).toBe(true)
+  })
+
   it('that were on their way when the language changed are read anew, too', async () => {
     const named = (caption: string) => ({
       body: JSON.stringify({
@@ -487,6 +514,17 @@ describe('the picker of users', () => {
     ['demo', { scopeType: 'ctAuthUser', scopeText: 'x|320201' }, ['boss', 'accountant', 'yeqing']],
   ])('offers %s with %j only %j', async (userName, options, codes) => {
     expect(codesIn((await openUsers(options, userName)).organizations)).toEqual(codes)
+  })
+
+  it('offers nobody as long as the server has not told who has the right', async () => {
+    const path = 'authority/authority-users'
+    const scope = { scopeType: 'ctAuthUser', scopeText: 'x|320201' }
+    server.disturb(path, { status: 500 })
+    await expect(openUsers(scope)).rejects.toThrow()
+    server.disturb(path, { status: 404 })
+    const { organizations } = await openUsers(scope)
+    server.disturb(path)
+    expect(codesIn(organizations).length).toBeGreaterThan(5)
   })
 
   it('offers everybody to who manages everybody, whatever the server tells of modules', async () => {

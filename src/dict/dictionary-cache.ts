@@ -93,6 +93,7 @@ class DictionaryCache {
     await backgroundWrites()
     await this.store.followLanguage(locale.languageCode).catch(debugLog)
     this.stored.clear()
+    for (const definition of this.definitions.values()) definition?.forgetRows()
     await this.fetchDictionaries([...this.definitions.keys()])
   }
 
@@ -121,8 +122,10 @@ class DictionaryCache {
 
   private isDue(key: string) {
     if (!this.definitions.has(key)) return true
-    // Whole rows have come from the server since.
-    return this.unchecked.has(key) && !this.definitions.get(key)?.isFull
+    const definition = this.definitions.get(key)
+    // Whole rows have come from the server since, or are on their way: whoever asked for them finds them here.
+    const isRenewed = definition && (definition.isFull || this.fullLoads.has(definition))
+    return this.unchecked.has(key) && !isRenewed
   }
 
   /** Loads the whole rows of the entries. There may be thousands: whoever asks while they are on their way shares them. */

@@ -53,6 +53,11 @@ export class DictionaryDefinition {
     this.items = markRaw(items)
   }
 
+  /** The items still serve, but their whole rows have to come anew. */
+  forgetRows() {
+    this.isFull = this.usesSystemNumbers
+  }
+
   getDictionaryValueByKey(key: string) {
     return indexOf(this.items).byKey.get(key)?.value
   }

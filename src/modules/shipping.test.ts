@@ -91,6 +91,18 @@ test('a shipment gathers the contracts of its goods, and its fees belong to them
   await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
 })
 
+test('where a company has no goods in its shipments, fees name their contract as the form says', async () => {
+  const { structure } = await getOrCreateModuleModel(shipment)
+  const forms = isJsonMap(structure.sub) ? structure.sub : {}
+  const { fix_form } = forms
+  forms.fix_form = listMaps(fix_form).filter(({ name }) => name !== 'product')
+  const { page } = await open(shipment, 3)
+  forms.fix_form = fix_form
+  const fee = await addRow(page, partOf(page.bill, 'fee'), { contractid: 7 })
+  fieldOf(fee, 'contractno').enterText('SC-7')
+  expect(fee.data).toMatchObject({ contractno: 'SC-7', contractid: 7 })
+})
+
 test('contracts that a colleague has written by hand stay until the goods come from others', async () => {
   const saveName = async (page: BillEditPage, name: string, value: string) => {
     const [row] = partOf(page.bill, 'product').table.rows.values()
@@ -367,6 +379,37 @@ test('shipping documents are not saved for the former customer after a moment wi
   expect(papers).toMatchObject({ custid: 12, tidanheadpeople: `TO ORDER OF ${customer}` })
 })
 
+test('shipping documents are copied and edited also by those who may not ask for the customer', async () => {
+  const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })
+  server.disturb('customer/child', { body: refusal })
+  const args = new BillEditRouteArgs(4, undefined, { copy: true })
+  const copy = new BillEditPage(declaration, args, vi.fn())
+  await copy.start()
+  const documents = await openCard(copy, partOf(copy.bill, 'head_info'))
+  server.disturb('customer/child')
+  expect(documents.data.custid).toBe(copy.head.data.custid)
+})
+
+test('what is typed into shipping documents without a connection stays when there is one again', async () => {
+  const { page } = await open(declaration, 4)
+  const documents = await openCard(page, partOf(page.bill, 'head_info'))
+  const typed = {
+    senderhead: 'OUR OFFICE',
+    tidanheadpeople: 'TO THE PORT',
+    finalcustaddr: 'Rotterdam',
+  }
+  server.disturb('customer/child', { status: 503 })
+  fieldOf(page.head, 'custid').setFormFieldValue(13)
+  pickSender(documents, 'custheadkind', 14)
+  fieldOf(documents, 'tidanheadpeoplekind').enterValue(6)
+  fieldOf(documents, 'finalcustid').enterValue(13)
+  await documents.settle()
+  for (const [name, text] of Object.entries(typed)) fieldOf(documents, name).enterText(text)
+  server.disturb('customer/child')
+  await documents.finish()
+  expect(documents.data).toMatchObject({ custid: 13, ...typed })
+})
+
 test('shipping documents follow their customer also after a save that was refused', async () => {
   const [{ page }, { page: theirs }] = [await open(declaration, 4), await open(declaration, 4)]
   const openDocuments = () => openCard(page, partOf(page.bill, 'head_info'))
@@ -487,6 +530,10 @@ test('an invoice is made out to one of the companies, with a bank of its', async
   await vi.waitFor(() => expect(issuer.data.bankacco).toBe('5740 0000 2002'))
   const banks = await dictionaryCache().loadDictionary('DictBankAcco')
   for (const dictionary of [companies, banks]) if (dictionary) dictionary.isFull = false
+  server.disturb('dictionary/get-full', { body: '{"err_code":0,"result":null}' })
+  fieldOf(issuer, 'bankid').setFormFieldValue('1')
+  await issuer.settle()
+  expect(issuer.data.bankacco).toBeUndefined()
   server.disturb('dictionary/get-full', { status: 503 })
   fieldOf(issuer, 'bankid').setFormFieldValue('1')
   await issuer.settle()

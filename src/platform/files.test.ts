@@ -39,6 +39,14 @@ describe.each([
     ])
   })
 
+  it('leaves nothing of what a full device did not take', async () => {
+    const full = new Error('no space left')
+    vi.spyOn(Filesystem, isNative ? 'appendFile' : 'writeFile').mockRejectedValueOnce(full)
+    const content = new Blob([new Uint8Array(1_100_000)])
+    await expect(files.write('documents', 'a/b.bin', content)).rejects.toThrow(full)
+    expect(await files.list('documents', 'a')).toEqual([])
+  })
+
   it('appends in the order of the calls', async () => {
     const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`)
     await Promise.all(lines.map((line) => files.append('documents', 'log/x', line)))

@@ -37,11 +37,17 @@ export const files = {
         return
       }
       const unfinished = { ...place, path: `${place.path}.part` }
-      const start = await base64Of(blob.slice(0, PIECE))
-      await Filesystem.writeFile({ ...unfinished, data: start, recursive: true })
-      for (let at = PIECE; at < blob.size; at += PIECE) {
-        const data = await base64Of(blob.slice(at, at + PIECE))
-        await Filesystem.appendFile({ ...unfinished, data })
+      try {
+        const start = await base64Of(blob.slice(0, PIECE))
+        await Filesystem.writeFile({ ...unfinished, data: start, recursive: true })
+        for (let at = PIECE; at < blob.size; at += PIECE) {
+          const data = await base64Of(blob.slice(at, at + PIECE))
+          await Filesystem.appendFile({ ...unfinished, data })
+        }
+      } catch (error) {
+        // On a full device it would take the room from whatever is written next.
+        await Filesystem.deleteFile(unfinished).catch(() => undefined)
+        throw error
       }
       await removeAt(folder, path)
       const { directory, path: to } = place

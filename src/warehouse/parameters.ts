@@ -20,7 +20,9 @@ export const warehouseParams = {
 export async function readWarehouseParam(paramId: number) {
   const session = currentSession()
   const load = async () => {
-    const rows = await session.getPostDataList('store/parameter', { data: {} })
+    // A server that doesn't know them has none switched on.
+    const options = { data: {}, notFoundIsError: false }
+    const rows = await session.getPostDataList('store/parameter', options)
     // A server that says nothing is asked again.
     return rows && listMaps(rows)
   }
@@ -39,9 +41,9 @@ export async function isWarehouseParamOn(paramId: number) {
   }
 }
 
-/** Only companies that use a parameter see what it is for. */
+/** Only companies that use a parameter see what it is for. As long as there is no answer, those must not miss it. */
 export const hiddenUnlessOn = (paramId: number, field: string): FieldLock => ({
-  when: async () => !(await isWarehouseParamOn(paramId)),
+  when: async () => !(await readWarehouseParam(paramId).catch(() => true)),
   fields: [field],
   hidden: true,
 })

@@ -1,8 +1,10 @@
 import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
+import type { RecordPlace } from '@/bills/model/edit-rules'
 import type { BillModule } from '@/bills/model/module'
 import { isUnderWay } from '@/bills/model/standing'
 import { findBoxTypeForStatus } from '@/bills/rights'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 
 /** The bill is approved, and its goods are to be moved as it says. */
 export const isAudited = ({ model, head }: Bill) =>
@@ -10,6 +12,10 @@ export const isAudited = ({ model, head }: Bill) =>
 
 /** Its goods have been moved. */
 export const isBooked = ({ model, head }: Bill) => isUnderWay(model.module, head?.data ?? {})
+
+/** Single goods have been moved; others can still be added. */
+export const areMoved = ({ isNew }: RecordRowModel, { bill }: RecordPlace) =>
+  !isNew && isBooked(bill)
 
 /** A red bill takes back what was booked by mistake: once approved, it stays so. */
 export const keepsRedBills: BillModule['mayReview'] = (operation, { billtype }) =>

@@ -3,6 +3,7 @@ import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { BillBlock } from '@/bills/model/bill-block'
+import type { RecordPlace } from '@/bills/model/edit-rules'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
@@ -64,7 +65,7 @@ const loadStock = (
   session: UserSession,
   path: string,
   { data }: RecordRowModel,
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ) =>
   session.loadDataList(path, {
     data: {
@@ -94,7 +95,7 @@ const isStrayed = (goods: RecordRowModel) => strayed.get(goods) === whereabouts(
  */
 export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => ({
   async run(change, context) {
-    const { row, block, isImported, fill } = context
+    const { row, block, isImported, signal, fill } = context
     const isOtherWarehouse = change.field.definition.dataKey === goingOut.warehouse
     // What has come with its places stays there.
     const isPlaced = isImported && !!placesBelow(block)?.recordsOf(row.data).length
@@ -104,18 +105,35 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
       if (await readWarehouseParam(warehouseParams.places)) await followStock(path, context)
       else if (isOtherWarehouse) await otherwise.run?.(change, context)
     } catch (error) {
-      // The user chooses the warehouse once more.
+      // The user chooses the warehouse once more. That of an import stays, and he can say himself where the goods lie.
       if (isStrayed(row)) fill({ [goingOut.warehouse]: undefined })
+      if (!signal.aborted) strayed.delete(row)
       throw error
     }
   },
 })
 
-async function followStock(path: string, { row, block, bill, signal }: RuleContext) {
+/**
+ * The places that could not be looked up for a quantity are so once more before a save. Those that the user has chosen
+ * meanwhile stay.
+ */
+export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: RecordPlace) {
+  row.addRowHook('finished', async () => {
+    const quantity = row.findFormField(goingOut.quantity)
+    if (!quantity?.isIncomplete) return true
+    if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })
+    quantity.isIncomplete = false
+    return true
+  })
+}
+
+type StockTaking = Pick<RuleContext, 'row' | 'block' | 'bill'> & { signal?: AbortSignal }
+
+async function followStock(path: string, { row, block, bill, signal }: StockTaking) {
   const places = placesBelow(block)
   // Those that nobody has looked at yet are stored all the same.
   await places?.load()
-  if (!places || signal.aborted) return
+  if (!places || signal?.aborted) return
   const quantity = quantityOf(row)
   if (isStrayed(row)) {
     places.removeRecords(...placesOf(places, row).map(({ recordId }) => recordId))
@@ -123,7 +141,7 @@ async function followStock(path: string, { row, block, bill, signal }: RuleConte
   // Goods that nobody has named yet lie nowhere.
   if (warehouseKey(row.data[goingOut.warehouse]) && textOf(row.data.goodscode)) {
     const stock = await loadStock(bill.session, path, row, signal)
-    if (signal.aborted) return
+    if (signal?.aborted) return
     changeRowsTogether(() => takeFromPlaces(findSources(places, row, stock), quantity))
   }
   strayed.delete(row)

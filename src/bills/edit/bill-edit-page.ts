@@ -218,6 +218,8 @@ export class BillEditPage extends Page {
 
   private async openBill(id: number, fill?: FillBill) {
     const bill = await this.loader.loadBill(id)
+    // What comes next may ask the user, such as for a part of the number.
+    this.signal.throwIfAborted()
     // They are saved whether or not anybody looks at the files.
     if (bill.id < 1) for (const block of bill.blocks) addPresetDirectories(block)
     this.showBill(await this.loader.prepareBill(bill, fill))

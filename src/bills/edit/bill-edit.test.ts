@@ -924,6 +924,26 @@ test('a row without a guid is stored once, also if the user goes on with it afte
   expect(places).toEqual(['Shanghai'])
 })
 
+test('whoever leaves before a new record is there is not asked for parts of its number', async () => {
+  const rules = [{ id: 1, rule_type: 3, dict_name: '私有字典：季节' }]
+  const result = [{ id: 1, power_id: 1700, child_no: 0, auto_create_mode: 1, rules }]
+  server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result }) })
+  currentSession().cache.clearExpiringCache()
+  const start = (isLeft: boolean) => {
+    const page = new BillEditPage(sale, new BillEditRouteArgs(-1), vi.fn())
+    const started = page.start()
+    opened.push(page)
+    if (isLeft) page.close()
+    return started
+  }
+  await start(true)
+  expect(questions).not.toHaveBeenCalled()
+  await start(false)
+  expect(questions).toHaveBeenCalledOnce()
+  server.disturb('autonumber/list')
+  currentSession().cache.clearExpiringCache()
+})
+
 test('nobody has to wait for a server that says nothing', async () => {
   const { page, leave } = await open(2981)
   type(page.head, { remark: 'patient' })
@@ -1143,18 +1163,20 @@ test.each([
   session.rights = rights
 })
 
-test('two taps make one copy, also while the data of its product are still to come', async () => {
+test('two taps make one copy while the data of its product are still to come, and other rows need not wait', async () => {
   const { page } = await open(2981)
   const goods = partOf(page.bill, 'product')
-  const [row] = goods.table.rows.values()
-  if (!row) throw new Error('no goods')
+  const [row, other] = goods.table.rows.values()
+  if (!row || !other) throw new Error('no goods')
   const count = goods.table.rows.size
   const rows = effectScope().run(() => new DetailRows(page.edited, goods))
-  const actions = rows?.list.options.rowActions?.(row.data) ?? []
-  const copy = actions.find(({ title }) => title === 'common.copy')
+  const copy = ({ data }: RecordRowModel) => {
+    const actions = rows?.list.options.rowActions?.(data) ?? []
+    return actions.find(({ title }) => title === 'common.copy')?.action?.()
+  }
   row.saveAfter(new Promise((resolve) => setTimeout(resolve, 50)))
-  await Promise.all([copy?.action?.(), copy?.action?.()])
-  expect(goods.table.rows.size).toBe(count + 1)
+  await Promise.all([copy(row), copy(row), copy(other)])
+  expect(goods.table.rows.size).toBe(count + 2)
 })
 
 test.each([

@@ -3,7 +3,6 @@ import { translateKey } from '@/core/translations'
 import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { dismissLoading } from '@/ui/overlay'
 import type { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
 import type { CheckResult, Mistake } from '../model/module'
@@ -20,7 +19,10 @@ export function findMistake({ head, model, blocks }: Bill): Mistake | undefined 
 }
 
 /** Answers whether the record may be saved, or what the user has to mend first; false: he has been told why not. */
-export async function checkBeforeSave({ bill, engine }: EditedBill): Promise<CheckResult> {
+export async function checkBeforeSave(
+  { bill, engine }: EditedBill,
+  signal?: AbortSignal,
+): Promise<CheckResult> {
   if (!engine) return true
   // What follows from other records does so a moment later.
   await nextTick()
@@ -28,8 +30,8 @@ export async function checkBeforeSave({ bill, engine }: EditedBill): Promise<Che
   for (const row of bill.recordsToSave) if (!(await row.runBeforeSaveHooks())) return false
   // They have waited for what follows from the last choices.
   await engine.finishCalculation()
-  // What follows may ask the user.
-  dismissLoading({ kind: 'custom' })
+  // What follows may ask the user, who may have given up the save by now.
+  if (signal?.aborted) return false
   return findMistake(bill) ?? (await bill.model.module.checkBeforeSave?.(bill)) ?? true
 }
 

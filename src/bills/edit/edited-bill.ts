@@ -111,7 +111,7 @@ export class EditedBill implements ImportedBill {
   /** Makes a row ready for the user each time he comes to it. */
   async prepareRow(block: BillBlock, row: RecordRowModel) {
     await onceFor(this.preparedRows, row, () => this.makeRowEditable(block, row))
-    if (this.mayChange(block)) {
+    if (this.mayChange(block, row)) {
       await applyLocks(row, rulesOfRows(block.kind), { bill: this.bill, block })
     }
   }
@@ -135,7 +135,13 @@ export class EditedBill implements ImportedBill {
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
     const to = block.addCopy(values, parent)
     if (!to) return
-    await this.prepareRow(block, to)
+    try {
+      await this.prepareRow(block, to)
+    } catch (error) {
+      // It would lack what it needs, and the sums of the bill would lack it.
+      block.removeRecords(to.recordId)
+      throw error
+    }
     await this.engine?.calculateAfterImport(async (written) => {
       written.push(...valuesOfRow(block, to))
     })
@@ -175,7 +181,7 @@ export class EditedBill implements ImportedBill {
     offerChoices(row, kind.choices)
     row.attachRowToOwner(row.owner ?? block.ownerOf(row) ?? this.head)
     if (this.isReadOnly) return prepareToRead(row, rulesOfRows(kind), place)
-    if (!this.mayChange(block)) return lockFields(row)
+    if (!this.mayChange(block, row)) return lockFields(row)
     await prepareRecord(row, rulesOfRows(kind), place)
     const kindOfRow = row.findFormField(kind.additions?.field)
     if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
@@ -203,8 +209,8 @@ export class EditedBill implements ImportedBill {
   }
 
   /** Also rows that only come by themselves can be changed. */
-  private mayChange(block: BillBlock) {
-    return !this.isReadOnly && !block.isReadOnly
+  mayChange(block: BillBlock, { owner }: RecordRowModel) {
+    return !this.isReadOnly && !block.isReadOnly && !block.isLockedBelow(owner)
   }
 
   private async numberHead() {

@@ -47,7 +47,7 @@ export class RowEditPage extends Page {
   }
 
   get isReadOnly() {
-    return this.args.edited.isReadOnly || this.block.isReadOnly
+    return !this.args.edited.mayChange(this.block, this.row)
   }
 
   get nextRow() {

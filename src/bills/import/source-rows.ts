@@ -82,8 +82,7 @@ function isKnownAs(table: ImportTable, catalogId: number) {
 /** Also one that the company hides, or locks, while the bill is edited. */
 export function findBlock(blocks: readonly BillBlock[], catalogId: number): BillBlock | undefined {
   for (const block of blocks) {
-    const { isOnlyToView, isLocked } = block.kind
-    if (isOnlyToView || isLocked?.(block.bill)) continue
+    if (block.kind.isOnlyToView) continue
     const found = isKnownAs(block, catalogId) ? block : findBlock(block.childBlocks, catalogId)
     if (found) return found
   }

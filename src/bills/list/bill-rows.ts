@@ -212,7 +212,7 @@ export class BillRows extends Model implements RowsOrigin {
     const tagsOf = (record: JsonMap) => this.buildStatusTags(record)
     const changedRefusal = this.options.listener && model.module.changedRefusal
     const removal = { send, keepsDeleted, tagsOf, changedRefusal }
-    return this.runDelete(() => removeRecord(model, row, this, removal))
+    return this.runDelete(row, () => removeRecord(model, row, this, removal))
   }
 
   protected async sendRemoval(row: JsonMap) {
@@ -290,9 +290,9 @@ export class BillRows extends Model implements RowsOrigin {
     this.list.putRow({ ...known, ...values, [fields.id]: id })
   }
 
-  /** Tells how it ended; answers whether the server did it. */
-  protected runDelete(send: () => Promise<boolean>) {
-    const [done, failed] = this.model.module.deletionTexts ?? []
+  /** Tells how it ended; answers whether the server did it. What goes for good does so in the same words everywhere. */
+  protected runDelete(row: JsonMap, send: () => Promise<boolean>) {
+    const [done, failed] = (isLive(row) && this.model.module.deletionTexts) || []
     return runOperation(send, {
       done: done ? `${translateKey(done)}!` : translateKey('common.delete_success'),
       failed: failed ? `${translateKey(failed)}!` : translateKey('common.delete_failed'),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
+import invoice from '@/modules/invoice'
 import sale from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { Bill } from './bill'
@@ -34,4 +35,22 @@ test('a card below the goods is edited where it shows, whatever case its guid ha
   expect(cards?.recordsOf(first?.data)).toHaveLength(1)
   expect(cards?.openCard(first)?.recordId).toBe(7)
   expect(cards?.openCard(second)?.data._guid).toBe(second?.data.recguid)
+})
+
+test('only what companies can add is called as its form describes it', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const model = await getOrCreateModuleModel(invoice)
+  const texts = { caption: 'caption', form_desc: 'description' }
+  model.forms.structure = {
+    sub: {
+      fix_form: ['product', 'declare_sum'].map((name) => ({ name, ...texts })),
+      customize_form: [{ id: 1, customize_form: 'bank_info', ...texts }],
+    },
+  }
+  const names = new Bill(model, 1).blocks.map(({ name, caption_detail }) => [name, caption_detail])
+  expect(Object.fromEntries(names)).toMatchObject({
+    product: 'caption',
+    declare_sum: 'description',
+    bank_info: 'description',
+  })
 })

@@ -58,7 +58,8 @@ export class BillBlock extends Model implements FormulaBlock {
     this.name = textOf(entry.name ?? customize_form ?? customize_table)
     this.keyField = textOf(id_field_name).toLowerCase() || (kind.keyField ?? 'id')
     this.catalog_id = kind.catalog_id ?? Number(entry.catalog_id ?? 0)
-    this.forms = new TableForms(entry, bill.session, origin)
+    const fieldPath = kind.fieldPath ?? `${bill.model.module.module_name}/field`
+    this.forms = new TableForms(entry, bill.session, origin, fieldPath)
     this.hiddenFields = kind.hiddenFields ?? []
     // Some pages show their goods and files whatever the server says.
     const isAlwaysThere = origin === 'fixed' && !above && (kind.goods || this.type.fileKind)
@@ -84,8 +85,11 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** What one of its records is called, and the part itself where records are read. */
   get caption_detail() {
-    const { caption_detail, form_desc } = this.entry
-    const own = this.kind.caption ? '' : textOf(caption_detail) || textOf(form_desc)
+    const { entry, kind, origin } = this
+    // What companies can add to a bill is described by its form, and all else by its caption.
+    const isAddable = origin !== 'fixed' || kind.type === 'summary'
+    const description = isAddable ? textOf(entry.form_desc) : ''
+    const own = kind.caption ? '' : textOf(entry.caption_detail) || description
     return localizeServerText(own) || this.caption
   }
 
@@ -134,7 +138,12 @@ export class BillBlock extends Model implements FormulaBlock {
 
   /** Whether it is only shown, also where the record is edited. */
   get isReadOnly() {
-    return isTrue(this.entry.is_readonly) || !!this.kind.isLocked?.(this.bill)
+    return isTrue(this.entry.is_readonly)
+  }
+
+  /** The same for what belongs to a row of the part above. What is new there has gone no further yet. */
+  isLockedBelow(owner: RecordRowModel | undefined) {
+    return !owner?.isNew && !!this.kind.isLocked?.(this.bill)
   }
 
   /** Where the bill may be edited. A company grants it for each table that it has added. */

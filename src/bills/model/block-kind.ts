@@ -32,8 +32,8 @@ export interface Goods {
 
 /** What can be done with a row of a part while the bill is edited. */
 export interface RowChanger {
-  /** Changes a field of the row as if the user had opened it. */
-  changeField(row: JsonMap, name: string, value: unknown): Promise<void>
+  /** Changes fields of the row as if the user had opened it. */
+  changeFields(row: JsonMap, values: JsonMap): Promise<void>
   /** Takes out a row that the server has already dealt with: the next save doesn't tell of it. */
   forgetRow(row: JsonMap): void
 }
@@ -72,6 +72,8 @@ export interface BlockKind {
   readonly isOfAnyName?: boolean
   /** The fields of its records, where the server describes no form of them. */
   readonly fields?: readonly FieldDefinition[]
+  /** Where the server tells its fields alone, if not below the path of the module. */
+  readonly fieldPath?: string
   /** The server path of its records; one that begins with "/" lies below that of the module. */
   readonly path?: string
   /** What a request for them says; otherwise whose they are. */
@@ -115,7 +117,7 @@ export interface BlockKind {
   readonly isAlwaysEdited?: boolean
   /** Its rows come from other bills, and none is added by hand: it has imports of its own, or only its bill has some. */
   readonly filledBy?: 'imports' | 'bill'
-  /** Whether it is only shown, as its bill stands now. */
+  /** Whether it is only shown, as its bill stands now, but for what belongs to new rows. */
   readonly isLocked?: (bill: Bill) => boolean
   /** Whether no row comes or goes, as its bill stands now. */
   readonly keepsRows?: (bill: Bill) => boolean

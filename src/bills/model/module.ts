@@ -273,7 +273,7 @@ export interface BillModule {
     | ((record: JsonMap, bill: Bill) => Partial<NumberSource> | Promise<Partial<NumberSource>>)
   /**
    * What must be right besides the required fields, or be confirmed. Answers whether the record may be saved; if not,
-   * the user has been told why, or is led to the mistake.
+   * the user has been told why, or is led to the mistake. He waits for it, and so is asked by `askMeanwhile`.
    */
   checkBeforeSave?: (bill: Bill) => CheckResult | Promise<CheckResult>
   /** What a request to delete a record tells of it besides its id: fields in lower case. */

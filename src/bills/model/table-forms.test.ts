@@ -19,3 +19,16 @@ test('a form that has no layout is not edited with the few fields of the list', 
   // Where there is no such form, that of the list serves.
   expect(layoutToEdit(0)).toBe(layout)
 })
+
+test.each([
+  ['product', 'sale/field'],
+  ['fee', 'common/field'],
+  ['head_info', 'common/head-info-field'],
+])('fields that a module does not tell with its own are asked for: %s', async (name, path) => {
+  const session = await login('demo123', 'demo')
+  await startSignedInSession(session)
+  const forms = new TableForms({ name, form_id: 39000703 }, session, 'fixed', path)
+  expect(forms.edit.definitions).toEqual([])
+  await forms.load()
+  expect(forms.edit.definitions).not.toEqual([])
+})

@@ -1,4 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { formTypes } from '@/forms/layouts/form-layout'
 import { formLayoutService } from '@/forms/layouts/layout-service'
@@ -32,6 +33,8 @@ export class TableForms {
     private readonly entry: JsonMap,
     private readonly session: UserSession,
     private readonly origin: TableOrigin = 'fixed',
+    /** Where the server tells the fields of this table alone. */
+    private readonly fieldPath = '',
   ) {
     const customForms = origin === 'customForm' ? customFormIds(entry) : undefined
     this.ids = byUse(customForms?.map((form) => form.own) ?? readFormIds(entry, origin))
@@ -57,10 +60,19 @@ export class TableForms {
     const { ids, origin, session } = this
     const id = Number(this.entry.id)
     const definitions = formDefinitions(session)
+    if (origin === 'fixed') await this.loadLackingFields()
     if (origin === 'customTable') await definitions.loadFields(ids.list, 'customize/fields', { id })
     if (origin !== 'link') return
     const { module_id } = this.entry
     await definitions.loadFields(ids.list, 'customize/link-fields', { id, module_id })
+  }
+
+  /** What a module tells of its fields can leave out those of a part. */
+  private async loadLackingFields() {
+    const { entry, ids, fieldPath: path, session } = this
+    if (this.list.definitions.length) return
+    const table = { path, tableName: textOf(entry.name), formId: ids.list, editFormId: ids.edit }
+    await formDefinitions(session).loadTableForms(table).catch(debugLog)
   }
 
   private find(...uses: FormUse[]) {

@@ -233,12 +233,9 @@ export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   const data = query()
   const isKnown = kind.isOfGoods ? data?.product_id || data?.spec_guid : bill.id > 0
   if (!kind.path || !isKnown) return
-  // The row may become other goods meanwhile.
-  const isWanted = () => JSON.stringify(query()) === JSON.stringify(data)
-  const answer = await bill.session.loadDataList(kind.path, { data }).catch((error: unknown) => {
-    if (isWanted()) throw error
-  })
-  if (!answer || !isWanted()) return
+  const answer = await bill.session.loadDataList(kind.path, { data })
+  // The row has become other goods meanwhile.
+  if (JSON.stringify(query()) !== JSON.stringify(data)) return
   const isOwn = (row: JsonMap) => kind.isOwn?.(row, bill) ?? textOf(row.recguid).trim() === guid
   const pictures = answer.filter(isOwn).map(productImageFromMap)
   for (const picture of pictures) picture.rec_guid = guid

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { RequestError } from '@/core/requests'
 import { login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { RecordRowModel } from '@/forms/record/record-row-model'
@@ -215,6 +216,18 @@ it.each([
     }
   },
 )
+
+it('a customer whose data got lost is chosen again before the record can be saved', async () => {
+  const load = vi.fn(async () => {})
+  load.mockRejectedValueOnce(new RequestError('', { cause: new Error('no connection') }))
+  follow(contract, { custid: { importScheme: 170006 } }, load)
+  const customer = contract.findFormField('custname')
+  for (const message of ['common.choose_again', undefined]) {
+    await choose(contract, 'custname', 'DictCustFast', 0)
+    await contract.settle()
+    expect(customer?.message).toBe(message)
+  }
+})
 
 it('a currency brings its rates, or takes away those of the former one, until a save finds them', async () => {
   const refusal = JSON.stringify({ err_code: 3, err_msg: '没有权限', result: null })

@@ -264,7 +264,9 @@ export class FieldRuleRunner {
     try {
       await this.importRecord(choice, started)
     } catch (error) {
-      if (!signal.aborted) tellFailure(error, field, entryField)
+      if (signal.aborted) return
+      holdChoice(error, field)
+      tellFailure(error, field, entryField)
     }
     if (!signal.aborted) this.running = undefined
   }
@@ -294,6 +296,11 @@ export class FieldRuleRunner {
     this.imported.takeUp(() => running.entryField?.applyDictionarySelection([first]), kept)
     if (running.entry) running.entry.before = before
   }
+}
+
+/** Without an answer the data of the former choice still stand beside the new one. */
+export function holdChoice(error: unknown, field: FormField) {
+  field.isUnanswered = error instanceof RequestError && error.mayHaveArrived
 }
 
 /** Whoever chooses the same again tries again. */

@@ -7,6 +7,7 @@ import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice, type FieldSetups } from '../model/field-setups'
+import { holdChoice } from './field-rules'
 import { installUnitConversion } from './unit-conversion'
 
 /** How rows of goods follow a product; undefined where they don't. */
@@ -37,7 +38,12 @@ const chooseProduct: FieldRule = {
     // There is no more to be had of it than its keys.
     if (!recguid) return
     const request = { importKind: choice.importKind, source: product, signal }
-    const missing = await imports.importProduct({ bill, block }, row, request)
+    const missing = await imports
+      .importProduct({ bill, block }, row, request)
+      .catch((error: unknown) => {
+        if (!signal.aborted) holdChoice(error, field)
+        throw error
+      })
     // Dictionaries can still name what somebody has thrown away.
     if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
   },

@@ -54,7 +54,12 @@ export abstract class AreaSearchPage extends Page {
 
   protected askForConditions(query_kind: number, title: string) {
     const { module_id } = this.area
-    const load = () => QueryScheme.load(this.session, { module_id, query_kind })
+    const load = async () => {
+      const scheme = await QueryScheme.load(this.session, { module_id, query_kind })
+      // One without conditions may get some until the next time.
+      if (!scheme.hasConditions) this.schemes.delete(query_kind)
+      return scheme
+    }
     return askForConditions(translateKey(title), () => onceFor(this.schemes, query_kind, load))
   }
 

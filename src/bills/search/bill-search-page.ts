@@ -119,7 +119,9 @@ export class BillSearchPage extends BillListPage {
     const { track_id } = this.module
     // One without conditions may have got some since.
     if (!this.scheme?.hasConditions) {
-      this.scheme = await QueryScheme.load(this.session, { ...this.searchForm, track_id })
+      const scheme = await QueryScheme.load(this.session, { ...this.searchForm, track_id })
+      // The user may have filled in another one meanwhile, which came sooner.
+      if (!this.scheme?.hasConditions) this.scheme = scheme
     }
     return this.scheme
   }

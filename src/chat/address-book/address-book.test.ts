@@ -1,11 +1,12 @@
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { chatDirectory } from '../directory/directory'
 import { avatarLetters } from '../directory/avatar'
+import { ChatHomePage } from '../home/chat-home-page'
 import { AddressBook } from './address-book'
 
-await connectSampleServer()
+const server = await connectSampleServer()
 beforeAll(async () => {
   await startSignedInSession(await login('demo123', 'demo'))
   await chatDirectory().loadChatDirectory()
@@ -47,4 +48,19 @@ it.each([
   ['group', ' 出运协调群', '出'],
 ] as const)('a %s named "%s" without a picture is "%s"', (type, name, letters) => {
   expect(avatarLetters({ type, name })).toBe(letters)
+})
+
+it.each([
+  ['fails', { status: 500 }],
+  ['says nothing', { body: JSON.stringify({ err_code: 0, result: null }) }],
+])('comes when its tab is chosen again after a load that %s', async (_, answer) => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  server.disturb('chat/contacts', answer)
+  const page = new ChatHomePage()
+  await page.start()
+  server.disturb('chat/contacts')
+  expect(page.addressBook.rows).toEqual([])
+  page.choose('address_book')
+  await vi.waitFor(() => expect(page.addressBook.rows).toHaveLength(1))
+  expect(page.loadState).toBe('ready')
 })

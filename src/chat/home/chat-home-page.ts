@@ -9,6 +9,12 @@ export class ChatHomePage extends Page {
   readonly directory = chatDirectory()
   readonly addressBook = new AddressBook(this.directory)
 
+  /** Who can be written to may not have come yet: then that is asked for again. */
+  choose(tab: ChatHomeTab) {
+    this.tab = tab
+    if (tab !== 'conversations' && !this.directory.users.length) void this.start()
+  }
+
   protected override load() {
     return this.directory.loadChatDirectory()
   }

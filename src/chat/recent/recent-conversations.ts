@@ -26,6 +26,8 @@ interface ChatConversation {
   unread_count: number
 }
 
+type Mark = 'hidden' | 'read' | 'unread'
+
 /** What of a message its conversation shows in the list. */
 interface SaidText {
   content: string
@@ -46,7 +48,7 @@ class RecentConversations {
     pageSize: Infinity,
     query: () => {
       this.marks.clear()
-      return this.loadRecentChatContacts()
+      return this.loadMarked()
     },
     open: ({ contact }) => openConversation(contact),
     rowActions: (conversation) => this.actionsOf(conversation),
@@ -55,7 +57,7 @@ class RecentConversations {
   /** Those begun so far; the newest one makes all before it needless. */
   private reloads = 0
   /** What the user has only marked here; it holds until more is said there, or he refreshes the list. */
-  private readonly marks = new Map<string, 'hidden' | 'read' | 'unread'>()
+  private readonly marks = new Map<string, Mark>()
 
   /**
    * The newest message that the user has seen, by contact, and how many the server still takes for unread up to it: it
@@ -160,15 +162,27 @@ class RecentConversations {
   }
 
   private readonly reload = inTurn(async () => {
-    const conversations = await this.loadRecentChatContacts()
-    this.list.replaceAll(conversations.flatMap((conversation) => this.asMarked(conversation)))
+    this.list.replaceAll(await this.loadMarked())
   })
+
+  private async loadMarked() {
+    const conversations = await this.loadRecentChatContacts()
+    return conversations.flatMap((conversation) => this.asMarked(conversation))
+  }
 
   private asMarked(conversation: ChatConversation): ChatConversation[] {
     // Without a time nobody knows whether more was said.
     const mark = conversation.time && this.marks.get(markKey(conversation))
-    if (!mark) return [conversation]
-    return mark === 'hidden' ? [] : [{ ...conversation, latest_unread: mark === 'unread' }]
+    return mark ? withMark(conversation, mark) : [conversation]
+  }
+
+  /** A list that is on its way may still hold it as it was. */
+  private mark(conversation: ChatConversation, mark: Mark) {
+    this.marks.set(markKey(conversation), mark)
+    const { rows } = this.list
+    const key = contactKey(conversation.contact)
+    const place = rows.findIndex(({ contact }) => contactKey(contact) === key)
+    if (place >= 0) rows.splice(place, 1, ...withMark(conversation, mark))
   }
 
   private actionsOf(conversation: ChatConversation): SwipeAction[] {
@@ -184,15 +198,12 @@ class RecentConversations {
         title: translateKey('chat.do_not_show'),
         colour: 'orange',
         confirmText: translateKey('chat.dont_show_this_chat'),
-        action: () => this.remove(conversation),
+        action: () => this.mark(conversation, 'hidden'),
       },
       {
         title: translateKey(latest_unread ? 'chat.mark_as_read' : 'chat.mark_as_unread'),
         colour: 'blue',
-        action: () => {
-          this.marks.set(markKey(conversation), latest_unread ? 'read' : 'unread')
-          this.list.putRow({ ...conversation, latest_unread: !latest_unread })
-        },
+        action: () => this.mark(conversation, latest_unread ? 'read' : 'unread'),
       },
     ]
   }
@@ -202,18 +213,15 @@ class RecentConversations {
     const data = contact.type === 'group' ? { group_id: contact.id } : { code: contact.code }
     try {
       await this.session.getPostData('chat/recently-delete', { data })
-      this.remove(conversation)
+      this.mark(conversation, 'hidden')
     } catch (error) {
       showFailure(error)
     }
   }
-
-  /** A list that is on its way may still hold it. */
-  private remove(conversation: ChatConversation) {
-    this.marks.set(markKey(conversation), 'hidden')
-    this.list.removeRows([contactKey(conversation.contact)])
-  }
 }
+
+const withMark = (conversation: ChatConversation, mark: Mark): ChatConversation[] =>
+  mark === 'hidden' ? [] : [{ ...conversation, latest_unread: mark === 'unread' }]
 
 const markKey = ({ contact, time }: ChatConversation) => `${contactKey(contact)} ${Number(time)}`
 

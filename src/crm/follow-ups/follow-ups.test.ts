@@ -229,7 +229,7 @@ test('a sample that is submitted leaves the box of drafts, whatever its number',
   const statuses = { approve_status_value: '0', exec_status_value: '0' }
   const result = [
     { box_id: 1, box_type: 1, box_name: '草稿', ...statuses },
-    { box_id: 8, box_type: 8, box_name: '垃圾箱' },
+    { box_id: 8, box_type: 8, box_name: '垃圾箱', parent_id: 1, has_child: true },
   ]
   server.disturb('tracking/boxes', { body: JSON.stringify({ err_code: 0, result }) })
   const { page, list } = await openList(2)
@@ -247,6 +247,8 @@ test('a sample that is submitted leaves the box of drafts, whatever its number',
 
   const before = page.buildListAddMenu()
   await showBox(page, '垃圾箱')
+  const query = server.requests.findLast(({ path }) => path === 'tracking/query')
+  expect(query?.body).toMatchObject({ box_id: 8 })
   expect(page.buildListAddMenu()).toHaveLength(before.length)
 })
 

@@ -1,5 +1,6 @@
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { currentSession, type ManagedUser } from '@/core/session'
 import type { OrganizationUser } from './organization'
 
@@ -88,6 +89,7 @@ export function listSessionUserScopes(moduleId = 0): ManagedUser[] {
 /** The number behind the "|": a module or a right. */
 const targetOf = (scopeText: string) => Number.parseInt(scopeText.split('|')[1] ?? '', 10) || 0
 
+/** Where the server tells none, all are offered. Without an answer it fails: nobody knows who has the right. */
 async function loadAuthorityUsers(right: number) {
   if (right < 1) return []
   try {
@@ -95,6 +97,7 @@ async function loadAuthorityUsers(right: number) {
     const codes = await currentSession().getPostDataList('authority/authority-users', { data })
     return codes?.map(textOf) ?? []
   } catch (error) {
+    if (!(error instanceof RequestError) || error.mayHaveArrived) throw error
     debugLog('loadAuthorityUsers: ', error)
     return []
   }

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { createApp, h } from 'vue'
+import { createApp, h, nextTick } from 'vue'
 import { expect, it } from 'vitest'
 import { FieldDefinition } from '../fields/definition'
 import { FormLayout, parseFormSetFields } from '../layouts/form-layout'
@@ -72,4 +72,17 @@ it('keeps a picture back as it does a text', () => {
   const view = { data: { photo: 'key' } }
   expect(showField(view, photo).image).toBe('key')
   expect(showField({ ...view, rewrite: () => SECRET_TEXT }, photo).image).toBe('')
+})
+
+it('shows the first letter of the title in place of a picture that does not come', async () => {
+  const place = document.createElement('div')
+  const pictured = { ...data, __product_image_url: 'http://erp/lost.png' }
+  const app = createApp(() => h(RecordCard, { data: pictured, layout, picture: {} }))
+  app.mount(place)
+  const shown = () => place.querySelector('.pictures')?.textContent.trim()
+  expect(shown()).not.toBe('S')
+  place.querySelector('img')?.dispatchEvent(new Event('error'))
+  await nextTick()
+  expect(shown()).toBe('S')
+  app.unmount()
 })

@@ -218,6 +218,17 @@ describe('typing', () => {
     expect(field.shownMessage).toBe('common.field_required')
   })
 
+  it('is held back as long as the data of the choice have not come, but not the former one', () => {
+    const { row, field } = makeRecord('text')
+    field.setFieldValue('former')
+    field.enterValue('chosen')
+    field.isUnanswered = true
+    expect(field.shownMessage).toBe('common.choose_again')
+    // The page of the row was left without its changes: nobody hears of it.
+    row.data.x = 'former'
+    expect(field.shownMessage).toBeUndefined()
+  })
+
   it('into a number with a dictionary gives a number, not a key', () => {
     const field = make('money', { dict_name: 'DictTaxRate' })
     field.enterText('0.174')

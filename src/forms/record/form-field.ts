@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import { formatNumberText, roundToPrecision } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
 import { splitMultiValue, type DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
@@ -53,6 +54,8 @@ export class FormField {
   private workedOut: { value: FieldValue } | undefined
   private isEntered = false
   private givenLink: FormField | undefined
+  /** The choice whose data have not come. */
+  private unanswered: { value: FieldValue } | undefined
   /** What the page has said of it, whatever its form says. */
   private readonly wanted: Partial<Record<'is_visible' | 'is_readonly' | 'required', boolean>> = {}
 
@@ -115,6 +118,15 @@ export class FormField {
 
   set required(value) {
     this.wanted.required = value
+  }
+
+  /** Whether the record still holds what belongs to its former value: nobody can save that. Who goes back to that one can. */
+  get isUnanswered() {
+    return !!this.unanswered && this.unanswered.value === this.value
+  }
+
+  set isUnanswered(isUnanswered) {
+    this.unanswered = isUnanswered ? { value: this.value } : undefined
   }
 
   get field_name() {
@@ -197,9 +209,9 @@ export class FormField {
   }
 
   /** The same with the field of another version of the record: its value is right already, and what it lacks still is so. */
-  takeOver({ value, isIncomplete, emptyReason }: FormField) {
+  takeOver({ value, isIncomplete, isUnanswered, emptyReason }: FormField) {
     this.assign(value)
-    Object.assign(this, { isIncomplete, emptyReason })
+    Object.assign(this, { isIncomplete, isUnanswered, emptyReason })
     this.row.announceChange({ field: this })
   }
 
@@ -269,9 +281,15 @@ export class FormField {
     return this.typedText !== undefined
   }
 
+  /** A choice is made in the field with the caption, and its data belong to that with the key. */
+  private get isHeld() {
+    return this.isUnanswered || !!this.linkedField?.isUnanswered
+  }
+
   /** The first thing that is wrong with the input. Nobody can mend a read-only one. */
   get message(): string | undefined {
     if (this.is_readonly) return undefined
+    if (this.isHeld) return translateKey('common.choose_again')
     if (this.emptyReason && !this.text) return this.emptyReason
     for (const validate of [...standardValidators(this), ...this.validators]) {
       const message = validate(this.text)
@@ -282,7 +300,8 @@ export class FormField {
 
   /** The message once the user has been here, or has tried to save. Why the program has failed is told at once. */
   get shownMessage() {
-    const isDue = this.isChangedByUser || this.row.showsMessages || this.emptyReason
+    const { isChangedByUser, isHeld, emptyReason, row } = this
+    const isDue = isChangedByUser || isHeld || emptyReason || row.showsMessages
     return isDue ? this.message : undefined
   }
 
@@ -477,6 +496,7 @@ export class FormField {
     this.typedText = undefined
     this.workedOut = undefined
     this.isIncomplete = false
+    this.isUnanswered = false
     const cause = currentCause()
     this.cause = cause === this ? undefined : cause
     this.autoNumber?.forgetAllocation()

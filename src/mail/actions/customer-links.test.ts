@@ -80,4 +80,8 @@ it.each([
     guid: expect.any(String),
   })
   expect(mail).toMatchObject({ cust_id: 88, contact_id: 5 })
+
+  // Whoever heard nothing of it would put him on file once more.
+  server.disturb('mail/update-customer-contact', { loseAnswer: true })
+  await expect(addAsCustomer(mail)).rejects.toThrow('common.request_error')
 })

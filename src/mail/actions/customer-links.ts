@@ -38,7 +38,7 @@ export function updateOwningCustomer(mail: MailRecord) {
       const rule = await findMergeRule(currentSession(), email, true)
       // The server may know the customer of an address without having a rule for it.
       const link = { id: rule?.cust_id ?? 0, contact: rule?.link_id ?? null }
-      if (link.id > 0 && (await linkMail(mail, email, link))) return true
+      if (link.id > 0 && (await linkMail(mail, email, link).catch(debugLog))) return true
       showWarningToast(translateKey('mail.no_match'))
       return false
     },
@@ -94,9 +94,7 @@ async function linkMail(
     email,
     ...(guid && { guid }),
   }
-  const answer = await currentSession()
-    .getPostData('mail/update-customer-contact', { data })
-    .catch(debugLog)
+  const answer = await currentSession().getPostData('mail/update-customer-contact', { data })
   // It knows nobody, and neither does the user: the mail stays whose it is.
   if (!answer || !(chosen || Object.keys(answer).length)) return false
   const link = readFields(answer, linkFields)

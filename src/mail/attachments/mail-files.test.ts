@@ -22,9 +22,26 @@ it('names an attachment that the server has lost, and fails where only the way t
   server.disturb('mail/get-attachments', { body: JSON.stringify({ err_code: 0, result }) })
   server.disturb('/files/a.csv', { body: '1,2' })
   const { signal } = new AbortController()
-  const { files, missing } = await loadSourceAttachments(1, signal)
+  const mail = parseMailRecord({ id: 1, attached: '1' })
+  const { files, missing } = await loadSourceAttachments(mail, signal)
   expect([files.map(({ name }) => name), missing]).toEqual([['a.csv'], ['b.csv']])
 
   server.disturb('/files/b.csv', { loseAnswer: true })
-  await expect(loadSourceAttachments(1, signal)).rejects.toThrow('common.request_error')
+  await expect(loadSourceAttachments(mail, signal)).rejects.toThrow('common.request_error')
+  server.disturb('/files/b.csv', { status: 503 })
+  await expect(loadSourceAttachments(mail, signal)).rejects.toThrow('common.request_exception')
 })
+
+it.each([
+  ['1', [], ['common.attachment_file']],
+  ['1', [{ name: 'logo.png', is_atta: '0' }], []],
+  ['0', [], []],
+])(
+  'tells when a mail has attachments and the server lists none: %#',
+  async (attached, result, missing) => {
+    server.disturb('mail/get-attachments', { body: JSON.stringify({ err_code: 0, result }) })
+    const mail = parseMailRecord({ id: 1, attached })
+    const loaded = await loadSourceAttachments(mail, new AbortController().signal)
+    expect(loaded).toEqual({ files: [], missing })
+  },
+)

@@ -3,6 +3,7 @@ import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { findDownloadedFile } from '@/core/transfers/downloads'
 import { getFileExtension } from '@/core/transfers/file-names'
+import { translateKey } from '@/core/translations'
 import {
   downloadFileWithProgress,
   openDownloadedFile,
@@ -20,9 +21,12 @@ export async function loadMailAttachments(mail: MailRecord) {
 }
 
 /** The files that are attached to a mail, to be sent once more, and the names of those that the server has lost. */
-export async function loadSourceAttachments(mailId: number, signal: AbortSignal) {
-  const attached = (await listAttachments(mailId)).filter((file) => file.is_atta === '1')
-  const missing: string[] = []
+export async function loadSourceAttachments(mail: MailRecord, signal: AbortSignal) {
+  const listed = await listAttachments(attachmentSourceOf(mail))
+  const attached = listed.filter((file) => file.is_atta === '1')
+  // Servers answer nothing also where they can't tell yet.
+  const isUnknown = mail.attached === '1' && !listed.length
+  const missing = isUnknown ? [translateKey('common.attachment_file')] : []
   const found = await fewAtATime(attached, (file) =>
     fetchAttachedFile(file, signal).catch((error: unknown) => {
       // The next try may bring it. Without it the mail would lose it for good when it is saved.

@@ -1,4 +1,5 @@
 import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { asExclamation, translateKey } from '@/core/translations'
@@ -12,7 +13,6 @@ import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addres
 import { fetchMailById } from '../record/fetch-mail'
 import { loadMailBodyText } from '../record/mail-body'
 import type { MailRecord } from '../record/mail-record'
-import { attachmentSourceOf } from '../record/server-files'
 import type { MailComposeArgs } from './compose-args'
 import { buildQuotedMailHtml } from './quoted-mail'
 
@@ -49,11 +49,15 @@ async function prepareAnswer(
   return {
     type: kind === 'forward' ? 'ctTransit' : 'ctReply',
     subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
-    body: buildQuotedMailHtml(mail, quotableHtml(body ?? (await loadBody(mail, signal))), rules),
+    body: buildQuotedMailHtml(
+      mail,
+      quotableHtml(body ?? (await loadBody(mail, kind, signal))),
+      rules,
+    ),
     mail_id: mail.id,
     // Who gets a forwarded mail need not be that customer.
     ...(kind !== 'forward' && { customer_id: mail.cust_id, contact_id: mail.contact_id }),
-    ...(attached && { attachments_of: attachmentSourceOf(mail) }),
+    ...(attached && { attachments_of: mail }),
     ...(kind === 'reply' && { to: partnerOf(mail) }),
     ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
   }
@@ -80,12 +84,12 @@ function everybodyIn(mail: MailRecord, accounts: readonly SmtpAccount[]) {
   }
 }
 
-/** Without it one can still answer. */
-async function loadBody(mail: MailRecord, signal: AbortSignal) {
+/** Without it one can still answer, but would pass on an empty mail, though the next try may bring it. */
+async function loadBody(mail: MailRecord, kind: AnswerKind, signal: AbortSignal) {
   try {
     return await loadMailBodyText(mail, signal)
   } catch (error) {
-    if (signal.aborted) throw error
+    if (signal.aborted || (kind === 'forward' && error instanceof RequestError)) throw error
     showFailure(error)
     return ''
   }

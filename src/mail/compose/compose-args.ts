@@ -21,10 +21,12 @@ export interface MailComposeArgs {
   /** The colleagues who get it within the company. */
   colleagues?: readonly PickOption[]
   files?: readonly File[]
+  /** The names of further ones that the device has lost. */
+  missing?: readonly string[]
   /** The mail that is answered or passed on. */
   mail_id?: number | null | undefined
   /** The mail whose attachments it takes along. */
-  attachments_of?: number | undefined
+  attachments_of?: MailRecord
   /** Whose data templates are filled with. */
   customer_id?: number | null | undefined
   contact_id?: number | null | undefined
@@ -36,7 +38,7 @@ export interface MailComposeArgs {
   handedOver?: string
   /** The address that it was to leave from. */
   account?: string | undefined
-  /** Names a mail that was written before and not finished: nothing is added to it. */
+  /** Names a mail that was written before and not finished: nothing is added to its text. */
   draft?: string
 }
 

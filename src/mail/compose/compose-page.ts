@@ -1,4 +1,5 @@
 import { addDays } from '@/core/dates'
+import { inTurn } from '@/core/in-turn'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { textOf } from '@/core/json'
@@ -25,10 +26,9 @@ import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
 import { findMailById, isDeleted, isSameText, refreshMail } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
-import { attachmentSourceOf } from '../record/server-files'
 import { checkRecipientsFiled } from '../send/filing-check'
 import { findMailByBody } from '../send/find-mail'
-import { mailSending } from '../send/mail-sending'
+import { mailSending, wantsToSendAgain } from '../send/mail-sending'
 import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
@@ -59,7 +59,7 @@ export class MailComposePage extends Page {
   files: readonly File[]
   /** Those who get it within the company. */
   colleagues: readonly PickOption[]
-  /** The rows that the user has opened; those that hold something show anyway. */
+  /** The rows that stay when they hold nothing; the others show while they do. */
   private readonly openRows = { cc: false, bcc: false, colleagues: false }
   rules: MailControlSet | undefined
   accounts: readonly SmtpAccount[] = []
@@ -108,11 +108,15 @@ export class MailComposePage extends Page {
   }
 
   get showCc() {
-    return this.openRows.cc || this.cc.length > 0 || !!this.typed.cc
+    return this.openRows.cc || this.isFilled('cc')
   }
 
   get showBcc() {
-    return this.openRows.bcc || this.bcc.length > 0 || !!this.typed.bcc
+    return this.openRows.bcc || this.isFilled('bcc')
+  }
+
+  private isFilled(row: 'cc' | 'bcc') {
+    return this[row].length > 0 || !!this.typed[row]
   }
 
   get showInternalForward() {
@@ -121,7 +125,9 @@ export class MailComposePage extends Page {
 
   /** Opens both rows, or closes those in which nobody stands. */
   toggleCopies() {
-    this.openRows.cc = this.openRows.bcc = !(this.openRows.cc || this.openRows.bcc)
+    const rows = ['cc', 'bcc'] as const
+    const hasEmpty = rows.some((row) => this.openRows[row] && !this.isFilled(row))
+    for (const row of rows) this.openRows[row] = !hasEmpty || this.isFilled(row)
   }
 
   /** Opens the row, or takes everybody in it off the mail but for those whom the company wants there. */
@@ -175,18 +181,30 @@ export class MailComposePage extends Page {
   }
 
   protected override async load() {
-    const { args, service } = this
+    const { args } = this
+    await this.loadRulesAndAccounts()
+    if (args.draft) await this.goOn()
+    else await this.begin()
+    // Who takes off the only one there may want to put in another.
+    const { showCc, showBcc, showInternalForward } = this
+    Object.assign(this.openRows, { cc: showCc, bcc: showBcc, colleagues: showInternalForward })
+    const isShared = this.isNew && this.type === 'ctNew' && !!args.body
+    this.beginning = args.draft || isShared ? '' : this.state
+  }
+
+  private async loadRulesAndAccounts() {
+    const { args, service, cc, bcc } = this
     const [rules, accounts] = await Promise.all([service.getMailControlSet(), this.loadAccounts()])
     this.rules = rules
     this.accounts = accounts
     const address = args.account || args.existing?.account
-    this.sendingAccount =
+    this.sendingAccount ??=
       accounts.find(({ email_addr }) => equalsIgnoringCase(email_addr, address)) ??
       defaultSmtpAccount(accounts)
-    if (args.draft) await this.goOn()
-    else await this.begin()
-    const isShared = this.isNew && this.type === 'ctNew' && !!args.body
-    this.beginning = args.draft || isShared ? '' : this.state
+    if (!rules || args.existing) return
+    const withoutName = (address: string) => ({ name: '', address })
+    addNewRecipients(cc, rules.forcedCc.map(withoutName))
+    addNewRecipients(bcc, rules.forcedBcc.map(withoutName))
   }
 
   /** Those of the writer, also when somebody else approves the mail. */
@@ -198,8 +216,9 @@ export class MailComposePage extends Page {
 
   /** Takes up a mail that was begun before. */
   private async goOn() {
-    const { body = '', customer_id, contact_id } = this.args
+    const { body = '', customer_id, contact_id, missing } = this.args
     this.editor.html.setEditorContent(body)
+    tellMissing(missing)
     await this.editor.loadComposeCustomerContact({
       customerId: customer_id,
       contactId: contact_id,
@@ -208,13 +227,11 @@ export class MailComposePage extends Page {
 
   /** Fills in what such a mail begins with. */
   private async begin() {
-    const { args, editor, rules } = this
+    const { args, editor } = this
     const { existing, spec_id } = args
     const template = spec_id && (await editor.pickProductMailTemplate())
     if (spec_id && !template) return this.leave(false)
-    const source = existing
-      ? existing.attached === '1' && attachmentSourceOf(existing)
-      : args.attachments_of
+    const source = existing?.attached === '1' ? existing : args.attachments_of
     const [attached, colleagues, body] = await Promise.all([
       source ? loadSourceAttachments(source, this.signal) : undefined,
       existing ? this.loadTransits(existing) : [],
@@ -228,16 +245,9 @@ export class MailComposePage extends Page {
       body,
     })
     this.files = [...(args.files ?? []), ...(attached?.files ?? [])]
-    if (attached?.missing.length) {
-      const title = translateKey('common.file_download_error')
-      showWarningToast(`${title}\n${attached.missing.join('\n')}`)
-    }
+    tellMissing(attached?.missing)
     this.colleagues = colleagues
     this.hasTransits = colleagues.length > 0
-    if (existing) return
-    const withoutName = (address: string) => ({ name: '', address })
-    addNewRecipients(this.cc, rules?.forcedCc.map(withoutName) ?? [])
-    addNewRecipients(this.bcc, rules?.forcedBcc.map(withoutName) ?? [])
   }
 
   private async loadTransits({ id }: MailRecord): Promise<PickOption[]> {
@@ -249,7 +259,7 @@ export class MailComposePage extends Page {
   }
 
   /** Keeps it on the device, for the case that the app ends before the user has finished. */
-  async keepDraft() {
+  readonly keepDraft = inTurn(async () => {
     if (!this.isChanged || this.closed) return
     const { args, to, cc, bcc, subject, note, files, colleagues, editor, handedOver } = this
     await this.drafts.save(this.draftId, {
@@ -266,7 +276,7 @@ export class MailComposePage extends Page {
       body: editor.html.getEditorInnerHtml(),
       existing: this.stored,
     })
-  }
+  })
 
   override close() {
     super.close()
@@ -301,9 +311,9 @@ export class MailComposePage extends Page {
       await this.session.postForResult('mail/delete', { id: found.id })
   }
 
-  /** Whatever became of the mail, the device need not keep it any more. */
+  /** Whatever became of the mail, the device need not keep it any more. Who stayed here would send it twice. */
   private async giveUp() {
-    await this.drafts.end(this.draftId)
+    await this.drafts.end(this.draftId).catch(debugLog)
     if (this.hasLostTransits) showWarningToast(`${translateKey('mail.forwarding_failed')}!`)
     return true
   }
@@ -400,13 +410,15 @@ export class MailComposePage extends Page {
   }
 
   private async store({ handleAtServer, ...options }: StoreOptions) {
+    // The server may not have told them when the page began.
+    if (!this.rules || !this.sendingAccount) await this.loadRulesAndAccounts()
     const { args, sendingAccount: account, rules, colleagues } = this
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
     const found = await this.findExisting(options.job.signal)
-    const existing = found === 'lost' ? undefined : found
-    if (found === 'lost') {
-      const answer = await askMeanwhile(() => showConfirmDialog(translateKey('mail.save_as_new')))
-      if (answer !== 'yes') return undefined
+    const existing = typeof found === 'string' ? undefined : found
+    if (typeof found === 'string') {
+      const isRepeated = found === 'sent' && !options.skipApproval
+      if (!(await (isRepeated ? wantsToSendAgain() : wantsNewMail()))) return undefined
       // Whoever shows the other one sees what has become of it.
       if (this.stored) refreshMail(this.stored).catch(debugLog)
       this.stored = this.handedOver = undefined
@@ -428,6 +440,8 @@ export class MailComposePage extends Page {
       files: this.files,
       note: this.note,
       innerOperator: colleagues[0]?.key ?? '',
+      customerId: args.customer_id,
+      contactId: args.contact_id,
       handleAtServer,
       ...(args.mail_id && { sourceMailId: args.mail_id }),
       ...(existing && { existing }),
@@ -449,7 +463,8 @@ export class MailComposePage extends Page {
 
   /**
    * The mail that the next save changes, as the server has it now. "lost": others, or another device, have changed it, or it
-   * has left or gone, so what the user has written can only become a mail of its own.
+   * has left or gone, so what the user has written can only become a mail of its own. "sent": just that has left, though no
+   * answer told so.
    */
   private async findExisting(signal: AbortSignal) {
     const { session, stored, handedOver } = this
@@ -460,19 +475,15 @@ export class MailComposePage extends Page {
     if (!now) return stored?.id ? 'lost' : undefined
     const isOwn = now.file_guid === handedOver || (stored && isSameText(now, stored))
     const hasLeft = now.sent === '1' && stored?.sent !== '1'
+    if (hasLeft && now.file_guid === handedOver) return 'sent'
     return isOwn && !hasLeft && !isDeleted(now) ? now : 'lost'
   }
 
   /** From now on this mail is changed, and who shows it sees that. */
   private keepStored(mail: MailRecord) {
-    const { customer, contact } = this.editor
-    const stored = Object.assign(this.stored ?? mail, mail)
-    // Servers may say 0 for none.
-    stored.cust_id ||= Number(customer.id) || null
-    stored.contact_id ||= Number(contact.id) || null
-    this.stored = stored
+    this.stored = Object.assign(this.stored ?? mail, mail)
     // Who shows them asks anew.
-    delete stored.attachments
+    delete this.stored.attachments
   }
 
   private async updateTransits({ id }: MailRecord) {
@@ -495,4 +506,14 @@ export class MailComposePage extends Page {
       this.isBusy = false
     }
   }
+}
+
+async function wantsNewMail() {
+  const question = translateKey('mail.save_as_new')
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+}
+
+function tellMissing(names: readonly string[] = []) {
+  if (!names.length) return
+  showWarningToast(`${translateKey('common.file_download_error')}\n${names.join('\n')}`)
 }

@@ -68,12 +68,16 @@ class ComposeDrafts {
     const draft = parseJsonMap(text) ?? {}
     const { existing, type, mail_id, customer_id, contact_id, handedOver } = draft
     const attachments: File[] = []
+    const missing: string[] = []
     const places = Array.isArray(draft.names) ? draft.names.map(textOf) : []
     for (const place of places) {
       const name = place.slice(place.lastIndexOf('/') + 1)
-      const file = new File([await files.read('documents', place)], name)
-      this.paths.set(file, place)
-      attachments.push(file)
+      const content = await files.read('documents', place).catch(debugLog)
+      if (content) {
+        const file = new File([content], name)
+        this.paths.set(file, place)
+        attachments.push(file)
+      } else missing.push(name)
     }
     return {
       type: composeTypes.find((name) => name === type) ?? 'ctNew',
@@ -89,6 +93,7 @@ class ComposeDrafts {
         text: textOf(user.text),
       })),
       files: attachments,
+      missing,
       mail_id: Number(mail_id ?? 0),
       customer_id: Number(customer_id ?? 0),
       contact_id: Number(contact_id ?? 0),
@@ -102,8 +107,13 @@ class ComposeDrafts {
     const known = this.paths.get(file)
     if (known) return known
     const path = `${this.folder}/${id}/${crypto.randomUUID()}/${file.name}`
-    await files.write('documents', path, file)
-    this.paths.set(file, path)
+    try {
+      await files.write('documents', path, file)
+      this.paths.set(file, path)
+    } catch (error) {
+      // A device without room for it may still have some for what was written.
+      debugLog(error)
+    }
     return path
   }
 }

@@ -169,7 +169,9 @@ export class MailRows extends Model {
   ) {
     const { selectedRows, selection } = this.list
     const texts = { waiting, done: operationDone() }
-    if (await runOperation(() => change(selectedRows), texts)) selection.exitMultiSelectMode()
+    if (!(await runOperation(() => change(selectedRows), texts))) return
+    for (const mail of selectedRows) this.showChanges(mail)
+    selection.exitMultiSelectMode()
   }
 
   private async deleteMails(mails: readonly MailRecord[]) {

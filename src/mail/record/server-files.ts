@@ -23,6 +23,8 @@ export async function fetchServerFile(address: string, signal?: AbortSignal) {
   const { status, headers, body } = await request.catch((error: unknown) => {
     throw toRequestError(error)
   })
+  // Whoever answers in place of a server that is busy or just starting doesn't know what it has.
+  if (status > 500) throw toRequestError(new Error(`${status} ${url}`))
   const file = new Blob([body], { type: headers.get('content-type') ?? '' })
   return status === 200 && !(await findRefusal(file)) ? file : undefined
 }

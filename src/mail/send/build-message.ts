@@ -53,8 +53,14 @@ export async function describeStoredMail(
   }
 }
 
-const listStoredFiles = (mail: MailRecord, signal?: AbortSignal) =>
-  listAttachments(attachmentSourceOf(mail), { include_image: true, signal })
+async function listStoredFiles(mail: MailRecord, signal?: AbortSignal) {
+  const files = await listAttachments(attachmentSourceOf(mail), { include_image: true, signal })
+  // Servers answer nothing also where they can't tell yet.
+  if (mail.attached === '1' && !files.length) {
+    throw new Error(translateKey('common.file_download_error'))
+  }
+  return files
+}
 
 const pictureOf = ({ is_image, content_id }: MailAttachment) =>
   is_image && content_id ? { contentId: content_id } : {}

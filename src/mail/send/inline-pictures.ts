@@ -1,4 +1,5 @@
 import { logMessage } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { withCaption } from '@/core/translations'
 import { fileTypeOf } from '@/platform/file-types'
 import type { OutgoingFile } from '../mime/write-mail'
@@ -18,17 +19,14 @@ export async function collectInlinePictures(html: string, signal?: AbortSignal) 
       pictures.set(address, fetchPicture(address, pictures.size + 1, signal))
     }
   }
-  const found = new Map<string, InlinePicture>()
-  for (const [address, picture] of pictures) {
-    const fetched = await picture
-    if (fetched) found.set(address, fetched)
-  }
+  const fetched = [...pictures].map(async ([address, picture]) => [address, await picture] as const)
+  const found = new Map(await Promise.all(fetched))
   return {
     html: html.replace(pictureTag, (tag, address: string) => {
       const picture = found.get(address)
       return picture ? tag.replace(`src="${address}"`, `src="cid:${picture.contentId}"`) : tag
     }),
-    pictures: [...found.values()],
+    pictures: [...found.values()].filter((picture) => picture !== undefined),
   }
 }
 
@@ -58,6 +56,8 @@ async function fetchPicture(
     if (content && !/^text\/|json/.test(content.type))
       return { content, name: await nameOf(url, content, number), contentId: newContentId() }
   } catch (error) {
+    // The next try may bring it. Without it the writer sees the picture, and nobody else does.
+    if (error instanceof RequestError) throw error
     reason = `${error}`
   }
   const failure = isFromDevice(url) ? 'public.image_not_exist' : 'public.image_download_failed'

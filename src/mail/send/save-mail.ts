@@ -1,5 +1,6 @@
 import type { UserSession } from '@/core/session'
 import { logMessage } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { translateKey, withCaption } from '@/core/translations'
 import { getFileExtension } from '@/core/transfers/file-names'
 import { uploadFile } from '@/core/transfers/uploads'
@@ -42,6 +43,9 @@ export interface ComposedMail {
   files: readonly File[]
   note?: string
   innerOperator?: string
+  /** Whose mail it is, unless the stored one knows that. */
+  customerId?: number | null | undefined
+  contactId?: number | null | undefined
   handleAtServer?: boolean
   followUpDate?: Date
 }
@@ -124,6 +128,9 @@ function fillRecord(composed: ComposedMail): MailRecord {
     cc_addr: composed.cc ?? '',
     bcc_addr: composed.bcc ?? '',
     note_content: composed.note ?? '',
+    // Whoever sends it later, from a draft or after its approval, files it there. Servers may say 0 for none.
+    cust_id: base.cust_id || composed.customerId || null,
+    contact_id: base.contact_id || composed.contactId || null,
     handle_at_server: composed.handleAtServer ?? false,
     from_type: base.from_type ?? 0,
     approve_level: base.approve_level ?? 0,
@@ -175,7 +182,7 @@ async function uploadAttachments(
         },
       })
       const uploaded = await (contentId
-        ? uploading.catch((error: unknown) => leaveOut(name, error, job))
+        ? uploading.catch((error: unknown) => leaveOut(name, error))
         : uploading)
       if (!uploaded) return []
       return {
@@ -195,9 +202,10 @@ async function uploadAttachments(
   return attachments.flat()
 }
 
-/** A picture of the body that the server doesn't take is no reason to keep back the mail. */
-async function leaveOut(name: string, error: unknown, job?: Job) {
-  job?.signal.throwIfAborted()
+/** A picture of the body that the server doesn't take, or fails at, is no reason to keep back the mail. */
+async function leaveOut(name: string, error: unknown) {
+  // Where it hasn't answered itself, it may take it the next time. What is stored without it has lost it for good.
+  if (error instanceof RequestError && (error.cause || Number(error.status) > 500)) throw error
   await logMessage(withCaption('public.image_upload_failed', name), `${error}`)
   showWarningToast(translateKey('public.image_upload_failed'))
 }

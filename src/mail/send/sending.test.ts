@@ -118,6 +118,13 @@ it('carries the pictures of a quoted mail along, but no page that it names as it
   const body = `<img src="${address}"><img src="${picture}"><img src="${known}">`
   const { message } = await mailSending().saveComposedMail(compose(account, { body, files: [] }))
   expect(message.attachments.map(({ name }) => name)).toEqual(['2.png', 'quoted.gif'])
+
+  // Where only the way to it breaks, the mail doesn't leave without it.
+  const path = '/file/download/201/quoted'
+  server.disturb(path, { loseAnswer: true })
+  const save = mailSending().saveComposedMail(compose(account, { body, files: [] }))
+  await expect(save).rejects.toThrow('common.request_error')
+  server.disturb(path)
 })
 
 it('a mail that was sent stays sent, though the server could not be told', async () => {
@@ -335,9 +342,17 @@ it('sends nothing but the whole mail, and names what it answers', async () => {
 
 it('a picture that the server refuses is left out, and an answer without a result is one', async () => {
   const { account } = await signIn()
+  const save = () => mailSending().saveComposedMail(compose(account, { files: [] }))
+  for (const unanswered of [{ loseAnswer: true }, { status: 503 }]) {
+    server.disturb('/file/upload/201', unanswered)
+    await expect(save()).rejects.toThrow('common.request_')
+  }
   server.disturb('/file/upload/201', { status: 413 })
+  await save()
+  // It stumbles over some pictures, however often they come.
+  server.disturb('/file/upload/201', { status: 500 })
   server.disturb('mail/add', { loseAnswer: true, body: '{"err_code":0,"result":null}' })
-  const { mail } = await mailSending().saveComposedMail(compose(account, { files: [] }))
+  const { mail } = await save()
   server.disturb('/file/upload/201')
   server.disturb('mail/add')
   expect(storedOf(mail)).toMatchObject({ file_guid: mail.file_guid })
@@ -346,6 +361,14 @@ it('a picture that the server refuses is left out, and an answer without a resul
     (await files.read('documents', path)).text(),
   )
   expect((await Promise.all(logs)).join('')).toContain('1.png\n')
+})
+
+it('no mail leaves without its attachments because the server lists none', async () => {
+  const { account } = await signIn()
+  const { mail } = await mailSending().saveComposedMail(compose(account))
+  server.disturb('mail/get-attachments', { body: '{"err_code":0,"result":null}' })
+  await expect(buildMailMessage(mail, account)).rejects.toThrow('common.file_download_error')
+  server.disturb('mail/get-attachments')
 })
 
 it('is not stored without its text when the server does not name that', async () => {

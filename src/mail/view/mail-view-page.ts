@@ -31,7 +31,12 @@ class MailText extends Page {
   }
 
   protected override async load() {
-    this.html = await loadMailBodyText(this.mail, this.signal)
+    const { mail, signal } = this
+    const { file_guid } = mail
+    // An answer must not quote what the mail says no more.
+    this.html = undefined
+    const html = await loadMailBodyText(mail, signal)
+    if (file_guid === mail.file_guid) this.html = html
   }
 }
 

@@ -59,11 +59,11 @@ export class PushService {
       production: true,
       debug: false,
     })
-    await this.registerPushDevice()
     if (session.ended) return
-    const tryAgain = () => void this.registerPushDevice().catch(debugLog)
-    session.signal.addEventListener('abort', onAppEvent('appLifecycleStateResumed', tryAgain))
-    if (!session.guid) return
+    const register = () => this.registerPushDevice().catch(debugLog)
+    session.signal.addEventListener('abort', onAppEvent('appLifecycleStateResumed', register))
+    await register()
+    if (!session.guid || session.ended) return
     this.tags = [session.guid.toLowerCase().replaceAll('-', '')]
     await client.setTags({ tags: this.tags })
   }

@@ -3,6 +3,7 @@ import { debugLog } from '@/core/log'
 import type { UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldRule } from '@/bills/model/field-rule'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 
 /** A dictionary with the whole rows of its entries. */
 export async function loadEntries(name: string, session?: UserSession) {
@@ -16,7 +17,10 @@ export function prepareEntries(name: string) {
   void loadEntries(name).catch(debugLog)
 }
 
-/** The chosen entry of a dictionary, by the column with its key: empty without a choice, undefined if it is not there. */
+/**
+ * The chosen entry of a dictionary, by the column with its key: empty without a choice, or if the server hasn't told what
+ * belongs to it; undefined if it is not there.
+ */
 export async function findEntry(
   name: string,
   column: string,
@@ -25,6 +29,7 @@ export async function findEntry(
   // A choice that was taken back can be -1.
   if (Number(key ?? 0) <= 0) return {}
   const dictionary = await loadEntries(name)
+  if (dictionary && !dictionary.isFull) return {}
   return dictionary?.items.findLast(({ extra }) => textOf(extra?.[column]) === textOf(key))?.extra
 }
 
@@ -41,6 +46,21 @@ export async function followEntry(
     throw error
   })
   if (entry) take(entry)
+}
+
+/**
+ * What has not come for a choice is asked for once more before a save, unless somebody has written it himself. `texts`:
+ * where it goes, by the fields in which one chooses; empty where that is no single text.
+ */
+export function askAgainBeforeSave(row: RecordRowModel, texts: Readonly<Record<string, string>>) {
+  row.addRowHook('finished', () => {
+    for (const field of row.fields.filter(({ isIncomplete }) => isIncomplete)) {
+      const text = texts[field.definition.dataKey]
+      const isOpen = text !== undefined && !row.findFormField(text)?.value
+      if (isOpen) field.setFormFieldValue(field.value)
+    }
+    return true
+  })
 }
 
 /** The company's account at the chosen bank goes into a field. */

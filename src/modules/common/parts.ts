@@ -38,6 +38,7 @@ const costChoices = {
 export const costPart = (formulaKey: string): BlockKind => ({
   type: 'cost',
   path: 'common/cost',
+  fieldPath: 'common/field',
   masterKey: 'contractid',
   formulaKey,
   choices: costChoices,
@@ -54,6 +55,7 @@ export function costParts(costKey: string, feeKey: string) {
     fee: {
       type: 'rows',
       path: 'common/fee',
+      fieldPath: 'common/field',
       masterKey: 'mainid',
       formulaKey: feeKey,
       // 0: entered here, and not taken from another bill.
@@ -72,6 +74,7 @@ export const headInfoPart: BlockKind = {
   type: 'card',
   placeInView: 2,
   path: 'common/head-info-data',
+  fieldPath: 'common/head-info-field',
   rows: shippingPartyRules,
   rewrite(text, fieldName, data, { bill }) {
     // Only his key is kept, and most often the customer himself is the last one.

@@ -4,12 +4,13 @@ import { onceFor } from '@/core/once'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { showRefusal } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { FieldSetup } from '@/bills/model/field-setups'
-import { findEntry, prepareEntries } from './dictionary-entries'
+import { askAgainBeforeSave, findEntry, prepareEntries } from './dictionary-entries'
 
 interface Customer {
   /** He himself, and the companies that belong to him. */
@@ -93,7 +94,14 @@ const plainText: FieldSetup = { definition: { fieldType: 'ftString', dataType: '
 const writeOut = ({ kind, textsFor }: WrittenParty, applicant: JsonMap, documents: JsonMap) =>
   textsFor(applicant, documents)[textOf(documents[kind])] ?? ''
 
-const choosePartyText = (party: WrittenParty): FieldRule => ({
+/** A choice that follows into a text, which the user can also write himself. */
+interface WrittenChoice {
+  text: string
+  run: NonNullable<FieldRule['run']>
+}
+
+const choosePartyText = (party: WrittenParty): WrittenChoice => ({
+  text: party.target,
   async run(_change, { row, bill, fill }) {
     const { applicant } = await loadCustomer(bill)
     fill({ [party.target]: writeOut(party, applicant, row.data) })
@@ -105,20 +113,14 @@ const chooseSender = (
   keyField: string,
   others: readonly string[],
   loadText: (key: string, bill: Bill) => Promise<string>,
-): FieldRule => ({
+): WrittenChoice => ({
+  text: 'senderhead',
   async run({ field, item }, { row, bill, fill, isImported }) {
     const key = item?.key ?? textOf(row.data[keyField] ?? field.value)
     const isChosen = Number(key) > 0
     if (isImported && !isChosen) return
-    const write = (senderhead: string) =>
-      fill({ senderhead, ...Object.fromEntries(others.map((name) => [name, undefined])) })
-    try {
-      write(isChosen ? await loadText(key, bill) : '')
-    } catch (error) {
-      // Without an answer the documents would name the former one.
-      write('')
-      throw error
-    }
+    fill(Object.fromEntries(others.map((name) => [name, undefined])))
+    fill({ senderhead: isChosen ? await loadText(key, bill) : '' })
   },
 })
 
@@ -127,13 +129,45 @@ async function loadCompanyText(key: string) {
   return inLines(companyename, eaddress)
 }
 
-const chooseFinalCustomer: FieldRule = {
+const chooseFinalCustomer: WrittenChoice = {
+  text: 'finalcustaddr',
   async run({ field }, { bill, fill, isImported }) {
     const { companies } = await loadCustomer(bill)
     const company = findCompany(companies, textOf(field.value))
     if (company || !isImported) fill({ finalcustaddr: addressOf(company ?? nobody) })
   },
 }
+
+/** By the fields in which one chooses. */
+const writtenChoices: Readonly<Record<string, WrittenChoice>> = {
+  finalcustid: chooseFinalCustomer,
+  ...Object.fromEntries(writtenParties.map((party) => [party.kind, choosePartyText(party)])),
+  senderheadkind: chooseSender(
+    'senderheadkind',
+    ['custheadkind', '_custheadkind', 'custheadkindname'],
+    loadCompanyText,
+  ),
+  custheadkind: chooseSender('_custheadkind', ['senderheadkind'], async (key, bill) =>
+    partyBlock((await loadCustomer(bill, key)).applicant),
+  ),
+}
+
+const writtenTexts = Object.fromEntries(
+  Object.entries(writtenChoices).map(([name, { text }]) => [name, text]),
+)
+
+const toRule = ({ text, run }: WrittenChoice): FieldRule => ({
+  async run(change, context) {
+    const { fill } = context
+    try {
+      await run(change, context)
+    } catch (error) {
+      // Without an answer the documents would name the former one.
+      fill({ [text]: '' })
+      throw error
+    }
+  },
+})
 
 /** The customer whose companies a card offers, if not the one that it was loaded with. */
 const followedCustomers = new WeakMap<RecordRowModel, string>()
@@ -188,16 +222,18 @@ export const shippingPartyRules: EditRules = {
   fields: Object.fromEntries(writtenParties.map(({ target }) => [target, plainText])),
   async prepare(row, { bill }) {
     prepareEntries('DictCompanyEx')
-    const customer = await loadCustomer(bill)
+    // Who may not ask for him can still type what the documents say.
+    const customer = await loadCustomer(bill).catch(showRefusal)
     const id = customerIdOf(bill)
     if (id && textOf(row.data.custid) !== id) row.findFormField('custid')?.setFieldValue(id)
+    offerFactGetters(row, bill)
+    if (!customer) return
     offerFinalCustomers(row, customer)
     const finalAddress = row.findFormField('finalcustaddr')
     // A copy has one already.
     if (bill.id <= 0 && !finalAddress?.value) {
       finalAddress?.setFieldValue(addressOf(customer.applicant))
     }
-    offerFactGetters(row, bill)
   },
   follow(row, { bill }) {
     const brought = row.findFormField('custid')
@@ -210,23 +246,12 @@ export const shippingPartyRules: EditRules = {
     }
     // A save right after the choice waits for what follows from it.
     watch(() => customerIdOf(bill), follow, { flush: 'sync' })
-    // What has not come for a choice is asked for once more: the documents may still name the former one.
-    row.addRowHook('finished', () => {
-      for (const field of row.fields) if (field.isIncomplete) field.setFormFieldValue(field.value)
-      return true
-    })
+    askAgainBeforeSave(row, { custid: '', ...writtenTexts })
   },
   rules: {
     custid: changeCustomer,
-    finalcustid: chooseFinalCustomer,
-    ...Object.fromEntries(writtenParties.map((party) => [party.kind, choosePartyText(party)])),
-    senderheadkind: chooseSender(
-      'senderheadkind',
-      ['custheadkind', '_custheadkind', 'custheadkindname'],
-      loadCompanyText,
-    ),
-    custheadkind: chooseSender('_custheadkind', ['senderheadkind'], async (key, bill) =>
-      partyBlock((await loadCustomer(bill, key)).applicant),
+    ...Object.fromEntries(
+      Object.entries(writtenChoices).map(([name, choice]) => [name, toRule(choice)]),
     ),
   },
 }

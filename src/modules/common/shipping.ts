@@ -60,16 +60,21 @@ function contractsOfGoods(bill: Bill, field: string) {
 
 /** A fee belongs to one of the contracts that the goods come from. */
 export const feeOfContract = (field: string): EditRules => ({
-  fields: { contractno: { definition: { editorType: 'etSelectValue', dict_name: '' } } },
+  prepare(row, { bill }) {
+    if (!findGoods(bill)) return
+    row.findFormField('contractno')?.redefine({ editorType: 'etSelectValue', dict_name: '' })
+  },
   rules: {
     contractno: {
       run({ field: { value } }, { bill, fill }) {
+        if (!findGoods(bill)) return
         const ids = contractsOfGoods(bill, field)
         fill({ contractid: ids.get(textOf(value)) })
       },
     },
   },
   follow(row, { bill }) {
+    if (!findGoods(bill)) return
     const offer = (numbers: string[]) => {
       const contract = row.findFormField('contractno')
       if (contract) contract.options = numbers.map((text) => ({ key: text, text }))

@@ -13,5 +13,5 @@ export const contactTags = (contact: JsonMap) => (isDisabled(contact) ? [disable
 export function contactActions(contact: JsonMap, changer: RowChanger) {
   const isInUse = !isDisabled(contact)
   const title = translateKey(isInUse ? 'customer.disable' : 'customer.cancel_deactivation')
-  return [{ title, action: () => changer.changeField(contact, 'isbreak', isInUse) }]
+  return [{ title, action: () => changer.changeFields(contact, { isbreak: isInUse }) }]
 }

@@ -74,6 +74,8 @@ it('goes on where the server has asked, and does not say then that nothing was f
   const point = { is_email_suf: true, result: true, call_point: 2 }
   answer({ ...point, is_end: false, confirm_info: 'Known as 12. All the same?' })
   vi.mocked(showConfirmDialog).mockImplementationOnce(async () => {
+    // The save goes on behind it: what comes from outside the app waits.
+    expect(overlay.isBusy).toBe(true)
     answer({ is_end: true, result: false })
     return 'yes'
   })

@@ -7,7 +7,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showSuccessToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { tryOperation } from '@/ui/overlay/run-operation'
+import { askMeanwhile, tryOperation } from '@/ui/overlay/run-operation'
 
 /** Where the server looks for customers that the company knows already. */
 const places = { customer: '0', contacts: '1', customTables: '2' }
@@ -36,7 +36,7 @@ export async function checkCustomerBeforeSave(
     return true
   }
   const question = isEnd ? '' : textOf(answer.confirm_info)
-  if (question && (await showConfirmDialog(question)) === 'yes') {
+  if (question && (await askMeanwhile(() => showConfirmDialog(question))) === 'yes') {
     return checkCustomerBeforeSave(bill, answer)
   }
   // Whoever gets no question must hear why nothing is saved.

@@ -5,6 +5,7 @@ import { defineModule } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { costPart, costParts, goodsPart, withoutZeros } from '../common/parts'
 import { declaredCodeRules, feeOfContract, shippingHead } from '../common/shipping'
 import { unitOfDictionary } from '../common/trade-rules'
@@ -25,9 +26,9 @@ async function confirmFactory({ head: notice }: Bill) {
   const [signed, issuer] = ['signfactoryname', 'producername'].map((name) =>
     notice?.findFormField(name),
   )
-  if (!signed || !issuer || signed.value === issuer.value) return true
+  if (!signed || !issuer || signed.text === issuer.text) return true
   const question = asQuestion(translateKey('invoice.whether_to_save'))
-  return (await showConfirmDialog(question)) === 'yes'
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }
 
 /** Suppliers are told which invoices to send, and what has arrived is noted. */
@@ -86,7 +87,13 @@ export default defineModule({
       logCaption: 'module.invoice',
       rewrite: withoutZeros,
     },
-    head_info: { type: 'card', path: '/head-data', rewrite: withoutZeros, rows: issuerRules },
+    head_info: {
+      type: 'card',
+      path: '/head-data',
+      fieldPath: 'invoice/head-field',
+      rewrite: withoutZeros,
+      rows: issuerRules,
+    },
     income: { ...costPart('{FrmBill_HSB.FTblYSB}'), masterKey: 'noticeid' },
     declare_sum: {
       ...declarationSummary,

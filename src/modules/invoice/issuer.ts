@@ -1,9 +1,18 @@
 import type { EditRules } from '@/bills/model/edit-rules'
-import { accountOfBank, findEntry, followEntry, prepareEntries } from '../common/dictionary-entries'
+import {
+  accountOfBank,
+  askAgainBeforeSave,
+  findEntry,
+  followEntry,
+  prepareEntries,
+} from '../common/dictionary-entries'
 
 /** The company that an invoice is made out to, with its bank. */
 export const issuerRules: EditRules = {
-  prepare: () => prepareEntries('DictCompanyEx'),
+  prepare(row) {
+    prepareEntries('DictCompanyEx')
+    askAgainBeforeSave(row, { bankid: 'bankacco' })
+  },
   rules: {
     companyid: {
       async run({ field, item }, { fill }) {

@@ -8,7 +8,7 @@ import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
 import { createBillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import type { BillEditRouteArgs } from '@/bills/model/route-args'
+import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -155,6 +155,62 @@ test('what was paid is noted, and more than was requested only if the user insis
   const stored = payments.rowsOf('paid_detail', record)
   expect(stored.map(({ paymoney }) => paymoney)).toEqual([0.1, 0.2])
   expect(stored[1]?.paybankname).toBe('甬江银行')
+})
+
+test('what is still to be paid is proposed once it is known what other currencies are worth', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const payments = server.store.recordsOf(paymentsOfServer)
+  const record = payments.all.findLast((row) => row.approvestatus === '2' && row.execstatus === '1')
+  if (!record) throw new Error('no payment')
+  payments.putRows('paid_detail', record, [
+    { id: 8, paymentreqid: record.id, recguid: 'dollars', paymoney: 10, moneykind: '2' },
+  ])
+  payments.put({ ...record, reqmoney: 100, moneykind: '1' })
+  const [, args] = (await choose(payment, record, 'payment.payment_details')) ?? []
+  const page = new BillEditPage(payment, args as BillEditRouteArgs, vi.fn())
+  await page.start()
+  const [part] = page.blocks
+  const row = part?.addRecord()
+  if (!part || !row) throw new Error('no row')
+  const rowPage = new RowEditPage(
+    new RowEditRouteArgs(page.edited, part, row.recordId, { isAdded: true }),
+  )
+  server.disturb('common/change-rate', { status: 503 })
+  await rowPage.start()
+  expect(rowPage.loadState).toBe('failed')
+  server.disturb('common/change-rate')
+  await rowPage.start()
+  expect(rowPage.loadState).toBe('ready')
+  expect(row.data.paymoney).toBeLessThan(50)
+  page.close()
+})
+
+test('a payment names its bank and the account there, also if they come late', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const payments = server.store.recordsOf(paymentsOfServer)
+  const record = payments.all.findLast((row) => row.approvestatus === '2' && row.execstatus === '1')
+  if (!record) throw new Error('no payment')
+  payments.putRows('paid_detail', record, [])
+  const only = { title: '', parts: ['paid_detail'] }
+  const page = new BillEditPage(
+    payment,
+    new BillEditRouteArgs(Number(record.id), undefined, { only }),
+    vi.fn(),
+  )
+  await page.start()
+  const [part] = page.blocks
+  const row = part?.addRecord({ paymoney: 1, moneykind: '1' })
+  if (!part || !row) throw new Error('no row')
+  server.disturb('dictionary/get-full', { status: 503 })
+  await page.edited.prepareRow(part, row)
+  row.findFormField('paybankid')?.setFormFieldValue('1')
+  await row.settle()
+  expect(row.data.payaccount).toBeUndefined()
+  server.disturb('dictionary/get-full')
+  await page.save()
+  expect(payments.rowsOf('paid_detail', record)).toMatchObject([
+    { paybankname: '甬江银行', payaccount: '5740 0000 1001' },
+  ])
 })
 
 async function pick(row: RecordRowModel, name: string, key: string) {

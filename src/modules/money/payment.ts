@@ -12,14 +12,23 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { accountOfBank, prepareEntries } from '../common/dictionary-entries'
+import { showRefusal } from '@/ui/overlay'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
+import {
+  accountOfBank,
+  askAgainBeforeSave,
+  loadEntries,
+  prepareEntries,
+} from '../common/dictionary-entries'
 import { proposeOpenAmount, recordsOfPart, sumUp } from '../common/open-amount'
 import { currentDay, operatorFields } from '../common/trade-rules'
 import { changeOfFiles, changeOfParts, linesPart } from './parts'
 
+const BANKS = 'DictBankAcco'
+
 /** The server keeps what the bank is called beside its number. */
 function bankNameOf({ data: { paybankid } }: RecordRowModel) {
-  const accounts = dictionaryCache().getCachedDictionary('DictBankAcco')?.items ?? []
+  const accounts = dictionaryCache().getCachedDictionary(BANKS)?.items ?? []
   const chosen = accounts.findLast(
     ({ extra }) => !!paybankid && textOf(extra?.bankid) === textOf(paybankid),
   )
@@ -35,7 +44,7 @@ async function sumPaid(bill: Bill) {
   const requested = textOf(bill.head?.data.moneykind)
   const isOther = ({ moneykind }: JsonMap) =>
     !!requested && !['', requested].includes(textOf(moneykind))
-  if (payments.some(isOther)) await loadCurrencyRates().catch(debugLog)
+  if (payments.some(isOther)) await loadCurrencyRates().catch(showRefusal)
   return sumUp(payments, (payment) => {
     const amount = Number(payment.paymoney) || 0
     if (!isOther(payment)) return amount
@@ -57,7 +66,7 @@ function rateOf(currency: string) {
 /** A new line begins with what is still to be paid, in the currency of the request. */
 const preparePayment: EditRules['prepare'] = async (row, place) => {
   // A save names the bank, also where nobody chooses another one.
-  prepareEntries('DictBankAcco')
+  prepareEntries(BANKS)
   await proposeOpenAmount('paymoney', 'reqmoney', sumPaid)(row, place)
   const currency = row.findFormField('moneykind')
   // Its rate follows, as it doesn't from a preset.
@@ -75,6 +84,7 @@ const paidPart: BlockKind = {
   rows: {
     presets: { ...operatorFields, paydate: { valueIfEmpty: currentDay } },
     prepare: preparePayment,
+    follow: (row) => askAgainBeforeSave(row, { paybankid: 'payaccount' }),
     rules: {
       paybankid: accountOfBank('payaccount'),
       moneykind: {
@@ -96,7 +106,14 @@ async function confirmAmount(bill: Bill) {
   const actually = `${translateKey('payment.actually_paid')}(${paid})`
   const application = `${translateKey('payment.greater_than_application')}(${requested})`
   const question = asQuestion(`${actually}${application},${translateKey('payment.ok_to_save')}`)
-  return (await showConfirmDialog(question)) === 'yes'
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+}
+
+/** The names of the banks may not have come with the rows. */
+async function checkPayments(bill: Bill) {
+  const isByBank = recordsOfPart(bill, 'paid_detail').some(({ paybankid }) => Number(paybankid) > 0)
+  if (isByBank) await loadEntries(BANKS).catch(showRefusal)
+  return confirmAmount(bill)
 }
 
 /** Somebody asks for money to be paid, and notes what was. */
@@ -132,7 +149,7 @@ export default defineModule({
       inAnyState: true,
     }),
   ],
-  checkBeforeSave: confirmAmount,
+  checkBeforeSave: checkPayments,
   formulaKey: '{frmPayOutEdit.FTTable1}',
   formulaKind: 0,
   blocks: {

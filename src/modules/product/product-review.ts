@@ -69,9 +69,11 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     throw new Error(translateKey('common.changed_meanwhile'))
   }
   const recheck = async () => {
-    const status = textOf((await fetchSpecification(block, id))?.data.specapprovestatus)
-    if (status !== before) showStatus(status)
-    return status !== before
+    const now = await fetchSpecification(block, id)
+    const status = textOf(now?.data.specapprovestatus)
+    if (!now || status === before) return false
+    showStatus(status)
+    return true
   }
   const review = new ProductReview('spec', showStatus)
   const entries = approvalRules

@@ -119,7 +119,7 @@ export default defineModule({
       ...draftFields,
       tasktype: { valueIfEmpty: 3 },
       orderdate: { valueIfEmpty: currentTime },
-      boxid: { valueIfEmpty: -1 },
+      boxid: { value: -1 },
     },
     rules: {
       ...contactPhone('telno'),

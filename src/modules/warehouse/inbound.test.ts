@@ -6,12 +6,15 @@ import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
+import { findBlock } from '@/bills/import/source-rows'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
+import { applyLocks } from '@/bills/rules/prepare-record'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { hiddenUnlessOn, warehouseParams } from '@/warehouse/parameters'
 import { placesBelow, placesOf } from '@/warehouse/places'
 import { purchaseInbound } from '../../../sample-server/data/modules/inbound.ts'
 import type { BillModule as SampleModule } from '../../../sample-server/data/modules/module.ts'
@@ -129,7 +132,16 @@ test('what a purchase brings is put into places before it counts as received', a
   const again = await open(purchase, savedId())
   enter(again.page.head, { remark: 'checked' })
   overlay.snackBar = ''
-  await again.page.save()
+  const placesAsked = () =>
+    server.requests.filter(({ path }) => path === 'purchaseInstore/location').length
+  const asked = placesAsked()
+  const answer = server.hold('purchaseInstore/location')
+  const saving = again.page.save()
+  await vi.waitFor(() => expect(placesAsked()).toBeGreaterThan(asked))
+  // Whoever waits sees it, and changes nothing meanwhile.
+  expect(overlay.blocks).toBe(true)
+  answer()
+  await saving
   expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
 
   // A place that is added while the others have not come counts together with them.
@@ -250,6 +262,20 @@ test('goods that are approved stay as they are: no other bill adds to them', asy
   approved.box_type = 'bmExec'
 })
 
+test('goods that are in stay in their places, and what is added to them can still be put somewhere', async () => {
+  const { all } = server.store.recordsOf(purchaseInbound)
+  const bill = all.find(
+    ({ status, approvestatus, execstatus }) =>
+      status === '0' && approvestatus === '2' && execstatus === '1',
+  )
+  const { page, goods, places, rows } = await open(purchase, Number(bill?.id))
+  const mayPlace = (row: RecordRowModel | undefined) =>
+    effectScope().run(() => new DetailRows(page.edited, places, row))?.mayAdd
+  expect([mayPlace(rows[0]), mayPlace(goods.addRecord())]).toEqual([false, true])
+  // Also by an import.
+  expect(findBlock([goods], places.catalog_id)).toBe(places)
+})
+
 test('no way into the warehouse is offered before the company has told which one it uses', async () => {
   const { page } = await open(purchase)
   const findOffer = async () => purchase.head?.imports?.({ bill: page.bill })
@@ -258,6 +284,21 @@ test('no way into the warehouse is offered before the company has told which one
   await expect(findOffer()).rejects.toThrow()
   server.disturb('store/parameter')
   expect(await findOffer()).toBeTypeOf('function')
+})
+
+test('what only some companies use is hidden once the company is known to do without it', async () => {
+  const { page } = await open(purchase)
+  const locks = [hiddenUnlessOn(warehouseParams.lots, 'storageid')]
+  const showsAfter = async (answer: Parameters<typeof server.disturb>[1]) => {
+    currentSession().cache.forgetCachedValue('StoreConfig')
+    server.disturb('store/parameter', answer)
+    await applyLocks(page.head, { locks }, { bill: page.bill })
+    server.disturb('store/parameter')
+    return page.head.findFormField('storageid')?.is_visible
+  }
+  expect(await showsAfter({ status: 500 })).toBe(true)
+  expect(await showsAfter({ body: '{"err_code":0,"result":[]}' })).toBe(false)
+  currentSession().cache.forgetCachedValue('StoreConfig')
 })
 
 test('a notice is completed by hand, opened again, and stays as long as it is in use', async () => {

@@ -16,7 +16,7 @@ import {
   warehouseOfBill,
 } from '@/warehouse/places'
 import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
-import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
+import { areMoved, isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
 import {
@@ -117,7 +117,7 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
     ...(moduleId !== moduleIds.inspectedInbound && giftOrNot),
     ...goodsRules?.fields,
   },
-  locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
+  locks: [{ when: areMoved, fields: [...settledInAll, ...settled] }],
   numbers: { lotno: { module_id: moduleId, rule: moduleId * 100 + 3 } },
   rules: { instorageid: changeWarehouse(), ...goodsRules?.rules },
   follow: (row) => installUnitConversion(row, { unit: 'goodsunit', quantity: goingIn.quantity }),

@@ -7,7 +7,7 @@ import { typedChoice } from '@/bills/model/field-setups'
 import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { goingIn } from '@/warehouse/places'
 import { scanProducts } from '@/warehouse/scanning/scans'
-import { isAudited, isBooked } from '@/warehouse/standing'
+import { areMoved, isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
 import { currentTime, operatorFields } from '../common/trade-rules'
 
@@ -70,7 +70,7 @@ export default defineModule({
         fields: { goodsunit: typedChoice, color: typedChoice },
         locks: [
           {
-            when: (_row, { bill }) => isBooked(bill),
+            when: areMoved,
             fields:
               `goodscode specno goodsunit goodsnum eligiblenum uneligiblenum price contracttype supplyername
               unitrate supplyerid lotno`.split(/\s+/),

@@ -33,10 +33,12 @@ const chooseContact: FieldRule = {
   async run({ field, item }, { row, fill, signal }) {
     const key = item?.key ?? textOf(row.data._custname ?? field.value)
     // Without an answer the goods would go to a contact of the former one.
-    fill({ linkname: '', linktel: '' })
+    fill({ linkname: '', _linkname: undefined, linktel: '' })
     const [contact] = await findEntriesOf('DictCustLinkerFast', key)
     if (signal.aborted) return
     fill({ linkname: contact?.value ?? '', linktel: contact?.extra?.tel ?? '' })
+    // Somebody else may have been named meanwhile, or by an import.
+    if (contact && row.data.linkname === contact.value) fill({ _linkname: contact.key })
   },
 }
 
@@ -88,7 +90,7 @@ export default defineModule({
   head: {
     fields: { ...operatorFields, tasktype: { readOnly: true } },
     presets: { tasktype: { valueIfEmpty: '0' }, senddate: { valueIfEmpty: currentTime } },
-    rules: { custname: chooseContact },
+    rules: { custname: chooseContact, linkname: { fill: { linktel: 'tel' } } },
     follow: tellAutomaticNumber,
   },
   checkBeforeSave: checkNotice,
@@ -106,7 +108,7 @@ export default defineModule({
         },
         locks: [
           {
-            when: (_row, { bill }) => isClosed(bill.head?.data ?? {}),
+            when: ({ isNew }, { bill }) => !isNew && isClosed(bill.head?.data ?? {}),
             fields: ['goodscode', 'specno', 'goodsnum', 'stdnum', 'unitrate', 'stdunit'],
           },
           hiddenUnlessOn(warehouseParams.lots, 'lotno'),

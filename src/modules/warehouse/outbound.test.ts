@@ -177,6 +177,31 @@ test('goods leave the places of their former warehouse, however quickly the user
   ])
 })
 
+test('where imported goods lie can be said by hand while the stock does not answer', async () => {
+  const notices = server.store.recordsOf(noticeData)
+  const notice = notices.all.findLast(({ isfinish, leftnum }) => !isfinish && Number(leftnum) > 0)
+  server.disturb('store/amount', { status: 503 })
+  const source = { importKind: 633136, ids: [Number(notice?.id)] }
+  const { page, goods } = await open(outboundBills.sale, source)
+  const [row] = goods.table.rows.values()
+  const places = placesBelow(goods)
+  if (!row || !places) throw new Error('no goods')
+  await row.settle()
+  server.disturb('store/amount')
+  const place = places.addRecord({}, row)
+  if (!place) throw new Error('no place')
+  const options = { isAdded: true }
+  const placePage = new RowEditPage(
+    new RowEditRouteArgs(page.edited, places, place.recordId, options),
+  )
+  await placePage.start()
+  enter(place, { locationid: '103', stocknum: 7 })
+  expect(await placePage.confirmLeave()).toBe(true)
+  await row.settle()
+  expect(row.data.goodsnum).toBe(7)
+  expect(places.recordsOf(row.data)).toMatchObject([{ locationid: '103', stocknum: 7 }])
+})
+
 test('who gives up other goods or another warehouse keeps the places that he has chosen', async () => {
   const { page, goods } = await open(outboundBills.sale, undefined, draftId())
   const [row] = goods.table.rows.values()
@@ -324,6 +349,19 @@ test('goods that have left stay in their bill, and what was only just put in can
   expect(offered(goods.addRecord()?.data)).toContain('common.delete')
 })
 
+test('goods are not copied by half: without an answer there is no copy', async () => {
+  const { page, goods } = await open(outboundBills.other)
+  const row = goods.addRecord({ goodscode, specno })
+  if (!row) throw new Error('no row')
+  currentSession().cache.clearExpiringCache()
+  server.disturb('dictionary/storage', { status: 502 })
+  await expect(page.edited.copyRow(goods, row)).rejects.toThrow()
+  server.disturb('dictionary/storage')
+  expect(goods.recordsOf()).toHaveLength(1)
+  await page.edited.copyRow(goods, row)
+  expect(goods.recordsOf()).toHaveLength(2)
+})
+
 test('single goods are declared invalid only while their movement is under way', async () => {
   const { all } = server.store.recordsOf(movementData)
   const offersIt = async (approvestatus: string, execstatus: string) => {
@@ -394,6 +432,19 @@ test('a notice leads to its outbound bill until somebody completes it by hand', 
   }
 })
 
+test('what a completed notice has announced stays as it is, and other goods can be added', async () => {
+  const { page, goods } = await open(outboundNotice, undefined, 1)
+  enter(page.head, { isfinish: 1 })
+  const isLocked = async (row: RecordRowModel | undefined) => {
+    if (!row) throw new Error('no goods')
+    await page.edited.prepareRow(goods, row)
+    return ['goodscode', 'goodsnum'].map((name) => row.findFormField(name)?.is_readonly)
+  }
+  const [announced] = goods.table.rows.values()
+  expect(await isLocked(announced)).toEqual([true, true])
+  expect(await isLocked(goods.addRecord())).toEqual([false, false])
+})
+
 test('a new notice says that its number is an automatic one, unless somebody types another', async () => {
   const { page } = await open(outboundNotice)
   const isAutomatic = () => textOf(page.head.findFormField('isautono')?.value)
@@ -447,6 +498,41 @@ test('goods are moved also where the server does not tell how many may leave eac
   expect(details?.recordsOf(row?.data)).toMatchObject([{ stocknum: row?.data.num }])
 })
 
+test.each([
+  ['saleOutstore/location', outboundBills.sale],
+  ['store/amount', outboundBills.sale],
+  ['transfer/detail', movement],
+])(
+  'a new quantity is taken from its places before a save, also if %s has been lost',
+  async (path, module) => {
+    const records = server.store.recordsOf(module === movement ? movementData : saleOutbound)
+    const draft = records.all.find(
+      ({ status, approvestatus }) => status === '0' && approvestatus === '0',
+    )
+    const { page, goods } = await open(module, undefined, Number(draft?.id))
+    const [row] = goods.table.rows.values()
+    server.disturb(path, { status: 503 })
+    enter(row, { [module === movement ? 'num' : 'goodsnum']: 2 })
+    await row?.settle()
+    server.disturb(path)
+    await page.save()
+    expect(told()).toEqual(['', 'common.save_success'])
+  },
+)
+
+test('places that have not come with moved goods do so before a save', async () => {
+  server.disturb('transfer/storage-detail', { status: 503 })
+  const { page, goods } = await open(movement, { importKind: 635110, ids: ['2980'] })
+  for (const row of goods.table.rows.values()) {
+    await row.settle()
+    enter(row, { newstorageid: '3' })
+  }
+  expect(goods.childBlocks[0]?.recordsOf()).toEqual([])
+  server.disturb('transfer/storage-detail')
+  await page.save()
+  expect(told()).toEqual(['', 'common.save_success'])
+})
+
 test('goods go to another contract that has sold them, and a movement can be declared invalid', async () => {
   const records = server.store.recordsOf(movementData)
   const running = records.all.find((bill) => bill.execstatus === '1' && bill.status !== '1')
@@ -476,7 +562,7 @@ test('goods go to another contract that has sold them, and a movement can be dec
   // What a colleague has declared invalid already is not declared so once more.
   const sentTo = (path: string) => server.requests.filter((request) => request.path === path).length
   const forgetRow = vi.fn()
-  const changer = { forgetRow, changeField: vi.fn() }
+  const changer = { forgetRow, changeFields: vi.fn() }
   for (const times of [1, 2]) {
     await goods.kind.rowActions?.(row.data, changer, goods)[0]?.action?.()
     expect([forgetRow.mock.calls.length, sentTo('transfer/abandon-detail')]).toEqual([times, 1])
@@ -518,6 +604,7 @@ test('what a contract brings goes to a contact of its customer, and not of the f
     customers.add(head.data.custid)
     const [contact] = await findEntriesOf('DictCustLinkerFast', textOf(head.data.custid))
     expect([head.data.linkname, head.data.linktel]).toEqual([contact?.value, contact?.extra?.tel])
+    expect(head.data._linkname).toBe(Number(contact?.key))
   }
   expect(customers.size).toBe(2)
 

@@ -21,8 +21,8 @@ import {
   startScanImport,
   scanCodeImportStock,
 } from '@/warehouse/scanning/scans'
-import { takeFromStock } from '@/warehouse/stock-places'
-import { isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
+import { takeAgainBeforeSave, takeFromStock } from '@/warehouse/stock-places'
+import { areMoved, isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
 import {
@@ -102,7 +102,8 @@ function takePlacesFromStock(path: string): Pick<EditRules, 'rules' | 'follow'> 
   return {
     rules: { outstorageid: take, goodsnum: take },
     // Other goods lie in other places.
-    follow(row) {
+    follow(row, place) {
+      takeAgainBeforeSave(path, row, place)
       const choosePlaces = () => {
         const field = row.findFormField(goingOut.warehouse)
         if (field?.value) row.announceChange({ field })
@@ -115,7 +116,7 @@ function takePlacesFromStock(path: string): Pick<EditRules, 'rules' | 'follow'> 
 const rows = ({ settled, goodsPresets, stockPath }: Outbound): EditRules => ({
   fields: { ...unitOfDictionary, unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
   presets: goodsPresets ?? {},
-  locks: [{ when: (_row, { bill }) => isBooked(bill), fields: [...settledInAll, ...settled] }],
+  locks: [{ when: areMoved, fields: [...settledInAll, ...settled] }],
   ...(stockPath ? takePlacesFromStock(stockPath) : { rules: { outstorageid: changeWarehouse() } }),
   async prepare(row) {
     const warehouse = row.findFormField(goingOut.warehouse)

@@ -456,6 +456,10 @@ test('nobody scans before it is known whether the warehouses have places', async
   server.disturb('store/parameter', { status: 500 })
   await scan.start()
   expect(scan.loadState).toBe('failed')
+  // Some servers know no parameters.
+  server.disturb('store/parameter', { status: 404 })
+  await scan.start()
+  expect([scan.loadState, scan.hasPlaces]).toEqual(['ready', false])
   server.disturb('store/parameter')
   await scan.start()
   expect([scan.loadState, scan.hasPlaces]).toEqual(['ready', true])

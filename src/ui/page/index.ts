@@ -15,6 +15,7 @@ export abstract class Page extends Model {
   refreshing = false
   refreshFailed = false
   private readonly life = new AbortController()
+  private starts = 0
 
   /** Handed to requests that nobody needs once the page has closed. */
   get signal() {
@@ -30,12 +31,16 @@ export abstract class Page extends Model {
   protected async load(): Promise<void> {}
 
   async start() {
+    this.starts += 1
+    const { starts } = this
     this.loadState = 'loading'
     try {
       await this.load()
-      this.loadState = 'ready'
+      // Something else is on its way by now.
+      if (starts === this.starts) this.loadState = 'ready'
     } catch (error) {
-      if (this.closed) return
+      // A refresh may have brought it meanwhile.
+      if (this.closed || starts !== this.starts || this.loadState === 'ready') return
       debugLog(error)
       this.loadError = reasonOf(error)
       this.loadState = 'failed'

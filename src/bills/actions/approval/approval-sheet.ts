@@ -32,6 +32,9 @@ const captionKeys: Record<ApprovalOperationKind, string> = {
   aotBreak: 'common.approval_abort',
 }
 
+export const approvalOperationCaption = (operation: ApprovalOperationKind) =>
+  translateKey(captionKeys[operation])
+
 interface Checks {
   /** Asked before: tells whether the operation may run, or fails with the reason why not. */
   check?: () => Promise<boolean>
@@ -50,7 +53,7 @@ export async function showApprovalSheet(
   { check, recheck }: Checks,
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
-  const title = translateKey(captionKeys[operation])
+  const title = approvalOperationCaption(operation)
   const flows = isSubmission ? await prepareOperation(() => review.loadReviewFlows(ids)) : []
   if (!flows) return undefined
   const needsFlow = isSubmission && review.hasFlows

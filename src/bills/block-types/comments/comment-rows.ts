@@ -42,9 +42,7 @@ export class CommentRows extends DetailRows {
     const comments = await this.askForComment(before)
     // The sheet answers without the blanks around a text.
     if (!comments || comments === before.trim()) return
-    for (const [name, value] of Object.entries({ ...signature(), comments })) {
-      await this.changeField(row, name, value)
-    }
+    await this.changeFields(row, { ...signature(), comments })
   }
 
   private askForComment(initialText = '') {

@@ -20,7 +20,8 @@ import type { EditedBill } from '../../edit/edited-bill'
 /** The rows of a part while the bill is edited. `parent`: only those below this row of the part above. */
 export class DetailRows implements RowChanger {
   readonly list: PagedRows<JsonMap>
-  private isAdding = false
+  /** The rows that are being copied, and 0 for one that is being added. */
+  private readonly sources = new Set<number>()
 
   constructor(
     protected readonly edited: EditedBill,
@@ -111,7 +112,7 @@ export class DetailRows implements RowChanger {
   /** What belongs to a row needs no right besides, nor does a new record: whoever may open them may change them. */
   protected get mayChange() {
     const { bill, head, isReadOnly } = this.edited
-    if (isReadOnly) return false
+    if (isReadOnly || this.block.isLockedBelow(this.parent)) return false
     return !!this.parent || head.isNew || holdsEditRight(bill.model.module, head.data)
   }
 
@@ -120,12 +121,18 @@ export class DetailRows implements RowChanger {
     return rowsRight ? !this.edited.isReadOnly && hasUserRight(rowsRight) : this.mayChange
   }
 
-  /** Changes a field of a row without opening it. */
-  async changeField(row: JsonMap, name: string, value: unknown) {
-    const record = this.block.table.rows.get(this.idOf(row))
+  /** Changes a row without opening it. Nobody saves or leaves the bill before that is done. */
+  async changeFields(row: JsonMap, values: JsonMap) {
+    const { edited, block } = this
+    const record = block.table.rows.get(this.idOf(row))
     if (!record) return
-    await this.edited.prepareRow(this.block, record)
-    record.findFormField(name)?.setFormFieldValue(value)
+    await prepareOperation(async ({ signal }) => {
+      await edited.prepareRow(block, record)
+      if (signal.aborted) return
+      for (const [name, value] of Object.entries(values)) {
+        record.findFormField(name)?.setFormFieldValue(value)
+      }
+    })
   }
 
   forgetRow(row: JsonMap) {
@@ -185,19 +192,19 @@ export class DetailRows implements RowChanger {
   protected async add(values: JsonMap = {}) {
     const reason = this.block.kind.whyNoneAdded?.(this.parent)
     if (reason) return showInfoToast(reason)
-    await this.addOnce(async () => {
+    await this.addOnce(0, async () => {
       if (await this.loadOthers()) await this.openNewRow(values)
     })
   }
 
   /** A second tap comes before anything of the new row is there. */
-  private async addOnce(add: () => Promise<unknown>) {
-    if (this.isAdding) return
-    this.isAdding = true
+  private async addOnce(source: number, add: () => Promise<unknown>) {
+    if (this.sources.has(source)) return
+    this.sources.add(source)
     try {
       await add()
     } finally {
-      this.isAdding = false
+      this.sources.delete(source)
     }
   }
 
@@ -225,6 +232,6 @@ export class DetailRows implements RowChanger {
   private async copy(source: JsonMap) {
     const { edited, block, parent } = this
     const row = block.table.rows.get(this.idOf(source))
-    if (row) await this.addOnce(() => edited.copyRow(block, row, parent))
+    if (row) await this.addOnce(row.recordId, () => edited.copyRow(block, row, parent))
   }
 }

@@ -59,7 +59,7 @@ export class BillSaver {
     if (id && !(await this.takeUpNewerVersion(id, signal))) return 0
     // The last save has reached the server after all, and nothing was left to do.
     if (isModified && !page.isModified) return id
-    const checked = await checkBeforeSave(page.edited)
+    const checked = await checkBeforeSave(page.edited, signal)
     if (signal.aborted) return 0
     if (typeof checked === 'object') await page.showMistake(checked)
     if (checked !== true) return 0

@@ -1,14 +1,16 @@
 // @vitest-environment jsdom
 import { createApp, h, nextTick, ref } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { setCurrentSession, UserSession } from '@/core/session'
 import { composeWord } from '../../../../tests/unit/compose-word.ts'
 import type { MailAddress } from '../../mime/addresses'
 import RecipientField from './RecipientField.vue'
 
-test('the key that ends an address takes all of it, also what a phone still composes', async () => {
+function showField() {
   const recipients = ref<MailAddress[]>([])
   const typed = ref('')
   const place = document.createElement('div')
+  document.body.append(place)
   const app = createApp(() =>
     h(RecipientField, {
       label: 'To',
@@ -18,12 +20,24 @@ test('the key that ends an address takes all of it, also what a phone still comp
     }),
   )
   app.mount(place)
+  onTestFinished(() => {
+    app.unmount()
+    place.remove()
+  })
   const input = place.querySelector('input')
   if (!input) throw new Error('no input')
-  input.dispatchEvent(new Event('focus'))
-  input.value = 'lee@mugs.example.'
-  input.dispatchEvent(new Event('input'))
-  await nextTick()
+  input.focus()
+  const type = async (text: string) => {
+    input.value = text
+    input.dispatchEvent(new Event('input'))
+    await nextTick()
+  }
+  return { recipients, place, input, type }
+}
+
+test('the key that ends an address takes all of it, also what a phone still composes', async () => {
+  const { recipients, input, type } = showField()
+  await type('lee@mugs.example.')
   composeWord(input, 'lee@mugs.example.com')
   await nextTick()
   input.dispatchEvent(
@@ -32,5 +46,18 @@ test('the key that ends an address takes all of it, also what a phone still comp
   await nextTick()
   expect(recipients.value.map(({ address }) => address)).toEqual(['lee@mugs.example.com'])
   expect(input.value).toBe('')
-  app.unmount()
+})
+
+test('suggests those who are meant by what has been typed', async () => {
+  const session = new UserSession(undefined)
+  const people = [{ name: 'Lee', email: 'lee@mugs.example' }]
+  const load = vi.spyOn(session, 'loadDataList').mockResolvedValue(people)
+  setCurrentSession(session)
+  const { recipients, place, type } = showField()
+  await type('l')
+  await type('le')
+  const suggestion = await vi.waitUntil(() => place.querySelector('li'), 45_000)
+  expect(load).toHaveBeenCalledExactlyOnceWith('mail/find-address', { data: { pattern: 'le' } })
+  suggestion.click()
+  expect(recipients.value).toEqual([{ name: 'Lee', address: 'lee@mugs.example' }])
 })

@@ -3,6 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
+import type { EditRules } from '@/bills/model/edit-rules'
 import type { BillModule } from '@/bills/model/module'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -75,14 +76,37 @@ export const findPlaces: FieldRule = {
   },
 }
 
+/**
+ * What has not come for moved goods is asked for once more before a save: nobody can add their places by hand, nor would
+ * anybody type the same quantity again.
+ */
+export const awaitPlaces: EditRules['follow'] = (row, { bill, block }) => {
+  const details = detailsBelow(block)
+  if (!details) return
+  row.addRowHook('finished', async () => {
+    await row.settle()
+    const quantity = row.findFormField('num')
+    if (row.isNew && !placesOf(details, row).length) await loadPlaces(details, { row, bill })
+    else if (quantity?.isIncomplete) {
+      await details.load()
+      takeFromDetails(details, row)
+      quantity.isIncomplete = false
+    }
+    return true
+  })
+}
+
 /** Only the server knows in which places goods lie, and how much may go. */
-async function loadPlaces(details: BillBlock, { row, bill, signal }: RuleContext) {
+async function loadPlaces(
+  details: BillBlock,
+  { row, bill, signal }: Pick<RuleContext, 'row' | 'bill'> & { signal?: AbortSignal },
+) {
   const [found, hasPlaces] = await Promise.all([
     bill.session.loadDataList('transfer/storage-detail', { data: toQuery(row.data), signal }),
     readWarehouseParam(warehouseParams.places),
     details.load(),
   ])
-  if (signal.aborted) return
+  if (signal?.aborted) return
   // Goods that say where they lie know it better than the stock.
   const inlocationid = Number(row.data.locationid) || undefined
   // Somebody who asked at the same time may have brought them.

@@ -12,7 +12,7 @@ import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../../common/parts'
 import { currentTime, draftFields, operatorFields } from '../../common/trade-rules'
 import { chooseContract, valuesWithoutContract, withoutContract } from './contract-choice'
-import { checkMovement, detailsPart, findPlaces, spreadQuantity } from './details'
+import { awaitPlaces, checkMovement, detailsPart, findPlaces, spreadQuantity } from './details'
 
 const CONTRACT_IMPORTS_PARAMETER = 635103
 
@@ -96,6 +96,7 @@ export default defineModule({
       }),
       rows: {
         imports: offersImports,
+        follow: awaitPlaces,
         rules: {
           goodscode: findPlaces,
           num: spreadQuantity,

@@ -1,0 +1,39 @@
+import type { ModuleRecords } from '../bills/records.ts'
+import type { Row } from '../data/modules/module.ts'
+
+/** Whom the company can write to at its customers. */
+export class Contacts {
+  constructor(private readonly customers: () => ModuleRecords) {}
+
+  get all() {
+    const records = this.customers()
+    return records.all.flatMap((customer) =>
+      records.rowsOf('contact', customer).map((contact) => ({ customer, contact })),
+    )
+  }
+
+  /** The customer whose contact has an address, in the fields of a mail. */
+  find(address = '') {
+    return address ? this.fieldsOf(({ linkemail }) => linkemail === address) : undefined
+  }
+
+  /** The same of the contact with an id. */
+  findById(contactId: number) {
+    return this.fieldsOf(({ id }) => id === contactId)
+  }
+
+  private fieldsOf(isMeant: (contact: Row) => boolean) {
+    const known = this.all.find(({ contact }) => isMeant(contact))
+    if (!known) return undefined
+    const { customer, contact } = known
+    return {
+      cust_id: Number(customer.id),
+      contact_id: Number(contact.id),
+      customer_code: customer.custno,
+      customer_name: customer.custname,
+      customer_short_name: customer.shortname,
+      country: customer.country,
+      cust_op_code: customer.opcode,
+    }
+  }
+}
