@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { followUpKinds } from './data/follow-ups.ts'
 import { billModules } from './data/modules/index.ts'
+import { customer } from './data/modules/customer.ts'
 import type { Row } from './data/modules/module.ts'
+import { sale } from './data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from './server.ts'
 
 let server: SampleServer
@@ -57,6 +60,18 @@ test.each(bills.map((module) => [module.module, module] as const))(
     expect(structures.map((structure) => structure.name)).toContain(main.name)
     expect(structures.flatMap(({ sub }) => sub.fix_form)).toHaveLength(main.sub.length)
     await ask('formula/get', { module_id: moduleId, kind_id: formulaKind ?? moduleId * 100 + 1 })
+  },
+)
+
+test.each(['sale', 'invoice'])(
+  'the goods of a %s are summed up by fields they have',
+  async (name) => {
+    const module = billModules.find((one) => one.module === name)
+    const goods = module?.main.sub.find((group) => group.name === 'product')
+    const known = goods?.forms[0]?.fields.map((field) => field.name)
+    const { result } = await post('boss', 'common/sum-condition', { module_id: module?.moduleId })
+    for (const { fields } of result.scheme)
+      expect(known).toEqual(expect.arrayContaining(fields.split(',')))
   },
 )
 
@@ -127,4 +142,28 @@ test('suppliers are offered for a purchase, and customers for a contract', async
   }
   expect(new Set(await ids(2011211))).toEqual(new Set([true]))
   expect(new Set(await ids(17000601))).toEqual(new Set([false]))
+})
+
+test('a mail finds the contact of a new customer', async () => {
+  const records = server.store.recordsOf(customer)
+  const head = { id: records.nextId, custname: 'Nordlys', opcode: 'boss' }
+  records.put(head)
+  records.putRows('contact', head, [{ id: 7, linkname: 'Mette', linkemail: 'mette@nordlys.dk' }])
+  const { result } = await post('boss', 'mail/find-address', { pattern: 'nordlys' })
+  expect(result).toEqual([{ name: 'Mette', email: 'mette@nordlys.dk' }])
+  const ids = { customer_id: head.id, contact_id: records.rowsOf('contact', head)[0]?.linkid }
+  const known = await post('boss', 'mail/get-customer-contact', ids)
+  expect(known.result).toMatchObject({ customer: { name: 'Nordlys' }, contact: { name: 'Mette' } })
+})
+
+test('a new contract is followed up as soon as it is approved', () => {
+  const { followUps } = server.store
+  const records = server.store.recordsOf(sale)
+  const [kind] = followUpKinds
+  const id = records.nextId
+  const isFollowed = () => !!kind && followUps.recordsOf(kind).has(id)
+  records.put({ id, status: '0', execstatus: '0' })
+  expect(isFollowed()).toBe(false)
+  records.put({ id, status: '0', execstatus: '1' })
+  expect(isFollowed()).toBe(true)
 })

@@ -18,6 +18,7 @@ import type { ModuleId } from './data/modules/catalogue.ts'
 import { contactInfo } from './data/modules/contact-info.ts'
 import { customer } from './data/modules/customer.ts'
 import { moduleOf, type BillModule } from './data/modules/module.ts'
+import { sale } from './data/modules/sale.ts'
 import { storage } from './data/modules/storage.ts'
 import { users } from './data/users.ts'
 import { MailArchive } from './mail/archive.ts'
@@ -93,7 +94,7 @@ export class Store {
   /** The customers that users have marked for themselves: "0" in common use, "1" followed. */
   customerMarks: { user: string; cust_id: number; kind: '0' | '1' }[] = []
   readonly customerShares = new CustomerShares()
-  readonly followUps = new TrackedRecords()
+  readonly followUps = new TrackedRecords(() => this.recordsOf(sale).all)
   readonly stock = new Stock((module) => this.recordsOf(module))
   private records = new Map<BillModule, ModuleRecords>()
   private sessions = new Map<string, { account: Account; expiresAt: number }>()

@@ -21,10 +21,17 @@ export class TrackedRecords {
   private readonly known = new Map<FollowUpKind, Map<number, Row>>()
   private readonly steps = new Map<string, Row[]>()
 
+  constructor(private readonly contracts: () => Row[]) {}
+
+  /** Contracts that have begun since wait there, too. */
   recordsOf(kind: FollowUpKind): Map<number, Row> {
-    const records =
-      this.known.get(kind) ??
-      new Map(kind.makeRecords().map((row) => [Number(row.propertyid), row]))
+    const known = this.known.get(kind)
+    if (known && kind.source === 1) return known
+    const records = known ?? new Map<number, Row>()
+    for (const row of kind.makeRecords(this.contracts())) {
+      const id = Number(row.propertyid)
+      if (!records.has(id)) records.set(id, row)
+    }
     this.known.set(kind, records)
     return records
   }

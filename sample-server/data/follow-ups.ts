@@ -1,6 +1,5 @@
 // Kinds of follow-ups, which each company makes for itself.
 import { dateAfter } from './modules/sample-bills.ts'
-import { sale } from './modules/sale.ts'
 import { choice, field, formGroup, hidden, type Field, type Row } from './forms/form.ts'
 import { nameOfUser } from './users.ts'
 
@@ -18,7 +17,7 @@ export interface FollowUpKind {
   steps?: Steps
   /** By the fields that they fill; tables are named as in those of modules. */
   formulas?: Record<string, string>
-  makeRecords: () => Row[]
+  makeRecords: (contracts: Row[]) => Row[]
 }
 
 interface Steps {
@@ -48,9 +47,8 @@ const stepNames = ['确认样', '大货投产', '中期验货', '尾期验货', 
 const pictures = (contract: Row) =>
   Object.fromEntries(Object.entries(contract).filter(([name]) => name.startsWith('__product')))
 
-const orders = (): Row[] =>
-  sale
-    .makeRecords()
+const orders = (contracts: Row[]): Row[] =>
+  contracts
     .filter(({ status, execstatus }) => status === '0' && execstatus === '1')
     .slice(-70)
     .map(({ id, contractno, custname, deliverydate, opcode, createtime, ...contract }) => ({
@@ -156,7 +154,7 @@ export const followUpKinds: FollowUpKind[] = [
     ],
     card: [['contractno'], ['custname'], ['remark']],
     boxes,
-    makeRecords: () => orders().slice(-8),
+    makeRecords: (contracts) => orders(contracts).slice(-8),
   },
 ]
 

@@ -33,6 +33,11 @@ const waiting = 20
 /** Older ones have been filed under their customers. */
 const unfiled = 60
 
+interface TakingIn {
+  isOld: boolean
+  findContact?: ReturnType<Contacts['rememberingFind']>
+}
+
 /** The mails that the company keeps, and which of those on the mail servers it has. */
 export class MailArchive {
   /** Where the accounts are; undefined: no mail server runs. */
@@ -155,12 +160,13 @@ export class MailArchive {
   }
 
   private async takeInFirstMails(user: User) {
+    const findContact = this.contacts.rememberingFind()
     for (const { id, email_addr } of receiveAccountsOf(user)) {
       const mails = (await firstMailsOf(email_addr)).slice(0, -waiting)
       for (const [index, { uid, content }] of mails.entries()) {
         this.remember(id, uid)
         const isOld = index < mails.length - unfiled
-        this.takeIn(user, email_addr, await readMail(content), { isOld })
+        this.takeIn(user, email_addr, await readMail(content), { isOld, findContact })
       }
     }
   }
@@ -179,10 +185,15 @@ export class MailArchive {
     }
   }
 
-  private takeIn(user: User, account: string, mail: ReceivedMail, { isOld }: { isOld: boolean }) {
+  private takeIn(
+    user: User,
+    account: string,
+    mail: ReceivedMail,
+    { isOld, findContact = this.contacts.rememberingFind() }: TakingIn,
+  ) {
     const id = this.nextId++
     const body = this.keepFile(bodyKind, `${id}.html`, Buffer.from(mail.html || mail.text))
-    const contact = this.contacts.find(mail.from?.address)
+    const contact = findContact(mail.from?.address)
     const date = formatDateTime(mail.date ?? new Date())
     this.mails.set(id, {
       id,

@@ -17,6 +17,15 @@ export class Contacts {
     return address ? this.fieldsOf(({ linkemail }) => linkemail === address) : undefined
   }
 
+  /** The same for many mails in a row. */
+  rememberingFind() {
+    const found = new Map<string | undefined, ReturnType<Contacts['find']>>()
+    return (address?: string) => {
+      if (!found.has(address)) found.set(address, this.find(address))
+      return found.get(address)
+    }
+  }
+
   /** The same of the contact with an id. */
   findById(contactId: number) {
     return this.fieldsOf(({ id }) => id === contactId)

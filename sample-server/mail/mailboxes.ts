@@ -31,8 +31,10 @@ export function firstMailsOf(address: string): Promise<StoredMail[]> {
 async function writeMails(address: string) {
   const user = ownerOf(address)
   if (!user) return []
+  // The shared box holds other mails than its owner's.
+  const id = address === sharedAddress ? user.id + users.length : user.id
   const mails = await Promise.all(
-    mailsOf({ ...user, email: address }).map(async (mail) => ({
+    mailsOf({ ...user, id, email: address }).map(async (mail) => ({
       content: await writeSampleMail(mail),
       arrived: mail.date,
     })),

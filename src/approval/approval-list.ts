@@ -2,6 +2,7 @@ import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
+import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { findChanged } from '@/bills/actions/current-state'
 import { recheckLater } from '@/bills/actions/sent-operation'
@@ -103,10 +104,16 @@ export class ApprovalList extends Model {
   /** Carries out what the user says to a bill, unless he would pass what he hasn't read. */
   decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
     return this.sender.decide(entry.flag_id, decision, async () => {
-      const changed = decision.operation === 'aotPass' && (await this.findChanged(entry))
-      if (!changed) return undefined
-      this.entries.putRow({ ...entry, ...changed })
-      return { end: 'failed', reason: translateKey('common.changed_meanwhile') }
+      if (decision.operation !== 'aotPass') return undefined
+      try {
+        const changed = await this.findChanged(entry)
+        if (!changed) return undefined
+        this.entries.putRow({ ...entry, ...changed })
+        return { end: 'failed', reason: translateKey('common.changed_meanwhile') }
+      } catch (error) {
+        // Bills of other modules may still be read.
+        return { end: 'failed', reason: reasonOf(error) }
+      }
     })
   }
 

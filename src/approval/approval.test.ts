@@ -177,18 +177,26 @@ test('what is passed while the user already looks at other lists is told all the
   release()
 })
 
-test('nobody passes a bill as long as he may not have read it as it is now', async () => {
+test('nobody passes a bill as long as he may not have read it as it is now, but others in the meantime', async () => {
   currentSession().cache.clearExpiringCache()
   server.disturb('sale/structure', { status: 500, body: '{}' })
-  const { page } = await choose(1)
+  const { page, list } = await choose(1)
+  const other = page.lists.find((one) => one !== list)
+  await other?.entries.loadMore()
+  const [readable] = other?.entries.rows ?? []
+  other?.entries.selection.toggleRow(readable?.flag_id ?? 0)
   const sent = countSent()
   await page.approve('aotPass', page.chosen)
-  expect(ends().map(([end]) => end)).toEqual(['failed'])
-  expect(countSent()).toBe(sent)
+  expect(
+    ends()
+      .map(([end]) => end)
+      .toSorted(),
+  ).toEqual(['done', 'failed'])
+  expect([countSent(), page.chosen.length]).toEqual([sent + 1, 1])
 
   server.disturb('sale/structure')
   await page.approve('aotPass', page.chosen)
-  expect([countSent(), page.chosen]).toEqual([sent + 1, []])
+  expect([countSent(), page.chosen]).toEqual([sent + 2, []])
 })
 
 test('how many bills of a module wait is asked again until it is known', async () => {

@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { once, onceFor } from '@/core/once'
-import { refusal, type PageCounts } from '@/core/requests'
+import { refusal, RENEWAL_TIMEOUT, type PageCounts } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { locale } from '@/core/translations'
 import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
@@ -25,8 +25,6 @@ const systemDictionaries = [
 ]
 
 const PAGE_SIZE = 100
-/** Who has older entries doesn't wait longer for an answer. In milliseconds. */
-const PATIENCE = 5000
 
 interface DictionaryPageQuery {
   search?: string
@@ -203,7 +201,7 @@ class DictionaryCache {
     try {
       const data = { dict_name: names }
       const areHere = names.every((name) => definitions.has(name.toLowerCase()))
-      const timeout = areHere ? PATIENCE : undefined
+      const timeout = areHere ? RENEWAL_TIMEOUT : undefined
       const rows = await this.session.loadDataList('dictionary/list', { data, timeout })
       // A server that knows not a single one isn't ready yet.
       if (!rows.length && !definitions.size) throw refusal('')

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showBottomSheetPanel, showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -18,6 +19,7 @@ import {
   parseLibraryRow,
   toAttachment,
 } from './library-file'
+import { askForFileSearch } from './search'
 
 vi.mock('@/ui/dialogs', async (importOriginal) => ({
   ...(await importOriginal<object>()),
@@ -159,6 +161,25 @@ test('an emptied search form asks for nothing, also not for a kind of directorie
   await page.search()
   expect(problems).toEqual(['', 'file.criteria_not_empty'])
 })
+
+test.each([true, false])(
+  'staff is searched for by codes, fields keep them: %s',
+  async (savesKeys) => {
+    const users = await dictionaryCache().loadDictionary('DictUser')
+    if (!users) throw new Error('no users')
+    const before = users.savesKeys
+    Object.assign(users, { savesKeys })
+    vi.mocked(showBottomSheetPanel).mockImplementationOnce(async (_sheet, props) => {
+      const form = await Object(props).source()
+      const chosen = users.items.filter(({ key }) => ['linyue', 'xuhan'].includes(key))
+      form.row.findFormField('op_code').applyDictionarySelection(chosen)
+      return form
+    })
+    const criteria = await askForFileSearch()
+    Object.assign(users, { savesKeys: before })
+    expect(criteria?.request.op_code).toBe('linyue,xuhan')
+  },
+)
 
 test('a file that does not come is named, and the others come all the same', async () => {
   const finish = vi.fn()

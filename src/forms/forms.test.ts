@@ -126,6 +126,20 @@ describe('the layouts', () => {
     },
   )
 
+  it('stay as the device has them where the server tells of new ones, but not what they are', async () => {
+    await backgroundWrites()
+    server.disturb('ui/form-set-change-default', { status: 500 })
+    await signIn()
+    server.disturb('ui/form-set-change-default')
+    for (const form of server.store.forms) form.version += 1
+    server.disturb('ui/form-set-default', { body: '{"err_code":0,"result":null}' })
+    askedForms()
+    await formLayoutService().syncFormLayoutChanges([])
+    server.disturb('ui/form-set-default')
+    expect(askedForms()).toContainEqual(['ui/form-set-default', 'all'])
+    expect(layoutOf(10002)).toContain('website')
+  })
+
   it('are fetched anew where the device can no longer read them', async () => {
     await backgroundWrites()
     const read = vi.spyOn(LayoutStore.prototype, 'readFormSetRows')
@@ -407,6 +421,21 @@ describe('a form', () => {
       field(await open({ ...data, province: 'Other' }), 'province').value
     expect(await keyOfOther({ country: 'US' })).toBe('US-X')
     expect([await keyOfOther({}), await keyOfOther({ country: 'DE' })]).toEqual(['Other', 'Other'])
+  })
+
+  it('limits a choice by a default value, which no other field keeps the key of', async () => {
+    await dictionaryCache().loadDictionary('DictCountry')
+    const text = { sys_type: 'nvarchar' }
+    const row = new RecordRowModel(-1, 1)
+    row.rebuildFormFields({
+      definitions: parseFieldDefinitions([
+        { ...text, field_name: 'country', dict_name: 'DictCountry', default_value: 'DE' },
+        { ...text, field_name: '_country' },
+        { ...text, field_name: 'port', dict_name: 'DictHaven', parent_field_name: '_country' },
+      ]),
+    })
+    field(row, 'country').applyDefaultValue()
+    expect(field(row, 'port').parentFilter.value).toBe('DE')
   })
 
   it('takes a text that was typed in place of a choice as a whole', () => {

@@ -126,6 +126,8 @@ it('counts the rows of a table together', async () => {
     'getone(g.n > 9, g.name, 0)': '',
     "concat(g.name, '#13#10', 1)": 'a\r\nb\r\nc\r\nb',
     "concat(g.name, ';', 0)": 'a;b;c',
+    'concat(g.name, ;, 1)': 'a;b;c;b',
+    'concat(g.name, #13#10, 0)': 'a\r\nb\r\nc',
     'h.go + g.__VisibleCount__ + h.__BillID__': '4',
     'CONCAT(g.__VisibleIndex__)': '0,1,2,3',
   }

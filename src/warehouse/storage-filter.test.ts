@@ -28,7 +28,10 @@ it('offers the warehouses that the user may use', async () => {
     server.disturb('dictionary/storage', { body: JSON.stringify(answer) })
     await signIn()
     if (storage) storage.itemFilter = undefined
-    await loadStorageFilter(storage)
+    server.requests.length = 0
+    // Each row of goods has such a field.
+    for (const field of [storage, storage]) await loadStorageFilter(field)
     expect(storage?.itemFilter).toBeUndefined()
+    expect(server.requests).toHaveLength(1)
   }
 })

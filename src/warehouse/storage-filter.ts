@@ -7,11 +7,19 @@ import { showRefusal } from '@/ui/overlay'
 /** Lets a field offer only those warehouses that the user may put goods into or take them from. */
 export async function loadStorageFilter(field: FormField | undefined) {
   if (!field) return
-  const answer = await loadCached('storage_filter', () =>
-    currentSession().getPostData('dictionary/storage'),
-  ).catch(showRefusal)
+  const answer = await loadCached('storage_filter', askForWarehouses)
   const { data = null } = isJsonMap(answer) ? answer : {}
   if (data === null) return
   const allowed = textOf(data).split(',')
   field.itemFilter = ({ key }) => allowed.includes(key)
+}
+
+async function askForWarehouses() {
+  try {
+    return await currentSession().getPostData('dictionary/storage')
+  } catch (error) {
+    showRefusal(error)
+    // Each row of goods would be refused the same.
+    return {}
+  }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { login } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { signInHolder } from '../sign-in'
 import { currentLoginForm } from './login-form'
@@ -53,4 +54,12 @@ test('one attempt runs at a time, and the next form begins empty', async () => {
     password: '',
     agreementAccepted: false,
   })
+})
+
+test('what was typed is gone once somebody is signed in without the form', async () => {
+  await signInHolder.signOut()
+  Object.assign(currentLoginForm(), { userName: 'demo', password: 'secret' })
+  await signInHolder.completeSignIn(await login('demo123', 'demo'))
+  await signInHolder.signOut()
+  expect(currentLoginForm()).toMatchObject({ userName: '', password: '' })
 })

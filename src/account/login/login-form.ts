@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { Model } from '@/core/model'
 import { login, type UserSession } from '@/core/session'
 import { reasonOf } from '@/core/text'
@@ -28,7 +29,6 @@ class LoginForm extends Model {
     }
     this.state = 'LoginSucceeded'
     await signInHolder.completeSignIn(session)
-    if (signInHolder.state === 'SignedIn') current = undefined
   }
 
   private fail(message: string) {
@@ -38,6 +38,13 @@ class LoginForm extends Model {
 }
 
 let current: LoginForm | undefined
+
+// The stored session may sign in, too, while something is typed already.
+watch(
+  () => signInHolder.state === 'SignedIn',
+  () => (current = undefined),
+  { flush: 'sync' },
+)
 
 /** The form lives until somebody is signed in: what was typed is still there when completing the sign-in fails. */
 export function currentLoginForm() {

@@ -73,6 +73,8 @@ export class FilesPart extends Page {
 
   protected override async load() {
     await loadFiles(this.block, this.parent)
+    // Somebody else may have deleted the directory in front.
+    if (!this.directory) this.tab = 0
   }
 
   private async addDirectory() {

@@ -173,6 +173,15 @@ describe('files in directories', () => {
     expect([later.tabs.length, later.files.length]).toEqual([1, left])
   })
 
+  test('are all in front when somebody else has deleted the directory that was', async () => {
+    const { part } = await openFiles(2973)
+    part.tab = 1
+    server.disturb('customize/directory', { body: JSON.stringify({ err_code: 0, result: [] }) })
+    await part.refresh()
+    server.disturb('customize/directory')
+    expect([part.tab, part.tabs]).toEqual([0, ['common.all']])
+  })
+
   test('are all in front when the user is asked whether to clear them', async () => {
     const { part } = await openFiles(2973)
     const count = part.files.length

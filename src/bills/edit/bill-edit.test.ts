@@ -865,6 +865,25 @@ describe('a connection that breaks while the record is saved', () => {
     expect(onRecordSaved).toHaveBeenCalledOnce()
     expect(records.all).toHaveLength(count + 1)
   })
+
+  test('loses no new record among thousands, also where the server lists the newest last', async () => {
+    const { all } = server.store.recordsOf(contracts)
+    const { page, onRecordSaved } = await open()
+    await fillContract(page)
+    server.disturb('sale/save', { loseAnswer: true })
+    await page.save()
+    server.disturb('sale/save')
+    page.head.findFormField('contractno')?.setFieldValue('****')
+    const turnRound = () => all.splice(0, Infinity, ...all.toReversed())
+    const count = turnRound().length
+    const sent = server.requests.length
+    await page.save()
+    turnRound()
+    expect(onRecordSaved).toHaveBeenCalledOnce()
+    expect(all).toHaveLength(count)
+    const searches = server.requests.slice(sent).filter(({ path }) => path === 'sale/quick-query')
+    expect(searches).toHaveLength(3)
+  })
 })
 
 test.each([
@@ -1160,6 +1179,17 @@ test.each([
   const { page } = await open(-1, {}, module)
   const rows = effectScope().run(() => new DetailRows(page.edited, partOf(page.bill, part)))
   expect([rows?.mayAdd, rows?.mayDelete, rows?.mayClear]).toEqual(offered)
+  session.rights = rights
+})
+
+test('whoever may change a record without the general right may add to what the company has added', async () => {
+  const { page } = await open(2986)
+  const session = currentSession()
+  const { rights } = session
+  session.rights = {}
+  const mayAdd = (part: string) =>
+    effectScope().run(() => new DetailRows(page.edited, partOf(page.bill, part)))?.mayAdd
+  expect(['product', 'bank_info', '验货安排'].map(mayAdd)).toEqual([false, true, true])
   session.rights = rights
 })
 

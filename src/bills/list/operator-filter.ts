@@ -71,8 +71,11 @@ export class OperatorFilter extends Model implements ListFilter {
   }
 
   panel(done: () => void) {
+    const { single, everybody } = this.options
     const onChoose = (codes: string[]) => {
-      this.choose(codes)
+      // No list of persons offers everybody: another tap on the chosen one leads back there.
+      const isOver = single && everybody && codes.join() === this.codes.join()
+      this.choose(isOver ? [] : codes)
       done()
     }
     return h(OperatorPanel, { filter: this, onChoose })

@@ -5,7 +5,7 @@ import { formLayoutService } from '@/forms/layouts/layout-service'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { TableForms } from './table-forms'
 
-await connectSampleServer()
+const server = await connectSampleServer()
 
 test('a form that has no layout is not edited with the few fields of the list', async () => {
   const session = await login('demo123', 'demo')
@@ -31,4 +31,17 @@ test.each([
   expect(forms.edit.definitions).toEqual([])
   await forms.load()
   expect(forms.edit.definitions).not.toEqual([])
+})
+
+test('a server that has no fields of a part is asked once, however many rows have such parts', async () => {
+  const session = await login('demo123', 'demo')
+  await startSignedInSession(session)
+  const table = { name: 'product', form_id: 39000704 }
+  const forms = new TableForms(table, session, 'fixed', 'sale/field')
+  server.disturb('sale/field', { body: JSON.stringify({ err_code: 0, result: [] }) })
+  const sent = server.requests.length
+  await Promise.all([forms.load(), forms.load()])
+  await forms.load()
+  server.disturb('sale/field')
+  expect(server.requests.slice(sent).filter(({ path }) => path === 'sale/field')).toHaveLength(1)
 })

@@ -1,5 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { once } from '@/core/once'
 import type { UserSession } from '@/core/session'
 import { formTypes } from '@/forms/layouts/form-layout'
 import { formLayoutService } from '@/forms/layouts/layout-service'
@@ -60,20 +61,20 @@ export class TableForms {
     const { ids, origin, session } = this
     const id = Number(this.entry.id)
     const definitions = formDefinitions(session)
-    if (origin === 'fixed') await this.loadLackingFields()
+    if (origin === 'fixed') await this.loadLackingFields().catch(debugLog)
     if (origin === 'customTable') await definitions.loadFields(ids.list, 'customize/fields', { id })
     if (origin !== 'link') return
     const { module_id } = this.entry
     await definitions.loadFields(ids.list, 'customize/link-fields', { id, module_id })
   }
 
-  /** What a module tells of its fields can leave out those of a part. */
-  private async loadLackingFields() {
+  /** A module can leave out the fields of a part. Where the server has none, it is asked only once. */
+  private readonly loadLackingFields = once(async () => {
     const { entry, ids, fieldPath: path, session } = this
-    if (this.list.definitions.length) return
     const table = { path, tableName: textOf(entry.name), formId: ids.list, editFormId: ids.edit }
-    await formDefinitions(session).loadTableForms(table).catch(debugLog)
-  }
+    if (!this.list.definitions.length) await formDefinitions(session).loadTableForms(table)
+    return true
+  })
 
   private find(...uses: FormUse[]) {
     const ids = uses.map((use) => this.ids[use])

@@ -298,9 +298,12 @@ export class FieldRuleRunner {
   }
 }
 
-/** Without an answer the data of the former choice still stand beside the new one. */
+/**
+ * Without an answer the data of the former choice still stand beside the new one. Where the server itself fails, choosing
+ * again would help nobody.
+ */
 export function holdChoice(error: unknown, field: FormField) {
-  field.isUnanswered = error instanceof RequestError && error.mayHaveArrived
+  field.isUnanswered = error instanceof RequestError && error.mayHaveArrived && error.status !== 500
 }
 
 /** Whoever chooses the same again tries again. */

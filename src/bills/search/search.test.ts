@@ -190,6 +190,10 @@ describe('a search form', () => {
     server.disturb('dictionary/list', { status: 500, body: '{}' })
     const load = () => QueryScheme.load(currentSession(), saleForm)
     await expect(load()).rejects.toThrow()
+    // Whoever is refused it can still search.
+    const refusal = JSON.stringify({ err_code: 403, err_msg: 'No right', result: null })
+    server.disturb('dictionary/list', { body: refusal })
+    expect((await load()).hasConditions).toBe(true)
     server.disturb('dictionary/list')
     expect((await load()).buildQuery().fields.map(({ value }) => value)).toEqual(['1'])
   })

@@ -4,6 +4,7 @@ export { RequestError, toRequestError } from './request-error'
 export {
   buildServerBaseUrl,
   onServerMessage,
+  RENEWAL_TIMEOUT,
   ServerRequests,
   type ServerAddress,
 } from './server-requests'

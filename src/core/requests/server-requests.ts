@@ -22,6 +22,8 @@ const REFRESH_PATH = 'token/refresh'
 const SIGN_IN_PATHS = ['login', 'login-check', 'bind/request', REFRESH_PATH]
 const TIMEOUT = 60_000
 const UPLOAD_TIMEOUT = 300_000
+/** Who has older data that serve as well doesn't wait longer for new ones. */
+export const RENEWAL_TIMEOUT = 5000
 const HOUR = 3_600_000
 const UNAUTHORISED = 401
 const MARKUP = /<(style|script)\b[^]*?<\/\1>|<[^>]*>/gi

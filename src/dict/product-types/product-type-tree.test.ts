@@ -138,6 +138,19 @@ it('starts with the default that the user has made', async () => {
   expect(next.selected?.type.typeName).toBe('园艺用品')
   expect(next.defaultNode?.type.typeName).toBe('广交会样品')
 
+  // Whoever is quicker than the server keeps what he has chosen.
+  server.requests.length = 0
+  const answer = server.hold('product/type')
+  const quick = new ProductTypeTree({ ...options, mode: 'smAll' })
+  const starting = quick.start()
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  const latest = quick.roots.find(({ type }) => type.typeKind === 'tkRecently')
+  if (latest) await quick.choose(latest)
+  answer()
+  await starting
+  expect(quick.selected).toBe(latest)
+  expect(quick.defaultNode?.type.typeName).toBe('广交会样品')
+
   await preferences.set(options.preferenceKey, 'broken')
   expect((await openTree(options)).path).toEqual([])
 })

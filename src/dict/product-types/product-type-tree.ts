@@ -174,15 +174,19 @@ export class ProductTypeTree extends ChoiceTree<ProductTypeNode> {
     const stored = parseStoredProductType(text)
     const root = this.roots.find(({ type }) => type.typeKind === stored?.typeKind)
     if (!stored?.level || !root) return root
+    let node: ProductTypeNode | undefined
     try {
       await this.open(root)
+      node = root.children.find(({ type }) => isSameType(type, stored))
     } catch (error) {
       // Lists begin with it all the same, and the user can choose another one.
       debugLog('findStored: ', error)
       this.showLevel(root)
-      return toNode(stored, root)
+      node = toNode(stored, root)
     }
-    return root.children.find(({ type }) => isSameType(type, stored))
+    this.defaultNode ??= node
+    // Whoever has chosen one meanwhile keeps that.
+    return this.selected ? undefined : node
   }
 
   protected override async loadBelow(node: ProductTypeNode) {

@@ -78,13 +78,15 @@ function buildFileSearchFields() {
 /** Undefined when nothing is asked for; that only files are wanted is no question by itself. */
 function readCriteria(form: QueryScheme): FileSearchCriteria | undefined {
   const { row } = form
-  const { kind, name, summary: note, op_code, file_only } = row.data
+  const { kind, name, summary: note, file_only } = row.data
   const dayOf = (field: string) => row.findFormField(field)?.text || null
+  // The field keeps their names where the dictionary wants it so.
+  const staff = row.findFormField('op_code')?.selectedItems ?? []
   const asked = {
     name: textOf(name).trim() || null,
     summary: textOf(note).trim() || null,
     kind: Number(kind ?? 0) || null,
-    op_code: textOf(op_code).replaceAll(';', ',') || null,
+    op_code: staff.map(({ key, value }) => key || value).join(',') || null,
     create_time_begin: dayOf('create_time'),
     create_time_end: dayOf('create_time+'),
     edit_time_begin: dayOf('edit_time'),

@@ -1,5 +1,6 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { RENEWAL_TIMEOUT } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
 import {
@@ -94,7 +95,8 @@ export class LayoutScheme {
   private async update(stored: Map<string, JsonMap>, forms?: readonly FormLayoutRequest[]) {
     const device_id = deviceNumber()
     const data = { device_id, ...(forms && { form_id_list: forms }) }
-    const rows = await this.source.session.loadDataList(this.source.versionPath, { data })
+    const timeout = !forms && this.layouts.size ? RENEWAL_TIMEOUT : undefined
+    const rows = await this.source.session.loadDataList(this.source.versionPath, { data, timeout })
     const versions = new Map<string, JsonMap>(
       rows.filter(isJsonMap).map((row) => [buildFormIdKey(row), { ...row, device_id }]),
     )
@@ -135,9 +137,11 @@ export class LayoutScheme {
     const loaded: StoredLayout[] = []
     for (const [key, version] of versions) {
       const fields = listMaps(told.get(key))
-      this.addLayout(version, fields)
+      const isTold = Array.isArray(told.get(key))
+      // An older layout is better than none.
+      if (isTold || !this.layouts.get(key)) this.addLayout(version, fields)
       // What the server has not told is asked for again after the next sign-in.
-      if (Array.isArray(told.get(key))) loaded.push({ version, fields })
+      if (isTold) loaded.push({ version, fields })
     }
     writeInBackground(() => this.store.storeFormLayoutFields(loaded))
   }

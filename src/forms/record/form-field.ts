@@ -350,7 +350,7 @@ export class FormField {
     const { parent } = this
     return {
       required: !!parent,
-      value: parent ? parent.keys : this.filterValue,
+      value: parent ? parent.keys || parent.keysOfChoice : this.filterValue,
       multiValue: parent?.editorType === 'etDictMulti',
     }
   }
@@ -473,6 +473,13 @@ export class FormField {
     if (text !== '0' || this.fieldType !== 'ftInt') return text
     // Whole numbers are 0 from the start, and that is the key of hardly any entry.
     return dictionary?.findEntry(text) ? text : ''
+  }
+
+  /** Those in the field that this one is the companion of. A default value stands only there. */
+  private get keysOfChoice(): string {
+    const { dataKey } = this.definition
+    const choice = dataKey.startsWith('_') ? this.row.findFormField(dataKey.slice(1)) : undefined
+    return choice?.keepsKeys ? choice.keys : ''
   }
 
   /** Those of what is chosen, as far as the record has them: a caption alone can stand for several entries. */

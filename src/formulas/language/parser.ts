@@ -27,6 +27,8 @@ const tokenKinds = [
   String.raw`(\{[^\]]*\])`,
   String.raw`'((?:''|\\'|[^'])*)'`,
   String.raw`"((?:""|\\"|[^"])*)"`,
+  // What "concat" puts between its texts may stand without quotes: ; or #13#10.
+  String.raw`((?:#\d+)+|[^\w\s'"(){}[\],](?=\s*,))`,
   String.raw`(0x[\da-f]+|(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?)(?!${nameCharacter})`,
   String.raw`\[([^\]]+)\]`,
   String.raw`((?!\d)${nameCharacter}+)`,
@@ -133,9 +135,10 @@ class Parser {
     this.tokens += 1
     if (this.tokens > MAX_TOKENS) throw new FormulaEvaluationError('too long')
 
-    const [, reference, text, quoted, number, bracketed, word, sign] = match
+    const [, reference, text, quoted, separator, number, bracketed, word, sign] = match
     if (sign) return { kind: 'sign', text: sign }
     if (word) return readWord(word)
+    if (separator) return operand(separator)
     if (number) return operand(readNumber(number) ?? 0n)
     if (reference) return { kind: 'operand', operand: { kind: 'reference', text: reference } }
     if (bracketed) return { kind: 'name', text: bracketed }

@@ -412,7 +412,10 @@ export class MailComposePage extends Page {
   private async store({ handleAtServer, ...options }: StoreOptions) {
     // The server may not have told them when the page began.
     if (!this.rules || !this.sendingAccount) await this.loadRulesAndAccounts()
-    const { args, sendingAccount: account, rules, colleagues } = this
+    const { args, rules, colleagues } = this
+    // Whoever wrote the mail may have no account any more.
+    const account =
+      this.sendingAccount ?? defaultSmtpAccount((await this.service.ensureSmtpAccounts()) ?? [])
     if (!account) throw new Error(translateKey('mail.email_not_configured'))
     const found = await this.findExisting(options.job.signal)
     const existing = typeof found === 'string' ? undefined : found

@@ -4,6 +4,7 @@ import { EditedBill } from '@/bills/edit/edited-bill'
 import { buildSaveBody } from '@/bills/edit/save/save-body'
 import { Bill } from '@/bills/model/bill'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 
@@ -21,6 +22,13 @@ async function open(id: number) {
   const namesOf = () => properties.fields.map(({ field_name }) => field_name)
   return { bill, head: bill.head, block, properties, namesOf }
 }
+
+it('opens a customer also if the server refuses to tell of the types', async () => {
+  server.disturb('dictionary/get-full', { body: '{"err_code":7,"err_msg":"not for you"}' })
+  const { head } = await open(1)
+  expect([head.recordId, overlay.content?.text]).toEqual([1, 'not for you'])
+  server.disturb('dictionary/get-full')
+})
 
 it('keeps the properties that belong to the type of a customer', async () => {
   const { bill, head, block, properties, namesOf } = await open(1)

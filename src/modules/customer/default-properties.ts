@@ -7,6 +7,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import { RecordRowModel } from '@/forms/record/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
+import { showRefusal } from '@/ui/overlay'
 import { loadEntries } from '../common/dictionary-entries'
 
 const TYPE_FIELD = 'grouptype'
@@ -28,7 +29,7 @@ export const defaultProperties: BlockKind = {
 
 async function takeFromRecord({ bill, table }: BillBlock) {
   const { head, id, session, model } = bill
-  await loadEntries('DictCustType', session)
+  await loadEntries('DictCustType', session).catch(showRefusal)
 
   const row = new RecordRowModel(id, 0)
   const { module_id: moduleId } = model.module
@@ -64,5 +65,5 @@ function propertiesOf(bill: Bill) {
 function customerTypeOf({ head }: Bill) {
   const field = head?.findFormField(TYPE_FIELD)
   const isUntouched = head?.isNew && !field?.assigned
-  return textOf(field?.value) || (isUntouched && field?.definition.default_value) || '0'
+  return textOf(head?.data[TYPE_FIELD]) || (isUntouched && field?.definition.default_value) || '0'
 }

@@ -91,6 +91,9 @@ test('the folders are those of the person whose products are shown', async () =>
   await opening
   expect(tree.path).toEqual([])
   expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: 'xuhan' })
+  // Another tap on him shows everybody's again.
+  owners?.panel(() => {}).props?.onChoose(['xuhan'])
+  expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: null })
 })
 
 test('a product leaves those that wait for their approval when it has it', async () => {

@@ -8,6 +8,7 @@ import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { checkBeforeSave } from '@/bills/edit/checks'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
+import { toGuidSource } from '@/bills/import/choose-source'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { BillModule } from '@/bills/model/module'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
@@ -178,16 +179,16 @@ test('goods leave the places of their former warehouse, however quickly the user
 })
 
 test('where imported goods lie can be said by hand while the stock does not answer', async () => {
-  const notices = server.store.recordsOf(noticeData)
-  const notice = notices.all.findLast(({ isfinish, leftnum }) => !isfinish && Number(leftnum) > 0)
-  server.disturb('store/amount', { status: 503 })
-  const source = { importKind: 633136, ids: [Number(notice?.id)] }
-  const { page, goods } = await open(outboundBills.sale, source)
+  const { page, goods } = await open(outboundBills.other)
+  const data = { value: specno, page_size: 1, page_index: 1 }
+  const found = await currentSession().loadDataList('otherOutstore/query-store', { data })
+  server.disturb('otherOutstore/storage', { status: 503 })
+  await page.edited.imports.importRecords(633403, toGuidSource(found))
   const [row] = goods.table.rows.values()
   const places = placesBelow(goods)
   if (!row || !places) throw new Error('no goods')
   await row.settle()
-  server.disturb('store/amount')
+  server.disturb('otherOutstore/storage')
   const place = places.addRecord({}, row)
   if (!place) throw new Error('no place')
   const options = { isAdded: true }

@@ -39,6 +39,7 @@ export function startTheme() {
   darkSystem.addEventListener('change', followSystem)
   document.addEventListener('visibilitychange', followSystem)
   readSystem()
+  if (theme.mode === 'system') debugLog('Brightness: ', theme.brightness)
   watch(
     () => theme.systemBrightness,
     (brightness) => theme.mode === 'system' && debugLog('Change Brightness: ', brightness),

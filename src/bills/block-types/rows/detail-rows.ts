@@ -109,11 +109,16 @@ export class DetailRows implements RowChanger {
     this.remove(this.records)
   }
 
-  /** What belongs to a row needs no right besides, nor does a new record: whoever may open them may change them. */
+  /**
+   * What belongs to a row needs no right besides, nor does a new record or what a company has added: whoever may open them
+   * may change them.
+   */
   protected get mayChange() {
+    const { block, parent } = this
     const { bill, head, isReadOnly } = this.edited
-    if (isReadOnly || this.block.isLockedBelow(this.parent)) return false
-    return !!this.parent || head.isNew || holdsEditRight(bill.model.module, head.data)
+    if (isReadOnly || block.isLockedBelow(parent)) return false
+    const needsRight = !parent && !head.isNew && block.origin === 'fixed'
+    return !needsRight || holdsEditRight(bill.model.module, head.data)
   }
 
   private get holdsRowsRight() {

@@ -87,18 +87,21 @@ export class BillSender {
     return Number(stored?.[fields.id] ?? 0)
   }
 
-  /** The ids of all records with its number, whose order is the server's own. */
+  /** The ids of records with its number: the newest stand at one end of the list, whatever the server sorts it by. */
   private async searchIds({ model: { module }, billNo }: Bill) {
     const { module_id, quick_search_kind: query_kind, fields } = module
     // It is known as far as the asterisks.
     const [value] = billNo.split('*')
-    const ids = new Set<number>()
-    for (let page_index = 0; ids.size === page_index * PAGE_SIZE; page_index += 1) {
+    const pageCounts = { row_count: 0, page_count: 0 }
+    const loadPage = (page_index: number) => {
       const data = { module_id, query_kind, value, page_size: PAGE_SIZE, page_index }
-      const rows = await this.session.loadDataList(pathOf(module, 'quick-query'), { data })
-      for (const row of rows) ids.add(Number(row[fields.id]))
+      return this.session.loadDataList(pathOf(module, 'quick-query'), { data, pageCounts })
     }
-    return ids
+    const first = await loadPage(0)
+    const last = Math.ceil(pageCounts.row_count / PAGE_SIZE) - 1
+    // The very last one may hold but a few.
+    const others = await Promise.all([last - 1, last].filter((index) => index > 0).map(loadPage))
+    return new Set([first, ...others].flat().map((row) => Number(row[fields.id])))
   }
 
   /** Whether a stored record is what the last save has sent. */

@@ -19,8 +19,8 @@ import {
 /** A contact of a customer, to be written to. */
 export interface PickedContact {
   contact_id: number
-  /** NaN for none: 0 would say that he is no customer's, and could hide his address. */
-  customer_id: number
+  /** null: nobody knows whose he is. 0 would say that he is no customer's, and could hide his address. */
+  customer_id: number | null
   name: string
   email: string
 }
@@ -111,7 +111,7 @@ export async function findContacts(
   const rows = await currentSession().loadDataList('mail/pick-contact', { data, signal })
   return rows.map((row) => ({
     contact_id: Number(row.contact_id),
-    customer_id: Number(row.customer_id ?? NaN),
+    customer_id: row.customer_id == null ? null : Number(row.customer_id),
     name: textOf(row.name),
     email: textOf(row.email),
   }))
