@@ -106,16 +106,20 @@ describe('the layouts', () => {
     ])
   })
 
-  it.each(['ui/form-set-change-default', 'ui/form-set-default'])(
-    'serve as they are kept while there is no answer from %s, and no longer',
-    async (path) => {
+  it.each([
+    ['ui/form-set-change-default', { status: 500 }],
+    ['ui/form-set-change-default', { body: '{"err_code":0,"result":null}' }],
+    ['ui/form-set-default', { status: 500 }],
+  ])(
+    'serve as they are kept while there is no answer from %s, and no longer: %j',
+    async (path, answer) => {
       await backgroundWrites()
       const form = server.store.forms.find(({ id }) => id === 10002)
       if (!form) throw new Error('no form')
       const { fields } = form
       form.version += 1
       form.fields = fields.slice(0, 3)
-      server.disturb(path, { status: 500 })
+      server.disturb(path, answer)
       await signIn()
       server.disturb(path)
       expect(layoutOf(10002)).toContain('website')
@@ -475,6 +479,22 @@ describe('a form', () => {
     expect(row.data.city).toBe('Centre, old')
   })
 
+  it('finds the key of a choice also where the form lacks what that depends on', () => {
+    dictionaryCache()
+      .getCachedDictionary('DictHaven')
+      ?.setItems([{ key: 'P1', value: 'North', filter: 'CN' }])
+    const choice = { sys_type: 'nvarchar', dict_name: 'DictHaven' }
+    const row = new RecordRowModel(1, 1)
+    row.rebuildFormFields({
+      definitions: parseFieldDefinitions([
+        { ...choice, field_name: 'region', parent_field_name: 'country' },
+        { ...choice, field_name: 'portname', parent_field_name: 'portid' },
+      ]),
+      data: { region: 'North', portname: 'North' },
+    })
+    expect(row.data).toEqual({ region: 'P1', portname: 'North' })
+  })
+
   it.each([
     ['a stored text', 1, 'nvarchar', '40'],
     ['a stored number', 1, 'int', '12'],
@@ -674,6 +694,7 @@ describe('the display of values', () => {
   it.each<[string, unknown, string]>([
     ['column_decimal', 2.71549, '2.72'],
     ['column_decimal', '7', '7.00'],
+    ['column_decimal', '2.5E-01', '0.25'],
     ['column_decimal', 'abc', ''],
     ['type3', 7.25, '7.25'],
     ['type3', '12.000', '12'],
@@ -683,6 +704,7 @@ describe('the display of values', () => {
     ['column_datetime', '1900-01-01 00:00:00', ''],
     ['column_datetime', '2024-03-05 07:08:09', '2024-03-05 07:08:09'],
     ['control31', '2024-03-05 07:08:09', '2024-03-05'],
+    ['control31', '1900-01-01 00:00:01', '1900-01-01'],
     ['column_image', 'f00d', ''],
     ['column_nvarchar', ' 12 ', '12'],
     ['control4', 'DE', 'DE|德国'],

@@ -31,14 +31,16 @@ export function getOne(values: readonly FormulaValue[], option: FormulaValue = n
   return typeof found === 'object' || typeof found === 'boolean' ? textOf(found) : found
 }
 
-/** All values in a row; with the second option 0 each of them once. */
+/** All values in a row, with commas between them unless told otherwise; with the second option 0 each of them once. */
 export function concat(
   values: readonly FormulaValue[],
-  separator: FormulaValue = ',',
+  separator: FormulaValue = null,
   option: FormulaValue = null,
 ): FormulaValue {
   const texts = values.filter((value) => value !== null).map(textOf)
   const shown = textOf(option).startsWith('0') ? new Set(texts) : texts
-  const between = textOf(separator).replaceAll('#13', '\r').replaceAll('#10', '\n')
+  const between = textOf(separator ?? ',')
+    .replaceAll('#13', '\r')
+    .replaceAll('#10', '\n')
   return [...shown].join(between)
 }

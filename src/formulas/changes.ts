@@ -33,17 +33,17 @@ export class Changes {
   readonly enteredFields = new Set<FormulaField>()
   /** Fields whose formulas lacked something that is there now. */
   readonly retried = new FieldRows()
-  /** Where rows were taken out. */
-  readonly shortenedTables = new Set<TableCursor>()
+  /** Where rows were taken out, or blank ones came. */
+  readonly resizedTables = new Set<TableCursor>()
 
   get any() {
-    return this.values.size > 0 || this.retried.size > 0 || this.shortenedTables.size > 0
+    return this.values.size > 0 || this.retried.size > 0 || this.resizedTables.size > 0
   }
 
   /** Rows that have lost their owner are out as well. */
-  isShortened(cursor: TableCursor): boolean {
-    if (this.shortenedTables.has(cursor)) return true
-    return !!cursor.link && !!cursor.parent && this.isShortened(cursor.parent)
+  isResized(cursor: TableCursor): boolean {
+    if (this.resizedTables.has(cursor)) return true
+    return !!cursor.link && !!cursor.parent && this.isResized(cursor.parent)
   }
 
   addRow(cursor: TableCursor, row: FormulaRow) {

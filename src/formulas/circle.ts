@@ -73,9 +73,9 @@ export function findAffectedRows({ target, inputs }: DependentField, changes: Ch
   for (const { parameter, counted } of inputs) {
     const { cursor } = parameter
     const changed = changes.values.get(parameter)
-    const isShortened = counted && changes.isShortened(cursor)
-    if (!isShortened && !changed.size) continue
-    const rows = isShortened
+    const isResized = counted && changes.isResized(cursor)
+    if (!isResized && !changed.size) continue
+    const rows = isResized
       ? target.cursor.rows
       : target.cursor.rowsAffectedBy(cursor, changed, { counted })
     for (const row of rows) affected.add(row)

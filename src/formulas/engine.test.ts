@@ -128,6 +128,7 @@ it('counts the rows of a table together', async () => {
     "concat(g.name, ';', 0)": 'a;b;c',
     'concat(g.name, ;, 1)': 'a;b;c;b',
     'concat(g.name, #13#10, 0)': 'a\r\nb\r\nc',
+    'concat(g.name,,0)': 'a,b,c',
     'h.go + g.__VisibleCount__ + h.__BillID__': '4',
     'CONCAT(g.__VisibleIndex__)': '0,1,2,3',
   }
@@ -222,6 +223,22 @@ it('reads a column directly in the row that changed last, or not at all', async 
   products.currentRowModel = [...products.table.rows.values()][0]
   type('h.rate', '4')
   expect(latest()).toBe(12)
+})
+
+it('counts a blank row, and leaves it blank', async () => {
+  const { products, value, column } = await openBill({
+    head: decimals('lines', 'unnamed'),
+    goods: texts('name', 'label'),
+    rows: [{ name: 'a' }],
+    formulas: {
+      'h.lines': 'g.__VisibleCount__',
+      'h.unnamed': "count(g.name = '')",
+      'g.label': "g.name + '!'",
+    },
+  })
+  await products.addRow().applyDefaultValues()
+  expect([value('h.lines'), value('h.unnamed')]).toEqual([2, 1])
+  expect(column('g.label')).toEqual([undefined, undefined])
 })
 
 it('leaves alone what counts a column that the form lacks', async () => {

@@ -130,7 +130,7 @@ export class FormulaEngine {
     const watchRow = (row: FormulaRow) => this.watchRow(cursor, toRaw(row))
     for (const row of table.rows.values()) watchRow(row)
     const followRemoval = ({ lostRows }: { lostRows: boolean }) => {
-      if (lostRows) this.changes.shortenedTables.add(cursor)
+      if (lostRows) this.changes.resizedTables.add(cursor)
       void this.calculate()
     }
     this.releases.push(table.onRowCreated(watchRow), table.onRowsChange(followRemoval))
@@ -146,9 +146,9 @@ export class FormulaEngine {
         void this.calculate()
       }),
       row.addRowHook('defaults', async () => {
-        // A row without any value is a blank one, and stays it.
-        if (isBlank(cursor.block, row)) return true
-        this.changes.addRow(cursor, row)
+        // A row without any value is a blank one, and stays it. It counts all the same.
+        if (isBlank(cursor.block, row)) this.changes.resizedTables.add(cursor)
+        else this.changes.addRow(cursor, row)
         await this.calculate()
         return true
       }),

@@ -1,5 +1,5 @@
 import { Model } from '@/core/model'
-import { RequestError } from '@/core/requests'
+import { RequestError, toRequestError } from '@/core/requests'
 import {
   currentSession,
   restoreSession,
@@ -14,12 +14,16 @@ import { dismissLoading, showFailure } from '@/ui/overlay'
 /** Whether somebody is signed in, for the whole run of the app. */
 class SignInHolder extends Model {
   state: 'SignInPending' | 'SignInChecking' | 'SignedIn' | 'SignedOut' = 'SignInPending'
-  /** Why the last user's sign-in could not be looked at: it may still be good. */
-  unreached = ''
+  private obstacle: unknown
+
+  /** Why the last user's sign-in could not be looked at, in the present language: it may still be good. */
+  get unreached() {
+    return this.obstacle ? toRequestError(this.obstacle).message : ''
+  }
 
   /** At start, and when the user tries again: goes on with the stored session if the server still accepts it. */
   checkStoredSession() {
-    this.unreached = ''
+    this.obstacle = undefined
     // Whoever sees the login page must not sign in beside it.
     if (this.state === 'SignedOut') this.state = 'SignInChecking'
     return this.settle(async () => {
@@ -30,7 +34,7 @@ class SignInHolder extends Model {
         await resumeSession(session)
       } catch (error) {
         if (!(error instanceof RequestError) || !error.mayHaveArrived) throw error
-        this.unreached = error.message
+        this.obstacle = error.cause ?? error
         return 'SignedOut'
       }
       return 'SignedIn'
@@ -39,7 +43,7 @@ class SignInHolder extends Model {
 
   /** After a login. */
   completeSignIn(session: UserSession) {
-    this.unreached = ''
+    this.obstacle = undefined
     this.state = 'SignInChecking'
     return this.settle(async () => {
       await loadPacksForEnglish()

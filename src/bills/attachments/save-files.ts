@@ -5,7 +5,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../model/bill-block'
 import { filesModuleOf } from '../model/module'
 
-/** All files of the part, or those of a row of the part above if something was done to them. */
+/** What was done to the files of the part, or to those of a row of the part above. */
 export function buildFilesPayload(block: BillBlock, row?: RecordRowModel): JsonMap {
   const parent = row?.data
   const { name, catalog_id, origin, entry, bill, above } = block
@@ -36,7 +36,6 @@ export function buildFilesPayload(block: BillBlock, row?: RecordRowModel): JsonM
     ...directories.filter(({ editState }) => ['preset', 'added', 'changed'].includes(editState)),
     ...directories.filter(({ editState }) => editState === 'removed'),
   ].map((one) => one.fileDirectoryToSavePayload(owner))
-  if (parent && !data.length && !directory.length) return {}
   const file_id = origin === 'customForm' ? Number(entry.id) : catalog_id
   return { [name]: { file_id, data, directory } }
 }

@@ -238,15 +238,18 @@ describe('a new contract', () => {
     expect(sent).not.toContain('"recguid":""')
   })
 
-  test('shows only where the server has named it', async () => {
-    const { page, onRecordSaved, leave } = await open(longContractId - 1, { copy: true })
-    const body = '{"err_code":0,"err_msg":"","result":true}'
-    server.disturb('sale/save', { loseAnswer: true, body })
-    openPage.mockClear()
-    await page.save()
-    expect([leave, onRecordSaved].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
-    expect(openPage).not.toHaveBeenCalled()
-  })
+  test.each([true, { data: [] }, { data: [{ name: 'id', value: '' }] }])(
+    'is saved, and not shown, if the answer is %j',
+    async (result) => {
+      const { page, onRecordSaved, leave } = await open(longContractId - 1, { copy: true })
+      const body = JSON.stringify({ err_code: 0, err_msg: '', result })
+      server.disturb('sale/save', { loseAnswer: true, body })
+      openPage.mockClear()
+      await page.save()
+      expect([leave, onRecordSaved].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+      expect(openPage).not.toHaveBeenCalled()
+    },
+  )
 })
 
 describe('a stored contract', () => {
@@ -1212,7 +1215,7 @@ test('two taps make one copy while the data of its product are still to come, an
 test.each([
   [{ outerlength: '12', outerheight: '3.5' }, '12*0*3.5', [12, 0, 3.5]],
   [{ outersize: '10*20' }, '10*20', [10, 20, 0]],
-  [{ outersize: 'a*2*3*4' }, 'a*2*3*4', [0, 2, 3]],
+  [{ outersize: 'a*2*3*4' }, 'a*2*3*4', [undefined, 2, 3]],
   [{ outerlength: '12', outersize: '' }, '0*0*0', [0, 0, 0]],
 ])('the size of a carton follows %o', async (typed, size, measures) => {
   const { page } = await open(-1, {}, product)

@@ -7,6 +7,7 @@ import product from '@/modules/product'
 import production from '@/modules/production'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
+import shipmentPlan from '@/modules/shipment-plan'
 import { pages } from '@/ui/page-stack/pages'
 import { moduleOf } from '../../../sample-server/data/modules/module.ts'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
@@ -113,6 +114,12 @@ test('goods still name the contract that they are bought for', async () => {
   const contract = { contractid: 31, contractno: 'SC1' }
   const page = await copy(purchase, 'product', contract)
   expect(sentOf(page, 'product')).toMatchObject([contract])
+})
+
+test('the totals of a shipment no longer name the plan that they come from', async () => {
+  const page = await copy(shipmentPlan, 'bill_sum', { billid: 5, carrydetailid: 5, memo: 'x' })
+  const { billid, carrydetailid, memo } = rowOf(page.bill, 'bill_sum').data
+  expect([billid, carrydetailid, memo]).toEqual([undefined, undefined, 'x'])
 })
 
 test('what has become of the original stays there', async () => {

@@ -76,7 +76,7 @@ const hasCopies = (block: BillBlock) =>
 /** By what a row names the bill that it belongs to, or the row above it. */
 function keysOfOwners({ bill, kind, above }: BillBlock, row: JsonMap) {
   const { bill_no } = bill.model.module.fields
-  const keys = [...keyOfBill(bill), kind.masterKey ?? 'billid', above?.kind.masterKey ?? '']
+  const keys = [...keyOfBill(bill), 'billid', kind.masterKey ?? '', above?.kind.masterKey ?? '']
   return textOf(row[bill_no]) === bill.billNo ? [...keys, bill_no] : keys
 }
 

@@ -127,6 +127,7 @@ test('a card that the company has added is saved as it shows, and looking at it 
         data: [
           expect.objectContaining({
             fields: expect.arrayContaining([{ name: 'place', value: 'Ningbo' }]),
+            log_Info: expect.stringContaining('place:>Ningbo; '),
           }),
         ],
       },

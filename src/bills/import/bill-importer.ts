@@ -165,11 +165,15 @@ export class BillImporter implements RuleImports {
       const { detail, table } = target
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
-      const writer = new ImportWriter(this.head, table === start ? parent : undefined)
+      const owner = table === start ? parent : undefined
+      const writer = new ImportWriter(this.head, owner)
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importSelectedRows(writer, async () => ({ table, detail, source, signal })),
       )
       if (missing) showWarningToast(translateKey('common.import_missing', missing))
+      if (owner && writer.records.length && table instanceof BillBlock) {
+        table.kind.afterChange?.(table, owner)
+      }
       // The user goes on with what only he knows of each product: quantities and prices.
       const [{ table: filled, row } = {}] = writer.records
       if (choose === chooseProducts && row && filled instanceof BillBlock)

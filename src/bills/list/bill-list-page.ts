@@ -102,7 +102,10 @@ export class BillListPage extends Page {
 
   /** Whether a record as it is now belongs to what the list shows; undefined: only the server knows. */
   protected belongs(row: JsonMap): boolean | undefined {
-    return this.isWarning ? undefined : isInBox(this.boxes?.current, this.module, row)
+    const { boxes, isWarning, module } = this
+    if (isWarning) return undefined
+    // Folders of another kind may hold what was deleted.
+    return !boxes || isInBox(boxes.current, module, row)
   }
 
   protected createRows(model: ModuleModel, options: BillRowsOptions): BillRows {

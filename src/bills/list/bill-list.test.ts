@@ -414,6 +414,13 @@ test('each list keeps its own order, also when another tab has stored one', asyn
   expect(await Promise.all(fields)).toEqual(['signdate', 'amount', 'orderno'])
 })
 
+test('a list without any date refuses a range and stays as it is', () => {
+  const [done, close] = [vi.fn(), vi.fn()]
+  new DateRangeFilter(1700, () => false).panel(done, close).props?.onSelect()
+  expect(overlay.content?.text).toBe('common.date_field_not_set')
+  expect([done.mock.calls, close.mock.calls]).toEqual([[], [[]]])
+})
+
 test('a list is sorted by what people read, and filtered by any date', () => {
   const fields = [
     { field_name: 'contractno', sys_type: 'varchar', length: 50 },
@@ -436,7 +443,14 @@ test('a list is sorted by what people read, and filtered by any date', () => {
   const [dates, order] = menu.sections.map(({ rows }) => rows.map(({ caption }) => caption))
   expect(dates).toEqual(['createtime', 'end'])
   expect(order).toEqual(['common.sort_default', 'contractno', 'createtime', 'totalprice', 'memo'])
+  const all = menu.fullSortSection.rows.map(({ caption }) => caption)
+  const others = all.filter((caption) => !order?.includes(caption))
+  expect(others).toEqual(['remark', 'moneykind', 'note'])
   expect(menu.dateSection.rows.map(({ isChosen }) => isChosen)).toEqual([true, false])
+
+  // Forms that write the name in capitals offer the records' own order twice.
+  fields.push(new FieldDefinition({ field_name: 'PaymentReqID', sys_type: 'int' }))
+  expect(menu.sortSection.rows.filter(({ isChosen }) => isChosen)).toHaveLength(1)
 
   menu.change({ sort_field: 'TotalPrice', sort_asc: true, date_field: 'finish_date' })
   const chosen = { sort: [{ field_name: 'TotalPrice', order: 0 }], date_field: 'finish_date' }
@@ -457,9 +471,11 @@ test.each([
     { approvestatus: '2', execstatus: '0' },
   ],
   ['the record lacks a status', { box_type: 5 }, { approvestatus: '2' }],
+  ['there are no boxes', undefined, { status: '0', approvestatus: '1' }, true],
+  ['there are none, and it is deleted', undefined, { status: '1', approvestatus: '0' }, false],
 ])('whether a record lies in a box: %s', (_why, box, record, expected?: boolean) => {
   const statuses = { approve_status_value: "'2', '3'", exec_status_value: "'1'" }
-  expect(isInBox(parseListBox({ ...statuses, ...box }), sale, record)).toBe(expected)
+  expect(isInBox(box && parseListBox({ ...statuses, ...box }), sale, record)).toBe(expected)
 })
 
 test('a box that stands below itself, or below none, is there all the same', () => {

@@ -9,6 +9,8 @@ interface BoxMenuOptions {
   preferenceKey: string
   /** The list begins with the first box of this kind. */
   boxType?: BoxType | undefined
+  /** None lies below another, and each can be chosen. */
+  isFlat?: boolean
   /** Gets what lies below a box if the server has not told yet. */
   loadChildren?: (box: ListBox) => Promise<readonly ListBox[]>
 }
@@ -21,7 +23,8 @@ export class BoxMenu extends OptionMenu {
     private boxes: readonly ListBox[],
     private readonly menu: BoxMenuOptions,
   ) {
-    super(toBoxOptions(boxes), menu.preferenceKey)
+    const options = menu.isFlat ? boxes.map((box) => toBoxOption(box)) : toBoxOptions(boxes)
+    super(options, menu.preferenceKey)
     const { boxType = 'bmOperator' } = menu
     const firstOf = (type: BoxType) => boxes.find(({ box_type }) => box_type === type)
     const first = this.findOption((firstOf(boxType) ?? boxes[0])?.box_id)
@@ -71,6 +74,17 @@ export class BoxMenu extends OptionMenu {
 const findBox = (boxes: readonly ListBox[], { value }: OptionTreeNode) =>
   boxes.find(({ box_id }) => box_id === value)
 
+const toBoxOption = (
+  { box_id, box_name }: ListBox,
+  values?: Partial<OptionTreeNode>,
+): OptionTreeNode => ({
+  ...createOptionTreeNode({ value: box_id, ...values }),
+  // The server's English captions may come later than its boxes.
+  get name() {
+    return localizeServerText(box_name)
+  },
+})
+
 /**
  * A box whose parent isn't there stands at the top, or below a root that is there already. Whoever looks at his operators'
  * records has no use for searches.
@@ -89,13 +103,7 @@ function toBoxOptions(boxes: readonly ListBox[], above?: ListBox) {
         const hasChild = children.length > 0 || (box.has_child && !below.length)
         // The root of the user's own searches only holds them.
         const canSelect = !!root || box.box_type !== 'bmQuery'
-        return {
-          ...createOptionTreeNode({ value: box.box_id, canSelect, hasChild, children }),
-          // The server's English captions may come later than its boxes.
-          get name() {
-            return localizeServerText(box.box_name)
-          },
-        }
+        return toBoxOption(box, { canSelect, hasChild, children })
       })
   return toOptions(listed.filter(isTop), above)
 }

@@ -40,7 +40,7 @@ interface SortFilterMenuOptions {
 
 /** What makes a field's name one that only the system reads. */
 const internalNames = /id|editmode|_|is|status/
-const unsortableTypes: readonly FieldType[] = ['ftBool', 'ftImage', 'ftText']
+const rarelySorted: readonly FieldType[] = ['ftBool', 'ftImage', 'ftText']
 const LONGEST_TEXT = 256
 
 /** By what a list is sorted, and which date its date range is about. */
@@ -74,19 +74,32 @@ export class SortFilterMenu extends Model {
     }
   }
 
-  get sortSection(): SortMenuSection {
+  get sortSection() {
+    return this.buildSortSection(isUsuallySorted)
+  }
+
+  /** For lists that can also be sorted by flags and long texts. */
+  get fullSortSection() {
+    return this.buildSortSection(({ fieldType }) => fieldType !== 'ftImage')
+  }
+
+  private buildSortSection(isOffered: (field: FieldDefinition) => boolean): SortMenuSection {
     const { idField } = this.options
     const entries: SortFieldEntry[] = [
       { field_name: idField, caption: translateKey('common.sort_default'), fieldType: 'ftString' },
       ...this.fields
-        .filter(isSortable)
+        .filter((field) => !internalNames.test(field.field_name) && isOffered(field))
         .map(({ field_name, label, fieldType }) => ({ field_name, caption: label, fieldType })),
     ]
+    // A form may write the name in capitals, and so have the first one once more.
+    const chosen = entries.find((entry) =>
+      equalsIgnoringCase(entry.field_name, this.sorting.field_name),
+    )
     return {
       title: translateKey('common.sort_order'),
       icon: 'sort',
       rows: entries.map((entry) => {
-        const isChosen = equalsIgnoringCase(entry.field_name, this.sorting.field_name)
+        const isChosen = entry === chosen
         const arrow = this.sorting.order ? 'arrow_downward' : 'arrow_upward'
         return {
           caption: entry.caption,
@@ -145,7 +158,7 @@ export class SortFilterMenu extends Model {
   }
 }
 
-function isSortable({ field_name, fieldType, length }: FieldDefinition) {
-  if (internalNames.test(field_name) || unsortableTypes.includes(fieldType)) return false
+function isUsuallySorted({ fieldType, length }: FieldDefinition) {
+  if (rarelySorted.includes(fieldType)) return false
   return fieldType !== 'ftString' || (length !== 1 && length <= LONGEST_TEXT)
 }

@@ -10,7 +10,6 @@ import { SECRET_TEXT, type TextRewriter } from '@/forms/display/shown-field'
 import type { FormContent, RecordRowModel } from '@/forms/record/record-row-model'
 import { nextDetailRowId, RowModels } from '@/forms/record/row-models'
 import type { FormulaBlock } from '@/formulas/page'
-import { showRefusal } from '@/ui/overlay'
 import type { BillFile } from './bill-file'
 import type { FileDirectory } from './file-directory'
 import type { Bill } from './bill'
@@ -339,7 +338,7 @@ export class BillBlock extends Model implements FormulaBlock {
     const [answer] = await Promise.all([
       isNew ? undefined : bill.session.loadDataList(path, { data, signal: bill.signal }),
       this.forms.load(),
-      kindsOfNewRows && dictionaryCache().loadDictionary(kindsOfNewRows).catch(showRefusal),
+      kindsOfNewRows && dictionaryCache().loadDictionary(kindsOfNewRows),
     ])
     const { isOwn = () => true } = kind
     if (!answer) return

@@ -61,9 +61,11 @@ export function isInBox(
   module: Pick<BillModule, 'fields'>,
   record: JsonMap,
 ) {
-  const { box_type = 'bmOperator', approveStatuses = [], execStatuses = [] } = box ?? {}
-  if (box_type === 'bmOperator') return true
+  if (box?.box_type === 'bmOperator') return true
   const isDeleted = standingOf(module, record) === 'trash'
+  // Where there are no boxes, none shows the trash.
+  if (!box) return !isDeleted
+  const { box_type, approveStatuses, execStatuses } = box
   if (isDeleted || box_type === 'bmGarbage') return isDeleted === (box_type === 'bmGarbage')
   const { approve_status, exec_status } = module.fields
   const fits = (known: readonly string[], name: string) => {

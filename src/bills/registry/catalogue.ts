@@ -21,6 +21,8 @@ export interface BillModuleEntry extends ModuleMenuEntry {
   /** The number of its search form, and that of its quick search. */
   readonly query_kind: number
   readonly quick_search_kind: number
+  /** By what the server knows its search form, if not by the module's own number. */
+  readonly search_module_id?: number
   /** The right to make a new record; missing where none is made. Its list can ask for another one. */
   readonly add_right: number | undefined
   /** Missing where all records are of one kind. */
@@ -161,7 +163,13 @@ export const moduleGroups: readonly ModuleGroup[] = [
         moduleIds.contactRecord,
         'module.customer_contact',
         { ...listRoutes('/contactInfo'), list: '/contactInfo/index' },
-        { icon: 'customer', query_kind: 90006, add_right: 90011, approvals: '' },
+        {
+          icon: 'customer',
+          query_kind: 90006,
+          search_module_id: moduleIds.message,
+          add_right: 90011,
+          approvals: '',
+        },
       ),
     ],
   },

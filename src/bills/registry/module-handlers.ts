@@ -109,8 +109,9 @@ export class BillModuleHandler extends ModuleEntryHandler {
 
   override async openSearch() {
     const { askForModuleSearch } = await import('../search/ask-conditions')
-    const args = await askForModuleSearch(this.entry)
-    if (args) await openModulePage(this.entry.routes.search_result, args)
+    const { routes, search_module_id: module_id = this.entry.module_id } = this.entry
+    const args = await askForModuleSearch({ ...this.entry, module_id })
+    if (args) await openModulePage(routes.search_result, args)
   }
 
   override async openQuickSearch() {

@@ -1,4 +1,5 @@
 import { textOf } from '@/core/json'
+import { parseNumberText } from '@/forms/fields/numbers'
 import type { FieldRule, FieldRules } from '../model/field-rule'
 
 const measures = ['outerlength', 'outerwidth', 'outerheight']
@@ -21,7 +22,7 @@ const splitSize: FieldRule = {
     if (!field.value) row.data[field.definition.dataKey] = noSize
     const parts = textOf(field.value).split('*')
     const told = measures.slice(0, parts.length)
-    fill(Object.fromEntries(told.map((name, index) => [name, Number(parts[index]) || 0])))
+    fill(Object.fromEntries(told.map((name, index) => [name, parseNumberText(parts[index] ?? '')])))
   },
 }
 

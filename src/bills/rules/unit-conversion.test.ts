@@ -39,6 +39,13 @@ it('keeps the standard unit of goods in step with what the user enters', async (
   expect(values()).toEqual(['PCS', 1200, 1])
 })
 
+it('counts in the standard unit only those goods that an import has brought', async () => {
+  const imported = { goodsunit: 'KG', goodsnum: 0.7, stdunit: 'PCS', stdnum: 120, unitrate: 12 }
+  const { row, values } = openRow(-1, imported)
+  await row.applyDefaultValues()
+  expect(values()).toEqual(['PCS', 8.4, 12])
+})
+
 it('converts by the rate of the record, and only when quantity or unit change', async () => {
   const stored = { goodsunit: 'CTN', goodsnum: 252, stdunit: 'PCS', stdnum: 3024, unitrate: 12 }
   const { row, field, values } = openRow(7, stored)

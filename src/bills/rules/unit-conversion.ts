@@ -1,3 +1,4 @@
+import { settleDecimal } from '@/core/decimals'
 import { asConsequence } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -13,7 +14,8 @@ export function installUnitConversion(
   const [unit, quantity] = [names.unit.toLowerCase(), names.quantity.toLowerCase()]
   const valueOf = (name: string) => row.data[name]
   const fieldOf = (name: string) => row.findFormField(name)
-  const convert = () => Number(valueOf(quantity) ?? 0) * (Number(valueOf('unitrate')) || 1)
+  const convert = () =>
+    settleDecimal(Number(valueOf(quantity) ?? 0) * (Number(valueOf('unitrate')) || 1))
   const isChanged = (name: string) => row.loadedValues.has(name)
   /** Half a word is no unit: a typed one is taken when the row is saved. */
   let isUnitTyped = false
@@ -33,6 +35,8 @@ export function installUnitConversion(
 
   row.addRowHook('defaults', () => {
     complete((field, value) => field?.setFieldValue(value))
+    // Perhaps only some of the goods of another bill have come.
+    if (fieldOf(quantity)) fieldOf('stdnum')?.setFieldValue(convert())
     return true
   })
   row.addRowHook('finished', () => {

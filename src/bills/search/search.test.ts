@@ -251,9 +251,11 @@ it('products are searched by one text or by a bar code', async () => {
   byBarCode.searchByText([{ text: `${spec?.barcode}` }])
   await settled(byBarCode)
   const page = { page_size: 50, page_index: 1 }
-  expect(sentTo('product/one-query')).toEqual([{ condition: 'a', ...page }])
+  expect(sentTo('product/one-query')).toEqual(
+    [1, 2].map((page_index) => ({ condition: 'a', ...page, page_index })),
+  )
   expect(sentTo('product/bar-code')).toEqual([{ bar_code: spec?.barcode, ...page }])
-  expect(byText.rows.list.rows).toHaveLength(50)
+  expect(byText.rows.list.rows.length).toBeGreaterThan(50)
   expect(byBarCode.rows.list.rows).toMatchObject([{ goodscode: first?.goodscode }])
 })
 

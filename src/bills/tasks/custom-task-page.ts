@@ -134,8 +134,8 @@ export class CustomTaskPage extends Page implements RecordListener {
     for (const productId of this.isChosen(row) ? this.productIds : []) {
       products.selection.toggleRow(productId)
     }
-    const { bills, products: rows } = this.cards
-    const selection = { isByRow: true, records: bills, rows }
+    const { record: records, products: rows } = this.cards
+    const selection = { isByRow: true, records, rows }
     const props = { title: this.title, selection, record: bill.head, list: products }
     const chosen = await showBottomSheetPanel<string[]>(SourceRowsSheet, props, { height: '90%' })
     if (!chosen) return

@@ -1,4 +1,5 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import { currentSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions, type FieldDefinition } from '@/forms/fields/definition'
 import { formLayoutService } from '@/forms/layouts/layout-service'
@@ -6,10 +7,13 @@ import { formDefinitions } from '@/forms/structures/form-definitions'
 import { collectFormLayoutRequests } from '@/forms/structures/module-forms'
 import { arrangeColumns, type RecordColumns } from '../import/record-columns'
 import type { CustomTask } from '../model/custom-task'
+import { TableForms } from '../model/table-forms'
 
 /** What shows of the bills of a task, and of their goods. */
 export interface TaskCards {
   bills: RecordColumns
+  /** Of one that was opened. */
+  record: RecordColumns
   products: RecordColumns
 }
 
@@ -28,12 +32,14 @@ export async function loadTaskCards({
     dictionaryCache().loadDictionaries(names),
     hasForms && loadForms(structure, `${module_name}/task-field`),
   ])
-  const columnsOf = hasForms
-    ? arrangeByForm
-    : (_form: JsonMap, fields: FieldDefinition[]) => arrangeColumns(fields)
+  const columnsOf = (form: JsonMap, named: FieldDefinition[], use: 'list' | 'view') =>
+    hasForms
+      ? arrangeByForm(new TableForms(form, currentSession())[use], named)
+      : arrangeColumns(named)
   return {
-    bills: columnsOf(structure, ofBills),
-    products: { ...columnsOf(goods, ofGoods), picture: {} },
+    bills: columnsOf(structure, ofBills, 'list'),
+    record: columnsOf(structure, ofBills, 'view'),
+    products: { ...columnsOf(goods, ofGoods, 'list'), picture: {} },
   }
 }
 
@@ -58,12 +64,10 @@ async function loadForms(task: JsonMap, path: string) {
   ])
 }
 
-function arrangeByForm({ form_id }: JsonMap, named: FieldDefinition[]): RecordColumns {
-  const id = Number(form_id ?? 0)
-  const layout = formLayoutService().findFormLayout(id)
+function arrangeByForm(
+  { definitions, layout }: TableForms['list'],
+  named: FieldDefinition[],
+): RecordColumns {
   if (named.length && !layout?.fields.length) return arrangeColumns(named)
-  return {
-    fields: named.length ? named : (formDefinitions().getCachedTableFields(id) ?? []),
-    layout,
-  }
+  return { fields: named.length ? named : definitions, layout }
 }

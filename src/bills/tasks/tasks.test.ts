@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import { FormLayout, parseFormSetFields } from '@/forms/layouts/form-layout'
+import { formLayoutService } from '@/forms/layouts/layout-service'
 import type { PagedRows } from '@/ui/lists/paged-rows'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -109,6 +111,7 @@ test("the user's own list shows what its form does, and goods as they name it th
   const own = {
     task_type: 1,
     form_id: 999,
+    form_id_detail_view: 998,
     task_name: 'mine',
     sub: { fix_form: [{ task_field: { product: [goods] } }] },
   }
@@ -117,8 +120,12 @@ test("the user's own list shows what its form does, and goods as they name it th
   const [task] = await loadCustomTasks(currentSession(), 'purchase')
   server.disturb('purchase/task-structure')
   if (!task) throw new Error('no task')
-  const { bills, products } = await loadTaskCards(task)
+  const layout = new FormLayout(998, 0)
+  layout.phone = layout.tablet = parseFormSetFields([{ field_name: 'ContractNo' }])
+  formLayoutService().registerFormLayout(layout)
+  const { bills, record, products } = await loadTaskCards(task)
   expect(bills.fields.map(({ label }) => label)).toEqual(['No.'])
+  expect([bills.layout, record.layout, record.fields]).toEqual([undefined, layout, bills.fields])
   expect(products.layout?.fields).toMatchObject([{ field_name: 'goodscode' }])
 })
 

@@ -58,14 +58,16 @@ export class ServerConnectionList extends Model {
   }
 
   addServerConnection(name: string, host: string, port = 0, isDefault = false) {
-    this.checkServerConnection({ name, host, port })
+    validateServerConnection(name, host, port)
+    this.checkUnique({ name, host, port })
     this.list.push({ name, host, port, isDefault: false, guid: '' })
     this.setServerDefault(this.list.length - 1, isDefault)
   }
 
   updateServerConnection(index: number, name: string, host: string, port = 0, isDefault = false) {
+    validateServerConnection(name, host, port)
     const server = this.serverAt(index)
-    this.checkServerConnection({ name, host, port }, server)
+    this.checkUnique({ name, host, port }, server)
     // The account, and whoever was signed in there, belong to the old address.
     const guid = isSameAddress(server, { host, port }) ? server.guid : ''
     Object.assign(server, { name, host, port, guid })
@@ -100,14 +102,10 @@ export class ServerConnectionList extends Model {
     return server
   }
 
-  private checkServerConnection(
+  private checkUnique(
     { name, host, port }: Pick<ServerConnection, 'name' | 'host' | 'port'>,
     edited?: ServerConnection,
   ) {
-    if (!name) throw refusal('common.server_connection_name_required')
-    if (!host) throw refusal('common.server_connection_host_required')
-    if (!(port > 0)) throw refusal('common.server_connection_port_required')
-
     const others = this.list.filter((server) => server !== edited)
     if (others.some((server) => equalsIgnoringCase(server.name, name))) {
       throw refusal('common.server_connection_name_duplicate')
@@ -116,6 +114,12 @@ export class ServerConnectionList extends Model {
       throw refusal('common.server_connection_host_duplicate')
     }
   }
+}
+
+function validateServerConnection(name: string, host: string, port: number) {
+  if (!name) throw refusal('common.server_connection_name_required')
+  if (!host) throw refusal('common.server_connection_host_required')
+  if (!(port > 0)) throw refusal('common.server_connection_port_required')
 }
 
 export const serverList = new ServerConnectionList()

@@ -34,6 +34,7 @@ describe('a change of the list', () => {
       (list) => list.updateServerConnection(1, 'office', 'x', 1),
       'name_duplicate',
     ],
+    ['without a name', (list) => list.updateServerConnection(2, '', 'x', 1), 'name_required'],
     ['behind the end', (list) => list.updateServerConnection(2, 'x', 'x', 1), 'index_invalid'],
     ['before the start', (list) => list.removeServerConnection(-1), 'index_invalid'],
     ['of a missing default', (list) => list.setServerDefault(2, true), 'index_invalid'],

@@ -252,6 +252,19 @@ test('a sample that is submitted leaves the box of drafts, whatever its number',
   expect(page.buildListAddMenu()).toHaveLength(before.length)
 })
 
+test('each box of a kind can be chosen, whatever it holds', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  const result = [1, 10, 12, 19].map((box_type) => {
+    return { box_id: box_type, box_type, box_name: `${box_type}`, parent_id: 1, has_child: true }
+  })
+  server.disturb('tracking/boxes', { body: JSON.stringify({ err_code: 0, result }) })
+  const { page } = await openList(2)
+  server.disturb('tracking/boxes')
+  const menu = page.filters.find((filter) => filter instanceof BoxFilter)?.menu
+  const choices = menu?.options.filter(({ canSelect, hasChild }) => canSelect && !hasChild)
+  expect(choices?.map(({ value }) => value)).toEqual([1, 10, 12, 19])
+})
+
 test('a kind opens without its layouts, and the approval knows its records by another key', async () => {
   const session = await login('demo123', 'demo')
   await startSignedInSession(session)
@@ -288,4 +301,26 @@ test('what is finished stays in its box when it is saved, also where no field sa
   expect(list.findRow(3)).toMatchObject({ remark: 'All done' })
   expect(list.loading).toBeUndefined()
   for (const path of ['tracking/config', 'tracking/query']) server.disturb(path)
+})
+
+test('pictures are sent with their record, and the log of a step names them', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  const answer = (result: unknown) => ({ body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb('tracking/fields', answer([{ field_name: 'photo', sys_type: 'image' }]))
+  server.disturb('tracking/save', answer(true))
+  const [{ propertyid } = { propertyid: 0 }] = (await openList(1)).list.rows
+  const { edit } = await openRecord(1, Number(propertyid))
+  const [steps] = edit.blocks
+  const [step] = steps?.table.rows.values() ?? []
+  for (const row of [edit.head, step]) {
+    row?.findFormField('photo')?.enterValue(new Uint8Array([1, 2, 3]))
+  }
+  await edit.save()
+  for (const path of ['tracking/fields', 'tracking/save']) server.disturb(path)
+  const fields = [{ name: 'photo', value: 'AQID' }]
+  expect(lastSave()).toMatchObject({
+    fields,
+    log_Info: 'task.app_edit大货跟单 ',
+    sub_data: [{ data: [{ fields, log_Info: 'task.app_edit大货跟单 photo:> ' }] }],
+  })
 })

@@ -24,9 +24,8 @@ export class TrackingListPage extends BillListPage {
   protected override createFilters({ boxes }: ModuleModel) {
     const { track_id = 0, fields } = this.module
     const number = kindNumber(track_id)
-    // None lies below another, and everybody begins with the first one.
-    const all = boxes.map((box) => ({ ...box, parent_id: undefined, has_child: false }))
-    this.boxes = new BoxMenu(all, { preferenceKey: '', boxType: boxes[0]?.box_type })
+    const boxType = boxes[0]?.box_type
+    this.boxes = new BoxMenu(boxes, { preferenceKey: '', boxType, isFlat: true })
     return [
       new DateRangeFilter(number, () => !!fields.create_time),
       ...(boxes.length ? [new BoxFilter(this.boxes)] : []),

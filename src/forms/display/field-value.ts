@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { formatFieldDateValue, toSavedFlag } from '../fields/convert'
 import type { FieldDefinition } from '../fields/definition'
-import { parseNumberText } from '../fields/numbers'
+import { readStoredNumber } from '../fields/numbers'
 
 /** What decides how a value shows. */
 export type ValueKind = Pick<
@@ -25,7 +25,7 @@ export function formatFieldValueForDisplay(field: ValueKind | undefined, value: 
     case 'ftBool':
       return translateKey(toSavedFlag(text) === '0' ? 'common.false' : 'common.true')
     case 'ftFloat': {
-      const number = typeof value === 'number' ? value : parseNumberText(text)
+      const number = typeof value === 'number' ? value : readStoredNumber(text)
       if (number === undefined) return ''
       // Where nobody has said how many decimals there are, all of them count.
       return field.precision

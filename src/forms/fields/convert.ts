@@ -8,7 +8,7 @@ import {
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import type { FieldDefinition } from './definition'
-import { parseNumberText } from './numbers'
+import { parseNumberText, readStoredNumber } from './numbers'
 import type { FieldValue } from './types'
 
 type ValueKind = Pick<
@@ -86,11 +86,13 @@ export function formatFieldDateValue(field: DateKind, value: unknown): string {
   return field.editorType === 'etTime' ? time : `${day} ${time}`
 }
 
+const dayWithTime = /^\d{4}-\d\d-\d\d(?:[ T]\d\d:\d\d:\d\d)?/
+
 function parseFieldDate({ editorType }: DateKind, value: unknown): Date | undefined {
   let text = value
   if (typeof value === 'string') {
     // A day is a day, whatever zone stands behind its time.
-    if (editorType === 'etDate') text = /^\d{4}-\d\d-\d\d/.exec(value)?.[0] ?? value
+    if (editorType === 'etDate') text = dayWithTime.exec(value)?.[0] ?? value
     if (editorType === 'etTime' && /^\d\d:/.test(value)) text = `2000-01-01 ${value}`
   }
   const date = parseDateTimeValue(text)
@@ -98,9 +100,8 @@ function parseFieldDate({ editorType }: DateKind, value: unknown): Date | undefi
 }
 
 function readNumber({ field_name }: ValueKind, text: string): FieldValue {
-  const plain = Number(text)
-  const number = Number.isNaN(plain) ? (parseNumberText(text) ?? plain) : plain
-  if (!Number.isFinite(number)) {
+  const number = readStoredNumber(text)
+  if (number === undefined) {
     debugLog(`${field_name}: `, text, ' is no number')
     return 0
   }

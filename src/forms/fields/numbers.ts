@@ -10,6 +10,12 @@ export function parseNumberText(text: string): number | undefined {
   return Number(normalized.replaceAll(',', ''))
 }
 
+/** The same for a text of a record, where "1E-05" is a number as well. */
+export function readStoredNumber(text: string): number | undefined {
+  const number = text ? Number(text) : NaN
+  return Number.isFinite(number) ? number : parseNumberText(text)
+}
+
 /**
  * A typed text with plain signs, and a point in place of the decimal comma. In many regions the number keys have no
  * point. Elsewhere, and in pasted texts, commas stand between the thousands.

@@ -1,6 +1,6 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { RENEWAL_TIMEOUT } from '@/core/requests'
+import { refusal, RENEWAL_TIMEOUT } from '@/core/requests'
 import type { UserSession } from '@/core/session'
 import { backgroundWrites, writeInBackground } from '@/core/database/background-writes'
 import {
@@ -97,6 +97,8 @@ export class LayoutScheme {
     const data = { device_id, ...(forms && { form_id_list: forms }) }
     const timeout = !forms && this.layouts.size ? RENEWAL_TIMEOUT : undefined
     const rows = await this.source.session.loadDataList(this.source.versionPath, { data, timeout })
+    // Who has kept some knows that there are any.
+    if (!forms && !rows.length && stored.size) throw refusal('')
     const versions = new Map<string, JsonMap>(
       rows.filter(isJsonMap).map((row) => [buildFormIdKey(row), { ...row, device_id }]),
     )

@@ -247,9 +247,11 @@ export class FormField {
   findKeysOfCaptions() {
     const { value, dictionary } = this
     if (typeof value !== 'string' || !dictionary || !this.keepsKeys) return false
-    const { parent } = this
-    if (!parent) return false
-    const parents = splitMultiValue(parent.keys).filter(Boolean)
+    const { parent, definition } = this
+    // The form can lack that field. A name whose key is missing stays a name.
+    const { dataKey, parent_field_name } = definition
+    if (!parent && (!parent_field_name || dataKey.endsWith('name'))) return false
+    const parents = splitMultiValue(parent?.keys ?? '').filter(Boolean)
     // Entries can be called by numbers, too. A column for numbers holds only keys, and so does a record made here.
     const holdsKeys = this.fieldType === 'ftInt' || this.row.isNew
     const keyOf = (text: string) =>

@@ -40,6 +40,7 @@ describe('the operators', () => {
     'NOT 1 = 2': true,
     "not 'abc'": true,
     'true xor true': false,
+    '[True] and [UNIT PRICE] = 0': true,
     '6 XOR 3': 5n,
     "2 ^ 'x'": 0n,
   })

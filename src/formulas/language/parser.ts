@@ -42,6 +42,9 @@ type FormulaToken =
   | { kind: 'sign'; text: string }
   | { kind: 'end' }
 
+/** What stands between two commas without anything between them. */
+const nothing: Expression = { kind: 'value', value: null }
+
 /** Reads a formula; one that is not understood has no result rather than that of its first half. */
 export function parseFormula(text: string): Expression {
   return new Parser(text).parse()
@@ -106,7 +109,7 @@ class Parser {
   private parseArguments(): Expression[] {
     const args: Expression[] = []
     if (this.takeSign(')')) return args
-    do args.push(this.parseFormulaExpression(0))
+    do args.push(this.isAt(',') ? nothing : this.parseFormulaExpression(0))
     while (this.takeSign(','))
     this.close()
     return args
@@ -117,8 +120,12 @@ class Parser {
     if (!this.takeSign(')') && this.token.kind !== 'end') this.fail()
   }
 
+  private isAt(sign: string) {
+    return this.token.kind === 'sign' && this.token.text === sign
+  }
+
   private takeSign(text: string) {
-    if (this.token.kind !== 'sign' || this.token.text !== text) return false
+    if (!this.isAt(text)) return false
     this.advance()
     return true
   }
@@ -137,11 +144,11 @@ class Parser {
 
     const [, reference, text, quoted, separator, number, bracketed, word, sign] = match
     if (sign) return { kind: 'sign', text: sign }
-    if (word) return readWord(word)
+    const name = word ?? bracketed
+    if (name) return readWord(name)
     if (separator) return operand(separator)
     if (number) return operand(readNumber(number) ?? 0n)
     if (reference) return { kind: 'operand', operand: { kind: 'reference', text: reference } }
-    if (bracketed) return { kind: 'name', text: bracketed }
     return readText(
       text === undefined ? stripFormulaQuotes(quoted ?? '', '"') : stripFormulaQuotes(text, "'"),
     )

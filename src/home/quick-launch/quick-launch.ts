@@ -1,4 +1,5 @@
 import { parseJsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { findModuleEntry, tileIds, type ModuleMenuEntry } from '@/bills/registry/catalogue'
@@ -71,7 +72,11 @@ export const quickLaunchEntries: readonly QuickLaunchEntry[] = offered.flatMap((
   return entry ? { ...entry, ...names } : []
 })
 
-const quickLaunchSettingKey = () => currentSession().preferenceKey('quick_launch_setting')
+function quickLaunchSettingKey() {
+  const key = currentSession().preferenceKey('quick_launch_setting')
+  debugLog(`kQuickLaunchKeySetting -- ${key}`)
+  return key
+}
 
 /** What the user has chosen, in his order; the first ones until he chooses. */
 export async function listShownQuickLaunchModules(): Promise<QuickLaunchEntry[]> {

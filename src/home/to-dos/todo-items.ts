@@ -49,6 +49,18 @@ export async function loadTodoItemNames(session: UserSession) {
   )
 }
 
+/** Asks how much there is to do now. Answers the operation that adds it to an item. */
+export async function loadTodoItemCounts(session: UserSession) {
+  const rows = await session.loadDataList('workspace/get-todo-items')
+  const counted = new Map(rows.map((row) => [Number(row.id), row]))
+  return (item: TodoItemRow) => {
+    const { icon_name } = item
+    // Some servers leave all but the count empty.
+    const told = Object.entries(counted.get(item.id) ?? {}).filter(([, value]) => textOf(value))
+    return parseTodoItem({ ...item, count: undefined, ...Object.fromEntries(told), icon_name })
+  }
+}
+
 /** As the user has put them; what is new comes last. */
 export function putInOrder(items: readonly TodoItemRow[], order: readonly HomeItem[]) {
   const places = new Map(order.map(({ id }, index) => [id, index]))
@@ -70,16 +82,9 @@ export class TodoCard extends HomeCard {
     await this.recount()
   }
 
-  /** Asks how much there is to do now. */
   readonly recount = inTurn(async () => {
-    const rows = await this.session.loadDataList('workspace/get-todo-items')
-    const counted = new Map(rows.map((row) => [Number(row.id), row]))
-    this.items = this.items.map((item) => {
-      const { icon_name } = item
-      // Some servers leave all but the count empty.
-      const told = Object.entries(counted.get(item.id) ?? {}).filter(([, value]) => textOf(value))
-      return parseTodoItem({ ...item, count: undefined, ...Object.fromEntries(told), icon_name })
-    })
+    const count = await loadTodoItemCounts(this.session)
+    this.items = this.items.map(count)
   })
 
   private show(items: readonly TodoItemRow[]) {

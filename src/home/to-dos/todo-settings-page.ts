@@ -2,6 +2,7 @@ import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
 import { ArrangementPage } from '../arrangement/arrangement-page'
 import {
+  loadTodoItemCounts,
   loadTodoItemNames,
   loadTodoItemSettings,
   putInOrder,
@@ -23,13 +24,16 @@ export class TodoSettingsPage extends ArrangementPage<TodoItemRow> {
   }
 
   private async update() {
-    const known = await loadTodoItemNames(this.session)
+    const named = await loadTodoItemNames(this.session)
+    if (!named.length) return
+    // A caption may have changed there, and is what the home page shows.
+    const known = named.map(await loadTodoItemCounts(this.session))
     // One that the user is just dragging stays the same.
     const items = known.map((item) => {
       const shown = this.items.find(({ id }) => id === item.id)
       return shown ? Object.assign(shown, item) : item
     })
-    if (items.length) this.items = putInOrder(items, this.items)
+    this.items = putInOrder(items, this.items)
   }
 
   protected store() {

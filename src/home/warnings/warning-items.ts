@@ -27,10 +27,11 @@ class WarningPages {
     const data = { page_size: SHOWN_WARNINGS, page_index: this.page }
     const options = { data, pageCounts }
     const rows = await this.session.loadDataList('workspace/get-warning-items', options)
-    // Between two answers a warning may have moved on to the next page.
-    const items = rows.map(parseHomeItem).filter(({ id }) => !this.seen.has(id))
-    for (const { id } of items) this.seen.add(id)
     const { page_count, row_count } = pageCounts
+    const counted = row_count > 0 ? rows.slice(0, row_count) : rows
+    // Between two answers a warning may have moved on to the next page.
+    const items = counted.map(parseHomeItem).filter(({ id }) => !this.seen.has(id))
+    for (const { id } of items) this.seen.add(id)
     const pages = page_count || Math.ceil(row_count / SHOWN_WARNINGS)
     // Not each server counts them.
     this.hasMore = pages ? this.page < pages : items.length === SHOWN_WARNINGS

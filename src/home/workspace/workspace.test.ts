@@ -89,6 +89,20 @@ it('to-dos stay what they are where the server only counts them', async () => {
   expect(todos.items[0]).toEqual({ ...first, count: 7 })
 })
 
+it('a caption that comes with the count stands on the home page and in its settings', async () => {
+  const { todos } = new Workspace(async () => {})
+  await todos.reload()
+  const result = [{ id: todos.items[0]?.id, label: 'Renamed', count: 7 }]
+  const path = 'workspace/get-todo-items'
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  await todos.recount()
+  const settings = new TodoSettingsPage()
+  await settings.start()
+  await vi.waitFor(() => expect(settings.items[0]?.label).toBe('Renamed'))
+  server.disturb(path)
+  expect(todos.items[0]?.label).toBe('Renamed')
+})
+
 it('to-dos that are counted before they have come are not taken for none', async () => {
   const { todos } = new Workspace(async () => {})
   await todos.recount()
@@ -131,6 +145,16 @@ it.each([
   for (let turn = 0; turn < 4; turn += 1) await warnings.loadMore()
   server.disturb(path)
   expect(asked()).toHaveLength(times)
+})
+
+it('no more warnings are shown than the server counts', async () => {
+  const { warnings } = new Workspace(async () => {})
+  const path = 'workspace/get-warning-items'
+  const result = [{ id: 1 }, { id: 2 }]
+  server.disturb(path, { body: JSON.stringify({ err_code: 0, result, row_count: 1 }) })
+  await warnings.reload()
+  server.disturb(path)
+  expect(warnings.items.map(({ id }) => id)).toEqual([1])
 })
 
 it('a warning whose number got lost opens as soon as it can be counted', async () => {

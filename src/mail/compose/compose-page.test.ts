@@ -58,3 +58,13 @@ it('goes by the rules and accounts that the server told only after the page had 
   })
   server.disturb('mail/get-control-set')
 })
+
+it('files can go without a word', async () => {
+  const files = [new File(['a'], 'offer.pdf')]
+  const page = new MailComposePage({ to: 'buyer@example.com', subject: 'offer', files }, () => {})
+  await page.start()
+  page.editor.html.setEditorContent('')
+  await page.save()
+  const { body } = server.requests.findLast(({ path }) => path === 'mail/add') ?? {}
+  expect(body).toMatchObject({ mail: { attached: '1' }, attachments: [{ name: 'offer.pdf' }] })
+})

@@ -405,8 +405,8 @@ export class MailComposePage extends Page {
     // Who got a blind copy finds nobody there.
     const isMeant = this.to.length > 0 || this.colleagues.length > 0 || this.isReceived
     if (!isMeant) return 'mail.recipient'
-    if (!this.subject) return 'mail.subject'
-    return this.editor.html.getEditorInnerHtml() ? undefined : 'mail.content'
+    // Files can go without a word.
+    return this.subject ? undefined : 'mail.subject'
   }
 
   private async store({ handleAtServer, ...options }: StoreOptions) {

@@ -20,6 +20,7 @@ import { listLinkedRows } from '@/bills/block-types/link/linked-rows'
 import { SummarizedRows } from '@/bills/block-types/summary/summarized-rows'
 import { DeclarationSummary } from '@/bills/block-types/summary/declaration-summary'
 import { buildSummaryRows } from '@/bills/block-types/summary/summary-rows'
+import { overlay } from '@/ui/overlay'
 
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
 
@@ -242,6 +243,11 @@ test('goods take back what was changed in their summary, and keep the rest', asy
     const cdhsname = `goods of ${cdhsno}`
     expect(row.data).toMatchObject({ cdhsno, cdhsname, addtaxrate: 13, drawbackrate: 13 })
   }
+  expect(overlay.content?.text).not.toBe('common.write_back_incomplete')
+  // Nobody knows any more what this one was made of.
+  block.addRecord({ cdhsname: 'Kitchen goods' })
+  await summary.writeBackSummary()
+  expect(overlay.content?.text).toBe('common.write_back_incomplete')
 })
 
 test('the summary of goods adds up what it is told to', () => {
@@ -253,13 +259,13 @@ test('the summary of goods adds up what it is told to', () => {
   })
   const goods = [
     { recguid: 'a', code: 'A', name: 'BC', goodsnum: 0.1, ftotalprice: 3 },
-    { recguid: 'b', code: 'AB', name: 'C', goodsnum: 1, ftotalprice: 1 },
+    { recguid: 'b', code: 'AB', name: 'C', goodsnum: 366, ftotalprice: 329.4 },
     { recguid: 'c', code: 'A', name: 'BC', goodsnum: 0.2, ftotalprice: '6' },
   ]
   const fields = [field('code'), field('goodsnum', true), field('ftotalprice', true)]
   expect(buildSummaryRows(goods, fields, ['code', 'Name'])).toMatchObject([
     { product_rec_guid: ['a', 'c'], goodsnum: 0.3, ftotalprice: 9, declareprice: 30 },
-    { product_rec_guid: ['b'], goodsnum: 1, declareprice: 1, netweight: 0 },
+    { product_rec_guid: ['b'], goodsnum: 366, declareprice: 0.9, netweight: 0 },
   ])
 })
 

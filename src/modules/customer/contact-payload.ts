@@ -3,6 +3,7 @@ import { formatDateText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { plainChangeLine } from '@/bills/edit/save/change-log'
 import { toFilledField } from '@/bills/edit/save/saved-value'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { FormField } from '@/forms/record/form-field'
@@ -36,7 +37,7 @@ function contactEntry({ entry, bill }: BillBlock, row: RecordRowModel) {
   const isCustom = ({ definition }: FormField) => definition.is_custom
   const changes = row.fields
     .filter(({ assigned }) => assigned)
-    .map((field) => `${field.field_name}:${textOf(field.loadedValue)}>${textOf(field.value)} `)
+    .map((field) => `${plainChangeLine(field)} `)
   return {
     edit_mode: isNew ? editModes.added : editModes.changed,
     id,

@@ -50,10 +50,11 @@ it('marks a customer, gives him away and claims him back', async () => {
   expect(told.pop()).toEqual([[3], { rows: [{ ...customer, status: '2' }] }])
   const lost = { ...customer, status: '2' }
   expect(await titlesOf(lost, 'pool')).not.toContain('customer.unsubscribe')
-  // Among those whom the user follows he can still be given up.
+  // Wherever else he shows, the user can go on following him, or begin to.
   const offered = await titlesOf(lost)
-  expect(offered).toEqual(expect.arrayContaining(['customer.unsubscribe']))
-  expect(offered).not.toContain('customer.set_as_common')
+  expect(offered).toEqual(
+    expect.arrayContaining(['customer.unsubscribe', 'customer.set_as_common']),
+  )
   expect(offered).not.toContain('customer.transfer_clerk')
 
   await run(lost, 'customer.set_as_own_client')

@@ -120,13 +120,12 @@ export class CustomerActions {
     this.listener.onRowsChanged([this.id], { rows: [this.customer] })
   }
 
-  /** Whoever is free can be claimed first of all. What he was marked with can be taken off where that shows. */
+  /** Whoever is free can be claimed first of all. He has nobody who could give him away. */
   private get ownerEntries() {
     const isFree = textOf(this.customer.status) === IN_PUBLIC_POOL
     if (!isFree) return this.place === 'pool' ? [] : this.ownEntries
     const claim = this.place === 'claims' ? [] : [this.claimEntry]
-    const marked = markKinds.filter((kind) => this.marks.has(this.id, kind))
-    return this.place === 'pool' ? claim : [...claim, ...marked.map((kind) => this.markEntry(kind))]
+    return this.place === 'pool' ? claim : [...claim, ...this.markEntries]
   }
 
   private get claimEntry() {
@@ -144,7 +143,7 @@ export class CustomerActions {
 
   private get ownEntries() {
     return [
-      ...markKinds.map((kind) => this.markEntry(kind)),
+      ...this.markEntries,
       ...(hasUserRight(KEEP_RIGHT)
         ? []
         : [
@@ -156,6 +155,10 @@ export class CustomerActions {
         ? [entry('transfer_clerk', 'person_add', () => this.transferCustomer())]
         : []),
     ]
+  }
+
+  private get markEntries() {
+    return markKinds.map((kind) => this.markEntry(kind))
   }
 
   /** Marks him, or takes the mark away. */

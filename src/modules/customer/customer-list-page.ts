@@ -52,7 +52,7 @@ export class CustomerListPage extends BillListPage {
       isChosen: kind === this.kind,
       choose: () => (this.kind = kind),
     }))
-    return [{ title: super.title, icon: 'people', rows: kinds }, this.sort.sortSection]
+    return [{ title: super.title, icon: 'people', rows: kinds }, this.sort.fullSortSection]
   }
 
   override buildListAddMenu(): ActionMenuEntry[] {

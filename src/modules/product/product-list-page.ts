@@ -10,7 +10,7 @@ import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { FolderFilter } from './folder-filter'
-import { mayAddTo } from './product-actions'
+import { isBox, mayAddTo } from './product-actions'
 import { fileNewProduct } from './product-head'
 import { ProductRows } from './product-rows'
 import ProductGrid from './ProductGrid.vue'
@@ -66,7 +66,7 @@ export class ProductListPage extends BillListPage {
       isChosen: mode.show_mode === show_mode,
       choose: () => this.sort.change({ show_mode: mode.show_mode }),
     }))
-    return [{ title: super.title, icon: 'view_module', rows }, this.sort.sortSection]
+    return [{ title: super.title, icon: 'view_module', rows }, this.sort.fullSortSection]
   }
 
   override buildListAddMenu(): ActionMenuEntry[] {
@@ -104,9 +104,11 @@ export class ProductListPage extends BillListPage {
     return rows
   }
 
-  /** What waits for its approval leaves with that. */
+  /** What waits for its approval leaves with that. Into a box comes only what somebody puts there, and no copy of it. */
   protected override belongs(row: JsonMap) {
-    return this.folders.folder?.typeKind === 'tkAudit' ? undefined : super.belongs(row)
+    const { folder } = this.folders
+    if (isBox(folder)) return this.rows.has(Number(row.productid))
+    return folder?.typeKind === 'tkAudit' ? undefined : super.belongs(row)
   }
 
   protected override createFilters(): ListFilter[] {

@@ -1,4 +1,3 @@
-import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { BillRowsOptions } from '@/bills/list/bill-rows'
 import type { ModuleModel } from '@/bills/model/module-model'
@@ -9,13 +8,11 @@ import {
   type SearchBoxOptions,
 } from '@/bills/search/bill-search-page'
 import { scanCodeText } from '@/scan/open'
-import type { PageRequest } from '@/ui/lists/paged-rows'
 import { pages } from '@/ui/page-stack/pages'
 import type { SearchChip } from '@/ui/search-boxes/field-search'
 import { ProductRows } from './product-rows'
 
 const BAR_CODE = 'barcode'
-const ONE_QUERY = 'product/one-query'
 
 /** Products are searched by one text that the server looks for everywhere, or by a bar code. */
 export class ProductSearchPage extends BillSearchPage {
@@ -35,7 +32,7 @@ export class ProductSearchPage extends BillSearchPage {
   protected override buildTextSearch(_chips: readonly SearchChip[], text: string): BillSearch {
     return this.isByBarCode
       ? { path: 'product/bar-code', query: { bar_code: text } }
-      : { path: ONE_QUERY, query: { condition: text } }
+      : { path: 'product/one-query', query: { condition: text } }
   }
 
   protected override createRows(model: ModuleModel, options: BillRowsOptions) {
@@ -45,12 +42,6 @@ export class ProductSearchPage extends BillSearchPage {
       rows.followReviews(this.signal)
     }
     return rows
-  }
-
-  /** A text finds one page of products, never more. */
-  protected override async queryBillList(request: PageRequest<JsonMap>) {
-    const isOver = request.index > 1 && this.search?.path === ONE_QUERY
-    return isOver ? [] : super.queryBillList(request)
   }
 }
 

@@ -71,7 +71,8 @@ test('the folders are those of the person whose products are shown', async () =>
   const page = new ProductListPage(product, { boxType: 'bmUnAudit' })
   await page.start()
   const [, folders, owners] = page.filters
-  const tree: unknown = folders?.panel(() => {}).props?.tree
+  const ignore = () => {}
+  const tree: unknown = folders?.panel(ignore, ignore).props?.tree
   if (!(tree instanceof ProductTypeTree)) throw new Error('no folders')
   // The company approves no products, so there are none to wait for it.
   const kinds = tree.roots.map(({ type }) => type.typeKind)
@@ -86,13 +87,13 @@ test('the folders are those of the person whose products are shown', async () =>
   const answer = server.hold('product/type')
   const late = tree.roots.find(({ type }) => type.typeKind === 'tkCompany')
   const opening = late && tree.open(late)
-  owners?.panel(() => {}).props?.onChoose(['xuhan'])
+  owners?.panel(ignore, ignore).props?.onChoose(['xuhan'])
   answer()
   await opening
   expect(tree.path).toEqual([])
   expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: 'xuhan' })
   // Another tap on him shows everybody's again.
-  owners?.panel(() => {}).props?.onChoose(['xuhan'])
+  owners?.panel(ignore, ignore).props?.onChoose(['xuhan'])
   expect(await openOwn()).toMatchObject({ owner_type: '1', op_code: null })
 })
 
@@ -105,6 +106,23 @@ test('a product leaves those that wait for their approval when it has it', async
   server.disturb('product/batch-get')
   fireAppEvent(new SpecificationReviewed(10, '2'))
   await vi.waitFor(() => expect(page.rows.list.rows).toEqual([]))
+  page.close()
+})
+
+test('a copy of what lies in the shopping box does not lie there, too', async () => {
+  const page = new ProductListPage(product)
+  await page.start()
+  const tree: unknown = page.filters[1]?.panel(vi.fn(), vi.fn()).props?.tree
+  if (!(tree instanceof ProductTypeTree)) throw new Error('no folders')
+  const { rows } = page
+  rows.onRecordSaved(9001, { goodscode: 'new' })
+  expect(rows.has(9001)).toBe(true)
+  const box = tree.roots.find(({ type }) => type.typeKind === 'tkShop')
+  if (box) await tree.choose(box)
+  rows.list.replaceAll([{ productid: 7, goodscode: 'K7' }])
+  rows.onRecordSaved(9002, { productid: 9002, goodscode: 'copy' })
+  rows.onRowsChanged([7], { rows: [{ productid: 7, goodscode: 'K8' }] })
+  expect(rows.list.rows).toEqual([{ productid: 7, goodscode: 'K8' }])
   page.close()
 })
 

@@ -92,7 +92,7 @@ export default defineModule({
     fields: {
       ...operatorFields,
       billtype: readOnly,
-      producetype: readOnly,
+      producetype: { readOnly: true, valueIfEmpty: 0 },
       factoryid: readOnly,
       trackopcode: readOnly,
       trackopname: usersOfModule(moduleIds.production),

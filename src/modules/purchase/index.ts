@@ -89,7 +89,7 @@ export default defineModule({
     fields: {
       ...operatorFields,
       ...supplier.fields,
-      stocktype: { readOnly: true },
+      stocktype: { readOnly: true, valueIfEmpty: 0 },
       trackopname: { definition: { editorType: 'etDictMulti' } },
       trackopcode: { readOnly: true },
     },

@@ -46,6 +46,6 @@ export default defineModule({
       rows: { rules: shippedCodeRules },
     }),
     booking: { ...freightPart('/booking', 'freightmode'), masterKey: 'carrydetailid' },
-    bill_sum: shippingSumPart,
+    bill_sum: { ...shippingSumPart, masterKey: 'carrydetailid' },
   },
 })

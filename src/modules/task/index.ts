@@ -112,7 +112,7 @@ export default defineModule({
         linkedField: 'custid',
         importDetailId: 18011001,
       },
-      producttype: { readOnly: true },
+      producttype: { readOnly: true, valueIfEmpty: 0 },
       taskexecopcode: { definition: { editorType: 'etDictMulti' } },
     },
     presets: {

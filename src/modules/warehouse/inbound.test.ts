@@ -160,6 +160,37 @@ test('what a purchase brings is put into places before it counts as received', a
   await vi.waitFor(() => expect(goods.data.num).toBe(bought + 4))
 })
 
+test('the quantity of goods follows places that are copied or imported, too', async () => {
+  const opened = await open(inboundBills.materialBack)
+  const { page, goods, places } = opened
+  const row = goods.addRecord({ goodscode: 'K10', num: 10, instorageid: 1 })
+  if (!row) throw new Error('no row')
+  await page.edited.prepareRow(goods, row)
+  const place = await fillPlace(opened, row, { locationid: '101', stocknum: 4 })
+  expect(row.data.num).toBe(4)
+
+  const answers = {
+    'import/main': { data: [{ import_kind: 1, import_type: 1, is_visible: 1 }] },
+    'import/interface': { dest_table_catalog_id: places.catalog_id, bill_id_name: 'id' },
+    'import/field': { data: [{ source_field_name: 'amount', dest_field_name: 'stocknum' }] },
+    'import/data': [{ id: 1, amount: 9 }],
+  }
+  for (const [path, result] of Object.entries(answers)) {
+    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  }
+  const list = effectScope().run(() => new DetailRows(page.edited, places, row))
+  const actions = list?.list.options.rowActions?.(place.data)
+  await actions?.find(({ title }) => title === 'common.copy')?.action?.()
+  // The copy takes what has no place yet.
+  expect(row.data.num).toBe(10)
+
+  await vi.waitFor(() => expect(list?.additions.length).toBeGreaterThan(1))
+  openPage.mockResolvedValueOnce([{ id: 1 }])
+  list?.additions[1]?.action?.()
+  await vi.waitFor(() => expect(row.data.num).toBe(19))
+  for (const path of Object.keys(answers)) server.disturb(path)
+})
+
 test('what a red bill takes back comes from a place', async () => {
   const opened = await open(purchase, -1, { kind: 'red' })
   const row = opened.goods.addRecord({ goodscode: 'K10', num: -5, instorageid: 1 })

@@ -37,6 +37,10 @@ const lastBody = (path: string) =>
 
 test('the stock is found by many conditions, or by what a label says', async () => {
   const conditions = new StockConditions(currentSession())
+  server.disturb('dictionary/get', { status: 500 })
+  await conditions.load()
+  server.disturb('dictionary/get')
+  // What there is to choose from comes when the form opens again.
   await conditions.load()
   const plain = { contract_type: -1, pro_type: -1, product_active: 0, view_unit_type: '-1' }
   expect(await conditions.buildStockQueryRequest('advanced')).toEqual(plain)
@@ -46,7 +50,8 @@ test('the stock is found by many conditions, or by what a label says', async () 
   advanced.findFormField('contract_type')?.enterValue('2')
   advanced.findFormField('storage_id')?.enterValue('1;2')
   advanced.findFormField('view_unit_type')?.chooseOption({ key: '2', text: '' })
-  advanced.findFormField('time_begin')?.enterValue('2026-05-01')
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce({ from: '2026-05-01', to: '' })
+  await advanced.findFormField('time_end')?.openPicker?.()
   advanced.findFormField('is_show_zero')?.enterValue(true)
   const users = (await dictionaryCache().loadDictionary('DictUser')) ?? never()
   Object.assign(users, { savesKeys: false })

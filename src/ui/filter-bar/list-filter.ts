@@ -18,8 +18,8 @@ export interface ListFilter {
   restore(): Promise<void>
   /** What the list's query sends. */
   toQuery(): JsonMap
-  /** `done` is called once the user has chosen. */
-  panel(done: () => void): VNode
+  /** `done` is called once the user has chosen, `close` where his choice changes nothing. */
+  panel(done: () => void, close: () => void): VNode
 }
 
 interface OptionFilterOptions {
@@ -58,7 +58,7 @@ export class OptionFilter extends Model implements ListFilter {
     return this.options.toQuery?.(this.value) ?? {}
   }
 
-  panel(done: () => void) {
+  panel(done: () => void, _close: () => void) {
     return h(OptionMenuList, { menu: this.menu, onSelect: done })
   }
 }
@@ -96,11 +96,12 @@ export class DateRangeFilter extends OptionFilter {
     return { date_range: this.range }
   }
 
-  override panel(done: () => void) {
+  override panel(done: () => void, close: () => void) {
     return super.panel(() => {
-      if (!this.hasDate()) this.refuse()
-      done()
-    })
+      if (this.hasDate()) return done()
+      this.refuse()
+      close()
+    }, close)
   }
 
   private refuse() {

@@ -110,10 +110,11 @@ export class PagedRows<Row> extends Model {
     await this.load('more')
   }
 
-  /** How many there are, for the end of a title; nothing as long as there are none. */
+  /** How many there are, for the end of a title; nothing as long as nobody knows. */
   get countText() {
     const { row_count } = this.pageCounts
-    return row_count ? `(${row_count})` : ''
+    const isEmpty = this.allLoaded && !this.rows.length
+    return row_count || isEmpty ? `(${row_count})` : ''
   }
 
   followScroll({ scrollTop, clientHeight }: Pick<Element, 'scrollTop' | 'clientHeight'>) {

@@ -191,6 +191,10 @@ export class DetailRows implements RowChanger {
     changeRowsTogether(() => {
       for (const id of ids) this.block.removeRecords(id)
     })
+    this.tellParent()
+  }
+
+  private tellParent() {
     if (this.parent) this.block.kind.afterChange?.(this.block, this.parent)
   }
 
@@ -237,6 +241,10 @@ export class DetailRows implements RowChanger {
   private async copy(source: JsonMap) {
     const { edited, block, parent } = this
     const row = block.table.rows.get(this.idOf(source))
-    if (row) await this.addOnce(row.recordId, () => edited.copyRow(block, row, parent))
+    if (!row) return
+    await this.addOnce(row.recordId, async () => {
+      await edited.copyRow(block, row, parent)
+      this.tellParent()
+    })
   }
 }

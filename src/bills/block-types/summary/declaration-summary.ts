@@ -6,7 +6,7 @@ import { changeRowsTogether } from '@/forms/record/row-models'
 import { valuesOfRow } from '@/formulas/page'
 import { showConfirmDialog } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showInfoToast } from '@/ui/overlay'
+import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { EditedBill } from '../../edit/edited-bill'
 import type { BillBlock } from '../../model/bill-block'
@@ -75,12 +75,15 @@ export class DeclarationSummary extends Page {
   /** The goods take over what was changed in the summary. */
   async writeBackSummary() {
     if ((await showConfirmDialog(translateKey('common.write_back_confirm'))) !== 'yes') return
+    let isIncomplete = false
     for (const { data } of this.block.table.rows.values()) {
       const guids = new Set(goodsOf(data))
-      for (const row of this.goods.filter((one) => guids.has(textOf(one.data.recguid)))) {
-        this.writeBack(data, row)
-      }
+      const goods = this.goods.filter((one) => guids.has(textOf(one.data.recguid)))
+      for (const row of goods) this.writeBack(data, row)
+      isIncomplete ||= !goods.length
     }
+    // The server need not keep what a stored sum was made of.
+    if (isIncomplete) showWarningToast(translateKey('common.write_back_incomplete'))
   }
 
   private writeBack(summary: JsonMap, row: RecordRowModel) {

@@ -1,4 +1,4 @@
-import { addDecimals } from '@/core/decimals'
+import { addDecimals, settleDecimal } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 
@@ -57,7 +57,7 @@ function addGoods(summary: JsonMap, row: JsonMap, fields: readonly SumConditionF
 function pricesOf(summary: JsonMap) {
   const share = (of: string, among: string) => {
     const [whole, count] = [numberOf(summary[of]), numberOf(summary[among])]
-    return whole > 0 && count > 0 ? whole / count : 0
+    return whole > 0 && count > 0 ? settleDecimal(whole / count) : 0
   }
   return {
     goodsbulk: share('totalbulk', 'piecenum'),

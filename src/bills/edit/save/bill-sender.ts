@@ -38,15 +38,15 @@ export class BillSender {
       const key = listMaps(answer?.data).find(
         ({ name }) => textOf(name).toLowerCase() === module.fields.id,
       )
-      const id = Number(key?.value ?? bill.id)
-      // Some are only told that it is done, and those with a save of their own not even that.
-      const isDone = answer && (ownSave || id > 0 || answer.data === true)
+      const id = Number(key?.value) || bill.id
+      // Some servers only tell that it is done, and nothing of a save that is the module's own.
+      const isDone = answer && (ownSave || id > 0 || Object.keys(answer).length > 0)
       if (isDone) {
         this.sent = new Map()
         return id
       }
       const message = translateKey('common.request_exception')
-      throw new RequestError(message, { cause: new Error('the answer names no record') })
+      throw new RequestError(message, { cause: new Error('the answer is empty') })
     } catch (error) {
       if (error instanceof RequestError && error.mayHaveArrived) this.markSent(bill)
       else this.sent = new Map()

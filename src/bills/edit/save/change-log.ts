@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { once } from '@/core/once'
 import { perSession } from '@/core/session'
+import { loadCached } from '@/core/session/load-cached'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
@@ -19,12 +19,12 @@ interface OperationLogSetting {
 /** What the log names records by. Nobody waits for it, nor is kept from saving for want of it. */
 export const operationLogSettings = perSession((session) => {
   let settings: readonly OperationLogSetting[] = []
-  const fetch = once(async () => {
+  const fetch = async () => {
     settings = (await session.loadDataList('log/main')).map(parseSetting)
     return settings
-  })
+  }
   return {
-    load: () => void fetch().catch(debugLog),
+    load: () => void loadCached('OperationLogSetList', fetch, session).catch(debugLog),
     find: (logKind: number, funcId: number) =>
       settings.find(({ log_kind, func_id }) => log_kind === logKind && func_id === funcId),
   }
@@ -49,6 +49,10 @@ export function changeLine(field: FormField) {
   const { definition, loadedValue, value } = field
   return `\r\n${definition.field_caption}:${shown(field, loadedValue)}=>${shown(field, value)}`
 }
+
+/** The same by the field's own name, as some parts log it. What a new row begins with has taken no other's place. */
+export const plainChangeLine = ({ field_name, assigned, loadedValue, value }: FormField) =>
+  `${field_name}:${assigned ? textOf(loadedValue) : ''}>${textOf(value)}`
 
 /** What the operation log tells of a row of a part. It is written in the language of the server's log. */
 export function rowLog(block: BillBlock, row: RecordRowModel) {

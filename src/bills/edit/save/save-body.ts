@@ -6,7 +6,7 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../../model/bill'
 import { withBlocksBelow, type BillBlock } from '../../model/bill-block'
-import { changeLine, removalLog, rowLog } from './change-log'
+import { changeLine, plainChangeLine, removalLog, rowLog } from './change-log'
 import { getFieldTypedValue, toCustomField, toFilledField } from './saved-value'
 
 const noChange = {
@@ -143,10 +143,7 @@ export function buildCustomTablePayload(block: BillBlock, ownerField = block.lin
       const owner = isTold ? [] : [{ name: ownerField, value: guid }]
       const lines = fields
         .filter(({ fieldType }) => fieldType !== 'ftImage')
-        .map(
-          ({ field_name, loadedValue, value }) =>
-            `${field_name}:${textOf(loadedValue)}>${textOf(value)}; `,
-        )
+        .map((field) => `${plainChangeLine(field)}; `)
       return {
         id,
         edit_mode: row.isNew ? editModes.added : editModes.changed,

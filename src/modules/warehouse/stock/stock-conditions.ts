@@ -2,6 +2,7 @@ import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
 import { translateKey, withCaption } from '@/core/translations'
+import { pickDayRange } from '@/bills/conditions/day-range'
 import type { QueryScheme } from '@/bills/conditions/query-scheme'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
@@ -92,12 +93,14 @@ export class StockConditions extends Model {
   }
 
   async load() {
-    // What the company uses may not have been told the last time.
+    const known = this.schemes
+    // What the company uses, and what there is to choose from, may not have been told the last time.
     const [hasPlaces, hasLots, hasSkus, schemes] = await Promise.all([
       isWarehouseParamOn(places),
       isWarehouseParamOn(lots),
       isWarehouseParamOn(skus),
-      this.schemes ?? this.makeSchemes(),
+      known ?? this.makeSchemes(),
+      known?.advanced.row.loadRowDictionaries(),
     ])
     const show = ({ row }: QueryScheme, name: string, isShown: boolean) => {
       const field = row.findFormField(name)
@@ -149,6 +152,9 @@ export class StockConditions extends Model {
     const unit = row.findFormField('view_unit_type')
     if (unit)
       unit.options = units.map((key, index) => ({ key: `${index}`, text: translateKey(key) }))
+    // Both are called the same: only together they tell which is the first.
+    const [from, to] = ['time_begin', 'time_end'].map((name) => row.findFormField(name))
+    if (from && to) from.openPicker = to.openPicker = () => pickDayRange(from, to)
     pickProductsForQuery(
       row.findFormField('goods_code_list'),
       (products) => (this.products = products),
