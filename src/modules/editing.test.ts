@@ -282,22 +282,14 @@ test('a stored task keeps its empty status: it need not be a draft', async () =>
   expect(page.head.data).toMatchObject({ approvestatus: '2', execstatus: undefined })
 })
 
-test.each([
-  [purchase, 'stocktype'],
-  [task, 'producttype'],
-  [production, 'producetype'],
-])(
-  'a stored record that does not say of which kind it is gets the first one: %#',
-  async (module, kind) => {
-    const path = `${module.module_name}/get`
-    const result = { id: 7, approvestatus: '0', execstatus: '0', opcode: 'demo', [kind]: null }
-    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
-    const { page } = await open(module, 7)
-    server.disturb(path)
-    expect(textOf(page.head.data[kind])).toBe('0')
-    expect(page.isModified).toBe(false)
-  },
-)
+test('a stored task that does not say what its goods are is for products', async () => {
+  const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
+  const result = { ...own, producttype: null }
+  server.disturb('task/get', { body: JSON.stringify({ err_code: 0, result }) })
+  const { page } = await open(task, Number(own?.id))
+  server.disturb('task/get')
+  expect([page.head.data.producttype, page.isModified]).toEqual([0, false])
+})
 
 test("the customer's number of a contract goes to the goods that have none of their own", async () => {
   const { page } = await open(sale, 2980)

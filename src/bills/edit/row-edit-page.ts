@@ -150,7 +150,8 @@ export class RowEditPage extends Page {
 
   /** What still follows from earlier choices would be taken back with the changes of this row. */
   private async settle(row: RecordRowModel) {
-    await Promise.all([this.bill.head?.settle(), row.settle()])
+    const owner = this.block.ownerOf(row)
+    await Promise.all([this.bill.head, owner, row].map((record) => record?.settle()))
   }
 
   private begin() {

@@ -54,8 +54,10 @@ it('converts by the rate of the record, and only when quantity or unit change', 
   expect(values()).toEqual(['PCS', 3024, 12])
   field('goodsnum').enterText('100')
   expect(values()).toEqual(['PCS', 1200, 12])
+  field('goodsnum').enterText('0.7')
+  expect(values()).toEqual(['PCS', 8.4, 12])
   field('goodsunit').setFormFieldValue('PCS')
-  expect(values()).toEqual(['PCS', 100, 1])
+  expect(values()).toEqual(['PCS', 0.7, 1])
 
   // A save that changes an old record completes it; the others leave it as it is.
   row.applyFormData({ goodsunit: 'PCS', goodsnum: 12, stdunit: '', stdnum: 0, unitrate: 0 })

@@ -26,7 +26,7 @@ it('tells a cancel, a refusal and an empty answer apart', async () => {
   await expect(uploadFile(file, 1, { signal })).rejects.toMatchObject({ cancelled: true })
   server.disturb(path, { body: '{"err_code":1,"err_msg":"too big"}' })
   await expect(uploadFile(file, 1)).rejects.toThrow('too big')
-  expect(await uploadFileBytes('x.txt', new Uint8Array(1), 1)).toBeUndefined()
+  await expect(uploadFileBytes('x.txt', new Uint8Array(1), 1)).rejects.toThrow('too big')
   for (const nothing of [{ status: 200 }, { body: '{"guid":null}' }]) {
     server.disturb(path, nothing)
     expect(await uploadFile(file, 1)).toBeUndefined()

@@ -31,8 +31,8 @@ export async function uploadFile(file: File, kind: number, options?: UploadOptio
   return uploaded?.url ? uploaded : undefined
 }
 
-/** Sends a file made in memory. A failure answers nothing. */
-export async function uploadFileBytes(
+/** Sends a file made in memory. */
+export function uploadFileBytes(
   fileName: string,
   bytes: Uint8Array<ArrayBuffer>,
   kind: number,
@@ -40,12 +40,7 @@ export async function uploadFileBytes(
 ) {
   const pictureKind = /\.(bmp|jpe?g|png|gif)$/i.exec(fileName)?.[1]?.toLowerCase()
   const file = new File([bytes], fileName, { type: pictureKind && `image/${pictureKind}` })
-  try {
-    return await upload(file, kind, subId && `?subId=${encodeURIComponent(subId)}`)
-  } catch (error) {
-    debugLog('uploadFileBytes: ', error)
-    return undefined
-  }
+  return upload(file, kind, subId && `?subId=${encodeURIComponent(subId)}`)
 }
 
 export function parseUploadedFile(map: JsonMap, kind: number): UploadedFile {

@@ -1,4 +1,4 @@
-import { roundToPrecision } from '@/core/decimals'
+import { roundToPrecision, settleDecimal } from '@/core/decimals'
 import {
   formatDateText,
   formatDateTimeText,
@@ -33,10 +33,16 @@ export const toSavedFlag = (value: unknown) => readFlag(textOf(value)) || '0'
 export function readTypedText(field: ValueKind, text: string): FieldValue {
   const isNumber = field.fieldType === 'ftInt' || field.fieldType === 'ftFloat'
   if (!isNumber || field.isFromDictionary) return convertFieldValue(field, text)
-  const number = parseNumberText(text)
+  return convertResult(field, parseNumberText(text))
+}
+
+/** What a field keeps of a typed number, and of what follows from such. */
+export function convertResult(field: ValueKind, value: unknown): FieldValue {
   // Nobody has said how many decimals it may have.
-  if (field.fieldType === 'ftFloat' && !field.precision) return number
-  return convertFieldValue(field, number)
+  const isOpen = field.fieldType === 'ftFloat' && !field.precision
+  return isOpen && typeof value === 'number'
+    ? settleDecimal(value)
+    : convertFieldValue(field, value)
 }
 
 /** What a field keeps of a value that it is given. */

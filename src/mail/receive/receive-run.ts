@@ -134,7 +134,12 @@ export class ReceiveRun {
     const note = `${uid}&&${formatDateText(date)}`
     // Another user may have signed in meanwhile.
     this.session.signal.throwIfAborted()
-    const file = await uploadFileBytes(name, content, RECEIVED_MAIL, note)
+    const file = await uploadFileBytes(name, content, RECEIVED_MAIL, note).catch(
+      (error: unknown) => {
+        // It may be the only one that doesn't get through, so it must not look like a server that is gone.
+        throw new Error(reasonOf(error))
+      },
+    )
     if (!file) throw new Error(translateKey('mail.failed_to_save'))
     await this.received.add(uid, date)
   }

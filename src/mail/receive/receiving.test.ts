@@ -4,6 +4,7 @@ import { uploadFileBytes } from '@/core/transfers/uploads'
 import { listenForTest } from '../../../tests/unit/listen.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
+import { ImapConversation } from '../../../sample-server/mail/imap-server.ts'
 import { lineServer } from '../../../sample-server/mail/line-server.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { Pop3Conversation } from '../../../sample-server/mail/pop3-server.ts'
@@ -110,6 +111,25 @@ it('tells first which mails did not come, and from whom', async () => {
   // The next test begins with an empty company.
   const box = await mailServer.boxes.open(`${account.email_addr}`, 'demo123')
   box?.pop()
+})
+
+it('tells in the words of the servers why a mailbox stays closed, and why a mail is not taken in', async () => {
+  const { receiving, account } = await signIn('xuhan')
+  class Closed extends ImapConversation {
+    override async answer(line: string) {
+      const [tag, command] = line.split(' ')
+      return command === 'SELECT' ? `${tag} NO Unsafe login\r\n` : super.answer(line)
+    }
+  }
+  const port = await listenForTest(lineServer(() => new Closed(mailServer.boxes)))
+  await receiving.startMailReceiving([{ ...account, server_type: 1, port }])
+  expect(receiving.summary).toContain('Unsafe login')
+
+  await mailServer.boxes.deliver(`${account.email_addr}`, Buffer.from('Subject: refused\n\n'))
+  server.disturb('/file/upload/-200', { body: '{"err_code":1,"err_msg":"disk full"}' })
+  await receiving.startMailReceiving([account])
+  server.disturb('/file/upload/-200')
+  expect(receiving.summary).toContain('refused (disk full)')
 })
 
 it('a folder without mails is no failure', async () => {

@@ -62,8 +62,13 @@ class ImapClient {
    * to; undefined: there is no such folder.
    */
   async select(folder: ImapFolder) {
-    const numbering = await this.open(folder.toUpperCase())
-    if (numbering !== undefined) return numbering
+    try {
+      return await this.open(folder.toUpperCase())
+    } catch (error) {
+      const isRefused = error instanceof MailServerError && error.kind === 'refused'
+      // Everybody has an inbox: a server that doesn't open it says why.
+      if (!isRefused || folder === 'inbox') throw error
+    }
     const folders = await this.ask('LIST "" "*"')
     for (const { text, pieces } of folders) {
       const [, flags = '', name = ''] = /^\* LIST \((.*?)\) (?:".*?"|NIL) (.+)$/i.exec(text) ?? []
@@ -119,14 +124,9 @@ class ImapClient {
   }
 
   private async open(name: string) {
-    try {
-      const answers = (await this.ask(`SELECT ${name}`)).map(({ text }) => text)
-      this.isEmpty = answers.some((text) => /^\* 0 EXISTS/i.test(text))
-      return /\[UIDVALIDITY (\d+)/i.exec(answers.join())?.[1] ?? ''
-    } catch (error) {
-      if (error instanceof MailServerError && error.kind === 'refused') return undefined
-      throw error
-    }
+    const answers = (await this.ask(`SELECT ${name}`)).map(({ text }) => text)
+    this.isEmpty = answers.some((text) => /^\* 0 EXISTS/i.test(text))
+    return /\[UIDVALIDITY (\d+)/i.exec(answers.join())?.[1] ?? ''
   }
 
   private async answer(): Promise<ImapAnswer> {

@@ -38,8 +38,7 @@ class Pop3Client {
     const abilities = await this.connection.secure(this, 'STLS')
     const methods = abilities.find((ability) => ability.startsWith('SASL '))
     if (methods?.includes(' PLAIN') && !abilities.includes('USER')) {
-      this.connection.send('AUTH PLAIN')
-      if (!(await this.connection.line()).startsWith('+')) throw new MailServerError('refused')
+      await this.ask('AUTH PLAIN')
       await this.ask(plainCredentials(login))
       return
     }
@@ -79,7 +78,7 @@ class Pop3Client {
 
   private async answer() {
     const line = await this.connection.line()
-    const [, status, words] = /^(\+OK|-ERR) ?(.*)/i.exec(line) ?? []
+    const [, status, words] = /^(\+OK|\+|-ERR) ?(.*)/i.exec(line) ?? []
     if (!status) throw new MailServerError('closed')
     if (status.startsWith('-')) throw new MailServerError('refused', words)
   }

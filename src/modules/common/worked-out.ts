@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import type { BillBlock } from '@/bills/model/bill-block'
 import { textOf, type JsonMap } from '@/core/json'
-import { convertFieldValue } from '@/forms/fields/convert'
+import { convertResult } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
 
 /**
@@ -10,9 +10,9 @@ import type { FormField } from '@/forms/record/form-field'
  */
 export function setWorkedOutValue(field: FormField, value: unknown) {
   const { definition } = field
-  const converted = convertFieldValue(definition, value)
+  const converted = convertResult(definition, value)
   const isSame = (other: unknown) =>
-    textOf(convertFieldValue(definition, other)) === textOf(converted)
+    textOf(convertResult(definition, other)) === textOf(converted)
   if (isSame(field.value)) return
   if (isSame(field.loadedValue)) putBack(field)
   else field.workOut(converted)

@@ -37,7 +37,7 @@ const folderOf = (product: RecordRowModel, storedId = product.recordId) =>
   onceFor(folders, product, () => getProductTypeOfProduct(storedId))
 
 /** Which fields a product has, also where nobody can tell its folder. */
-async function schemeOf(product: RecordRowModel, storedId?: number) {
+export async function schemeOf(product: RecordRowModel, storedId?: number) {
   const folder = await folderOf(product, storedId).catch(() => undefined)
   return folder?.schemeId || Number(product.data.schemeid)
 }

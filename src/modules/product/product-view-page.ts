@@ -3,6 +3,7 @@ import { debugLog } from '@/core/log'
 import { BillViewPage } from '@/bills/view/bill-view-page'
 import { productTypeToMap } from '@/dict/product-types/product-type'
 import type { FieldDefinition } from '@/forms/fields/definition'
+import { schemeOf } from './product-head'
 import { ProductRows } from './product-rows'
 import { loadSchemeFilter } from './product-schemes'
 
@@ -24,7 +25,8 @@ export class ProductViewPage extends BillViewPage {
 
   /** Fields of other kinds of products. */
   private async hideFieldsOfOthers() {
-    const isOfScheme = await loadSchemeFilter(Number(this.record.schemeid))
+    const { head } = this.bill
+    const isOfScheme = await loadSchemeFilter(head && (await schemeOf(head)))
     const isOther = (field: FieldDefinition) => field.is_custom && isOfScheme?.(field) === false
     const namesOf = (fields: readonly FieldDefinition[]) =>
       fields.filter(isOther).map(({ field_name }) => field_name.toLowerCase())

@@ -54,6 +54,18 @@ test('a product shows the fields of its scheme, and is asked for by the folder i
   await vi.waitFor(() => expect(page.hiddenFields).toEqual(['fabric']))
 })
 
+test('the folder tells which fields a product has, also where the product itself does not', async () => {
+  const folder = { producttypeid: 1, schemeid: 2 }
+  const body = JSON.stringify({ err_code: 0, result: folder })
+  server.disturb('product/get-product-type', { body })
+  const page = new ProductViewPage(product, new BillViewRouteArgs(1), vi.fn())
+  page.hiddenFields = ['unknown']
+  await page.start()
+  await vi.waitFor(() => expect(page.hiddenFields).toEqual([]))
+  server.disturb('product/get-product-type')
+  page.close()
+})
+
 test('who may only look at a product sees no fields of other kinds either', async () => {
   const body = JSON.stringify({ err_code: 0, result: { productid: 1 } })
   server.disturb('product/get', { body })

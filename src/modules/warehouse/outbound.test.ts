@@ -203,6 +203,29 @@ test('where imported goods lie can be said by hand while the stock does not answ
   expect(places.recordsOf(row.data)).toMatchObject([{ locationid: '103', stocknum: 7 }])
 })
 
+test('a place that is put in while the stock is still to come stays beside those that come', async () => {
+  const release = server.hold('otherOutstore/storage')
+  const { page, row, places } = await openWithGoods(10)
+  const place = places.addRecord({}, row)
+  if (!place) throw new Error('no place')
+  const placePage = new RowEditPage(
+    new RowEditRouteArgs(page.edited, places, place.recordId, { isAdded: true }),
+  )
+  const start = placePage.start()
+  await vi.waitFor(() =>
+    expect(server.requests.at(-1)).toMatchObject({ path: 'otherOutstore/storage' }),
+  )
+  release()
+  await start
+  const found = placesOf(places, row).filter((other) => other !== place)
+  expect(found).toHaveLength(inStock().length)
+  enter(place, { locationid: '999', stocknum: 7 })
+  expect(await placePage.confirmLeave()).toBe(true)
+  await row.settle()
+  expect(placesOf(places, row)).toEqual(expect.arrayContaining([place, ...found]))
+  expect(row.data.goodsnum).toBe(17)
+})
+
 test('who gives up other goods or another warehouse keeps the places that he has chosen', async () => {
   const { page, goods } = await open(outboundBills.sale, undefined, draftId())
   const [row] = goods.table.rows.values()

@@ -49,3 +49,19 @@ test('a new message comes into sight, unless one has gone far back', async () =>
   }
   app.unmount()
 })
+
+test('a list goes to its end when the user has added something there', async () => {
+  const height = vi.spyOn(HTMLElement.prototype, 'scrollHeight', 'get').mockReturnValue(4000)
+  const list = new PagedRows<unknown>({ rowKey: Number, query: async () => [] })
+  const place = document.createElement('div')
+  const app = createApp(() => h(ListFrame, { list }))
+  app.mount(place)
+  list.replaceAll([1, 2])
+  await nextTick()
+  expect(place.querySelector('.scroller')?.scrollTop).toBe(0)
+  list.showAddition()
+  await nextTick()
+  expect(place.querySelector('.scroller')?.scrollTop).toBe(4000)
+  app.unmount()
+  height.mockRestore()
+})

@@ -57,6 +57,8 @@ export class PagedRows<Row> extends Model {
   allLoaded = false
   /** The user has not gone far from the first row. */
   isAtStart = true
+  /** Counts how often something was added that the user is to see. */
+  additions = 0
   /** Why the last page did not come, and which one it was. */
   error = ''
   failed: 'more' | 'refresh' | undefined
@@ -135,6 +137,11 @@ export class PagedRows<Row> extends Model {
     this.allLoaded = true
     this.rows.splice(0)
     appendAll(this.rows, rows)
+  }
+
+  /** The user has just put something in at the end: a long list would hide it. */
+  showAddition() {
+    this.additions += 1
   }
 
   findRow(key: RowKey) {

@@ -244,6 +244,7 @@ export class DetailRows implements RowChanger {
     if (!row) return
     await this.addOnce(row.recordId, async () => {
       await edited.copyRow(block, row, parent)
+      this.list.showAddition()
       this.tellParent()
     })
   }
