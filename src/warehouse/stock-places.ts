@@ -119,6 +119,7 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
  */
 export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: RecordPlace) {
   row.addRowHook('finished', async () => {
+    await row.settle()
     const quantity = row.findFormField(goingOut.quantity)
     if (!quantity?.isIncomplete) return true
     if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })

@@ -130,7 +130,7 @@ export class EditedBill implements ImportedBill {
   /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. */
   async copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
     // The data of a product that was just chosen may still be on their way, and formulas wait for all that is.
-    await from.settle()
+    await Promise.all([from.settle(), parent?.settle()])
     await this.engine?.finishCalculation()
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
     const to = block.addCopy(values, parent)

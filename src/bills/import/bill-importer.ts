@@ -124,20 +124,27 @@ export class BillImporter implements RuleImports {
 
   /**
    * Fills the bill from records that are known already, or from single rows of them. Answers like `importSelectedRows`, and
-   * tells what has come.
+   * tells what has come. `otherwise`: what it fills if its own table is not there.
    */
-  async importRecords(kind: number, source: ImportSource, signal?: AbortSignal) {
+  async importRecords(
+    kind: number,
+    source: ImportSource,
+    signal?: AbortSignal,
+    otherwise?: ImportTable,
+  ) {
     const writer = new ImportWriter(this.head, undefined, source)
     const missing = await this.importSelectedRows(writer, async () => {
       const detail = await loadImportInterface(kind)
-      const table = detail && findImportTargetTable(this.edited.bill, detail)
+      const table = detail && (findImportTargetTable(this.edited.bill, detail) ?? otherwise)
       return table && { table, detail, source, signal }
     })
     return missing === undefined ? undefined : { missing, records: writer.records }
   }
 
   runImport: RuleImports['runImport'] = async (kind, key, signal, before) => {
-    const result = await this.importRecords(kind, { ids: [key], before }, signal)
+    // Modules can borrow that of another one, which names the table there.
+    const { bill } = this.edited
+    const result = await this.importRecords(kind, { ids: [key], before }, signal, bill)
     // The terms of whoever was chosen before are still there.
     if (result?.missing) showWarningToast(translateKey('common.import_missing', result.missing))
   }

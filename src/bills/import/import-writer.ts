@@ -120,6 +120,7 @@ export class ImportWriter {
     const [source] = rows
     if (!source || isKept) return
     this.records.push({ table, row: record, source, detail, isAdded: false })
+    if (table instanceof BillBlock) this.compareWithOthers(node, table, record)
     // What follows from the first values keeps none of the others out.
     const kept = record === this.record ? this.keptFields : []
     for (const child of node.below) takeOutBroughtAlong(child.table, record)
@@ -132,6 +133,21 @@ export class ImportWriter {
     if (table instanceof BillBlock && table.kind.goods) {
       record.data.__product_image_url = pictureOfImported(node, source, record.data)
     }
+  }
+
+  /** The user learns that another row has the same. Without the rest his choice would stand beside the former goods. */
+  private compareWithOthers(
+    { detail, mappings, rows: [source = {}] }: ImportNode,
+    block: BillBlock,
+    record: RecordRowModel,
+  ) {
+    const owner = block.ownerOf(record)?.data
+    const findOthers = () =>
+      [...block.table.rows.values()]
+        .filter(({ data }) => block.belongsTo(data, owner))
+        .map((row) => (row === record ? undefined : row.data))
+    const clash = checkImportRowAgainstTable(mappings, source, block.fields, findOthers)
+    if (clash) this.refusals.push(tellClash(clash, { block, detail, rowNumber: 1 }))
   }
 
   /** Each row of the part above has a card of its own. */

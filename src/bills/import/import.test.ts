@@ -327,6 +327,25 @@ test('what belongs to goods comes below them, and what belonged to another produ
   expect([files.filesOf(), parts.recordsOf()].map(({ length }) => length)).toEqual([3, 3])
 })
 
+test('whoever fills a row with what another one has is told so', async () => {
+  const goods = blockOf(await open(), 'product')
+  const detail = (await loadImportInterface(170002))?.below[0]
+  const [row, other] = [goods.addRecord(), goods.addRecord({ goodscode: 'K1' })]
+  if (!detail || !row || !other) throw new Error('something lacks')
+  const name = 'goodscode'
+  const mappings = [
+    { source: name, target: name, fixed: undefined, exists_check: true, same_check: false },
+  ]
+  const choose = (goodscode: string) => {
+    const writer = new ImportWriter(row)
+    writer.write({ detail, table: goods, mappings, rows: [{ goodscode }], below: [] })
+    expect(row.data.goodscode).toBe(goodscode)
+    return writer.refusals
+  }
+  expect([choose('K2'), choose('K2')]).toEqual([[], []])
+  expect(choose('K1')).toEqual([expect.stringContaining('common.import_check_duplicate')])
+})
+
 test('an import finds its table by the number of the server, and by that of the list it stands in', async () => {
   const movements = await getOrCreateModuleModel(movement)
   const stocktakes = await getOrCreateModuleModel(counting)

@@ -16,12 +16,15 @@ interface Clash {
   fields: readonly ImportFieldMapping[]
 }
 
-/** `fields`: those of the table. It keeps numbers and flags in one way, while servers write them in several. */
+/**
+ * `fields`: those of the table. It keeps numbers and flags in one way, while servers write them in several. `findRecords`:
+ * its rows, with a gap for the one that is being filled.
+ */
 export function checkImportRowAgainstTable(
   mappings: readonly ImportFieldMapping[],
   source: JsonMap,
   fields: readonly FieldDefinition[],
-  findRecords: () => readonly JsonMap[],
+  findRecords: () => readonly (JsonMap | undefined)[],
 ): Clash | undefined {
   const checked = mappings
     .filter((mapping) => (mapping.exists_check || mapping.same_check) && mapping.source in source)
@@ -34,6 +37,7 @@ export function checkImportRowAgainstTable(
   const unique = checked.filter(({ exists_check }) => exists_check)
   const shared = checked.filter(({ same_check }) => same_check)
   for (const [index, record] of findRecords().entries()) {
+    if (!record) continue
     const agrees = ({ target, text }: { target: string; text: string }) =>
       equalsIgnoringCase(text, textOf(record[target]))
     const otherNumber = index + 1

@@ -130,7 +130,9 @@ export class BillListPage extends Page {
   protected buildListQuery(): JsonMap {
     const { module_id, list_id = module_id } = this.module
     const filters = this.filters.map((filter) => filter.toQuery())
-    const list = { module_id: list_id, device: deviceNumber() }
+    // The server is told of the box also where there is none to choose.
+    const box = this.boxes && { box_id: null }
+    const list = { module_id: list_id, device: deviceNumber(), ...box }
     return Object.assign(list, ...filters, this.sort.toQuery())
   }
 

@@ -141,7 +141,10 @@ export class CustomTaskPage extends Page implements RecordListener {
     if (!chosen) return
     // A bill without goods is chosen as it is.
     const isWhole = chosen.length === bill.products.length
-    this.choose(isWhole || chosen.length ? id : '', chosen)
+    const isTaken = isWhole || chosen.length > 0
+    // Who takes nothing of a bill has only looked at it: another one stays chosen.
+    if (!isTaken && !this.isChosen(row)) return
+    this.choose(isTaken ? id : '', chosen)
     this.isWhole = isWhole
   }
 

@@ -73,6 +73,9 @@ test('one bill of a task is chosen, with all of its goods or with some', async (
   server.disturb('purchase/task-product')
   await page.checkCustomTaskBill(second, true)
   expect([page.isChosen(first), page.isChosen(second)]).toEqual([false, true])
+  showSheet.mockResolvedValueOnce([])
+  await page.list.openRow(first)
+  expect(page.isChosen(second)).toBe(true)
 
   // The first one is known already, a third one has to be asked for.
   const third = { ...second, id: first.id === 1 ? 2 : 1 }

@@ -27,6 +27,8 @@ it('opens a company with all its departments, and shows all that a search finds'
   expect(all).toContain('    业务一部（欧洲）')
   tap(all.indexOf('  业务中心'))
   expect(linesOf(book)).not.toContain('    业务一部（欧洲）')
+  book.searchText = ' '
+  expect(linesOf(book)).toEqual(all)
   book.searchText = ' ZHAOGANG '
   expect(linesOf(book)).toEqual([
     '宁波岚栩进出口有限公司',

@@ -38,7 +38,7 @@ export class AddressBook extends Model {
   }
 
   private isOpen({ id, kind }: OrganizationUnit) {
-    const startsOpen = kind === 'department' || !!this.text.trim()
+    const startsOpen = kind === 'department' || !!this.text
     return startsOpen !== this.toggled.has(id)
   }
 

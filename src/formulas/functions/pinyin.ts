@@ -3,7 +3,10 @@ const initials = 'ABCDEFGHJKLMNOPQRSTWXYZ'
 const firstCharacters = [...'吖八嚓咑妸发旮哈丌咔垃呣拏喔妑七呥仨他屲夕丫帀']
 
 let collator: Intl.Collator | undefined
-const known = new Map<string, string>()
+/** Begins with those that are sorted by another reading than their usual one. */
+const known = new Map(
+  Object.entries({ 长: 'C', 長: 'C', 厦: 'X', 廈: 'X', 曾: 'Z', 泊: 'B', 茄: 'Q' }),
+)
 
 /** The first letter of a Chinese character's usual reading. */
 export function pinyinInitial(character: string): string {

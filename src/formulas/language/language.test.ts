@@ -133,6 +133,7 @@ describe('the functions', () => {
     'CHAR(65) + QUOTEDSTR(5)': "A'5'",
     "FORMATFLOAT('#,##0.000', 2.5) + FORMATFLOAT('0', 2.5)": '2.5002.5',
     "GETPINYIN('中国上海abc零日')": 'ZGSHABCLR',
+    "GETPINYIN('长沙厦门')": 'CSXM',
     "LEN('中文') + LEN(12)": 4n,
     'IIF(1, 2, 3)': 3n,
     'ISNULL(SUM(), 5)': 5n,

@@ -42,6 +42,8 @@ it.each([
     new PointerEvent(type, { clientX, clientY, isPrimary: true, pointerType: 'mouse' })
   const index = items.indexOf(letter)
   page.querySelectorAll('.item')[index]?.dispatchEvent(point('pointerdown', placeOf(index)))
+  // Another finger leaves the screen.
+  window.dispatchEvent(new PointerEvent('pointerup', { pointerId: 2 }))
   window.dispatchEvent(point('pointermove', end))
   app.unmount()
   expect(onMove.mock.calls.map(([, target]) => target.name)).toEqual(targets)

@@ -72,9 +72,11 @@ export class TodoCard extends HomeCard {
   items: readonly TodoItemRow[] = []
 
   protected async load() {
-    const order = await loadTodoItemSettings(this.session)
-    if (order.length) this.show(this.isFilled ? putInOrder(this.items, order) : order)
+    const stored = await loadTodoItemSettings(this.session)
+    if (stored.length) this.show(this.isFilled ? putInOrder(this.items, stored) : stored)
     const known = await loadTodoItemNames(this.session)
+    // Meanwhile the user may have put them in order.
+    const order = await loadTodoItemSettings(this.session)
     const items = known.length ? putInOrder(known, order) : order
     if (!order.length) saveTodoItemSetting(this.session, items).catch(debugLog)
     const before = new Map(this.items.map(({ id, count }) => [id, count]))

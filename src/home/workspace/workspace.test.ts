@@ -77,6 +77,22 @@ it('to-dos keep the order of the user, show before the server answers and hide f
   await preferences.remove(currentSession().preferenceKey('todo_item_setting'))
 })
 
+it('an order that is saved while the first to-dos are on their way stays', async () => {
+  const { todos } = new Workspace(async () => {})
+  const key = currentSession().preferenceKey('todo_item_setting')
+  await preferences.remove(key)
+  const release = server.hold(namesPath)
+  const loading = todos.reload()
+  await vi.waitFor(() => expect(asked().at(-1)).toBe(namesPath))
+  const saved = JSON.stringify([{ id: 200_001, module_id: 200, label: '未读邮件' }])
+  await preferences.set(key, saved)
+  release()
+  await loading
+  expect(todos.items[0]?.label).toBe('未读邮件')
+  expect(await preferences.get(key)).toBe(saved)
+  await preferences.remove(key)
+})
+
 it('to-dos stay what they are where the server only counts them', async () => {
   const { todos } = new Workspace(async () => {})
   await todos.reload()

@@ -27,7 +27,9 @@ export class MailTranslationPage extends Page {
       const texts: string[] = []
       for (const [piece] of this.source.matchAll(pieces)) {
         const text = piece.trimEnd()
-        texts.push(await this.translate(text), piece.slice(text.length))
+        // Before a long link stand only blanks, and a service may refuse those.
+        if (text) texts.push(await this.translate(text))
+        texts.push(piece.slice(text.length))
       }
       this.translated = texts.join('')
     } catch (error) {

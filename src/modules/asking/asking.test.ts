@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { textOf } from '@/core/json'
-import { login, startSignedInSession } from '@/core/session'
+import { currentSession, login, startSignedInSession } from '@/core/session'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { BillListPage } from '@/bills/list/bill-list-page'
@@ -142,7 +142,12 @@ test('an inquiry task and a sample notice follow the customer that is chosen for
   const draft = server.store
     .recordsOf(sampleNotices)
     .all.find(({ approvestatus, status }) => approvestatus === '0' && status === '0')
-  const heads = [await open(inquiryTask, -1), await open(sampleNotice, Number(draft?.id))]
+  const newNotice = await open(sampleNotice, -1)
+  const heads = [
+    await open(inquiryTask, -1),
+    await open(sampleNotice, Number(draft?.id)),
+    newNotice,
+  ]
   const dictionary = await dictionaryCache().loadDictionary('DictCustFast')
   if (!dictionary) throw new Error('no customers')
   const customers = await dictionaryCache().fetchDictionaryPage(dictionary)
@@ -153,6 +158,10 @@ test('an inquiry task and a sample notice follow the customer that is chosen for
     const [contact] = await findEntriesOf('DictCustLinkerFast', other?.key ?? '')
     await vi.waitFor(() => expect(head.data.linkemail).toBe(contact?.extra?.email))
   }
+  const data = { bill_id: Number(other?.key) }
+  const known = await currentSession().loadData('customer/get', { data })
+  expect(known?.moneykindid).toBeTruthy()
+  expect(textOf(newNotice.data.moneykind)).toBe(textOf(known?.moneykindid))
 })
 
 test('whoever asks for accessories alone gives up an inquiry all the same', async () => {

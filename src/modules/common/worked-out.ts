@@ -11,8 +11,7 @@ import type { FormField } from '@/forms/record/form-field'
 export function setWorkedOutValue(field: FormField, value: unknown) {
   const { definition } = field
   const converted = convertResult(definition, value)
-  const isSame = (other: unknown) =>
-    textOf(convertResult(definition, other)) === textOf(converted)
+  const isSame = (other: unknown) => textOf(convertResult(definition, other)) === textOf(converted)
   if (isSame(field.value)) return
   if (isSame(field.loadedValue)) putBack(field)
   else field.workOut(converted)

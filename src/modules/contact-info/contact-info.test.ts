@@ -62,6 +62,12 @@ const remindersOf = async (userName: string) => {
 
 const minutes = (count: number) => formatDateTimeText(new Date(Date.now() + count * 60_000))
 
+test('the server is told that the list shows no box', async () => {
+  await openList()
+  const query = server.requests.findLast(({ path }) => path === 'message/batch-contact-info')
+  expect(query?.body).toMatchObject({ module_id: 300, box_id: null })
+})
+
 test('a contact with a customer reminds who wrote it down, once and until it is done', async () => {
   const values = { custid: 7, custname: 'Lindqvist' }
   const { page, leave, listener, enter } = await open(customerContact, -1, { values })

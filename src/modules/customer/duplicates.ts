@@ -58,7 +58,8 @@ class DuplicateRows extends CustomerRows {
 
   override rewriteText(text: string, fieldName: string, row: JsonMap) {
     const form = fieldName.startsWith('link') ? 'contact' : 'customer'
-    return importantFields(this.session).isSecret(form, fieldName, row) ? SECRET_TEXT : text
+    const customer = { ...row, id: row.customerid ?? row.id }
+    return importantFields(this.session).isSecret(form, fieldName, customer) ? SECRET_TEXT : text
   }
 
   protected override get hasPages() {
@@ -98,7 +99,8 @@ class DuplicateSearchPage extends BillSearchPage {
     if (!this.search || index > 1) return []
     const { path, query } = this.search
     const rows = await this.session.loadDataList(path, { data: query, signal })
-    return 'cust_name' in query ? rows : rows.map((row) => ({ ...row, id: row.linkid || row.id }))
+    if ('cust_name' in query) return rows
+    return rows.map((row) => ({ customerid: row.id, ...row, id: row.linkid || row.id }))
   }
 }
 

@@ -5,6 +5,7 @@ import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from '.'
+import duplicates from './duplicates'
 import { importantFields } from './important-fields'
 
 const server = await connectSampleServer()
@@ -25,4 +26,23 @@ test('what a list hides of a customer stays hidden on his page, whatever his rec
   }
   await rows.openListRow({ id: 3, operpurview: '0000' })
   expect(shownOf(3)).toBe('0574')
+})
+
+test('what is hidden of his contacts stays so where they are found as duplicates', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  server.disturb('common/cache-data')
+  const result = [
+    { id: 3, linkid: 4, linkemail: 'a@example.com' },
+    { id: 4, linkid: 3, linkemail: 'b@example.com' },
+  ]
+  server.disturb('customer/repeat-check', { body: JSON.stringify({ err_code: 0, result }) })
+  const page = new duplicates.searchPage(duplicates)
+  await page.start()
+  importantFields().rememberRow({ id: 3, operpurview: '0100' })
+  page.searchByText([{ field: page.box.fields?.[3], text: 'example' }])
+  await vi.waitFor(() => expect(page.rows.list.rows).toHaveLength(2))
+  const shown = page.rows.list.rows.map((row) =>
+    page.rows.rewriteText(String(row.linkemail), 'linkemail', row),
+  )
+  expect(shown).toEqual(['******', 'b@example.com'])
 })

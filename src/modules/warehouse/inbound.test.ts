@@ -191,6 +191,15 @@ test('the quantity of goods follows places that are copied or imported, too', as
   for (const path of Object.keys(answers)) server.disturb(path)
 })
 
+test('half a piece that lies in a place counts, also where the form tells of no decimals', async () => {
+  const opened = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -4) })
+  const [goods] = opened.rows
+  if (!goods) throw new Error('nothing was bought')
+  goods.findFormField('num')?.redefine({ precision: 0 })
+  await fillPlace(opened, goods, { locationid: '101', stocknum: 7.5 })
+  expect(goods.data).toMatchObject({ num: 7.5, stdnum: 7.5 })
+})
+
 test('what a red bill takes back comes from a place', async () => {
   const opened = await open(purchase, -1, { kind: 'red' })
   const row = opened.goods.addRecord({ goodscode: 'K10', num: -5, instorageid: 1 })

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { effectScope, nextTick } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { textOf, type JsonMap } from '@/core/json'
@@ -205,25 +206,41 @@ test('where imported goods lie can be said by hand while the stock does not answ
 
 test('a place that is put in while the stock is still to come stays beside those that come', async () => {
   const release = server.hold('otherOutstore/storage')
-  const { page, row, places } = await openWithGoods(10)
-  const place = places.addRecord({}, row)
-  if (!place) throw new Error('no place')
-  const placePage = new RowEditPage(
-    new RowEditRouteArgs(page.edited, places, place.recordId, { isAdded: true }),
-  )
-  const start = placePage.start()
-  await vi.waitFor(() =>
-    expect(server.requests.at(-1)).toMatchObject({ path: 'otherOutstore/storage' }),
-  )
+  const { page, row, places, taken } = await openWithGoods(10)
+  const rows = effectScope().run(() => new DetailRows(page.edited, places, row))
+  openPage.mockClear()
+  void rows?.additions[0]?.action?.()
+  await vi.waitFor(() => expect(server.requests.at(-1)?.path).toBe('otherOutstore/storage'))
   release()
-  await start
-  const found = placesOf(places, row).filter((other) => other !== place)
-  expect(found).toHaveLength(inStock().length)
-  enter(place, { locationid: '999', stocknum: 7 })
+  await vi.waitFor(() => expect(openPage).toHaveBeenCalledOnce())
+  const [, args] = openPage.mock.lastCall ?? []
+  if (!(args instanceof RowEditRouteArgs)) throw new Error('no place')
+  const placePage = new RowEditPage(args)
+  await placePage.start()
+  enter(placePage.row, { locationid: '999', stocknum: 7 })
   expect(await placePage.confirmLeave()).toBe(true)
   await row.settle()
-  expect(placesOf(places, row)).toEqual(expect.arrayContaining([place, ...found]))
-  expect(row.data.goodsnum).toBe(17)
+  expect([row.data.goodsnum, taken()]).toEqual([17, [10, 7]])
+})
+
+test('who gives up a change of a place keeps what has come for a new quantity meanwhile', async () => {
+  const { page, row, places, taken } = await openWithGoods(10)
+  await row.settle()
+  const [place] = placesOf(places, row)
+  if (!place) throw new Error('no place')
+  await page.edited.prepareRow(places, place)
+  const release = server.hold('otherOutstore/storage')
+  enter(row, { goodsnum: 12 })
+  const placePage = new RowEditPage(new RowEditRouteArgs(page.edited, places, place.recordId))
+  const start = placePage.start()
+  await Promise.race([start, setTimeout(50)])
+  release()
+  await start
+  await row.settle()
+  place.findFormField('stocknum')?.enterText('many')
+  expect(await placePage.confirmLeave()).toBe(true)
+  await row.settle()
+  expect([row.data.goodsnum, taken()]).toEqual([12, [12]])
 })
 
 test('who gives up other goods or another warehouse keeps the places that he has chosen', async () => {
@@ -544,6 +561,26 @@ test.each([
   },
 )
 
+test('what is to go from a place stays as it was typed after a new quantity had no answer', async () => {
+  const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
+  const draft = server.store.recordsOf(movementData).all.find(isDraft)
+  const { page, goods } = await open(movement, undefined, Number(draft?.id))
+  const [row] = goods.table.rows.values()
+  const [details] = goods.childBlocks
+  if (!row || !details) throw new Error('no goods')
+  server.disturb('transfer/detail', { status: 503 })
+  enter(row, { num: 3 })
+  await row.settle()
+  server.disturb('transfer/detail')
+  await details.load()
+  const [place] = placesOf(details, row)
+  if (!place) throw new Error('no place')
+  await page.edited.prepareRow(details, place)
+  place.findFormField('stocknum')?.enterText('2')
+  await row.finish()
+  expect(place.data.stocknum).toBe(2)
+})
+
 test('places that have not come with moved goods do so before a save', async () => {
   server.disturb('transfer/storage-detail', { status: 503 })
   const { page, goods } = await open(movement, { importKind: 635110, ids: ['2980'] })
@@ -569,9 +606,14 @@ test('goods go to another contract that has sold them, and a movement can be dec
   await choice.list.restart()
   expect(choice.list.error).toBe('')
   const [contract] = choice.list.rows
-  expect(Number(contract?.leftnum)).toBeGreaterThan(0)
-  if (contract) choice.toggle(contract)
-  expect(choice.list.openedKey).toBe(contract?.id)
+  if (!contract) throw new Error('no contracts')
+  expect(Number(contract.leftnum)).toBeGreaterThan(0)
+  choice.toggle(contract)
+  expect(choice.list.openedKey).toBe(contract.id)
+  await choice.list.openRow(contract)
+  expect(choice.selection.chosenItems).toEqual([contract])
+  await choice.list.refresh()
+  expect(choice.selection.chosenItems).toEqual([])
 
   // Without a contract as many can go as before.
   const { allownum } = row.data

@@ -199,10 +199,11 @@ export class DetailRows implements RowChanger {
   }
 
   protected async add(values: JsonMap = {}) {
-    const reason = this.block.kind.whyNoneAdded?.(this.parent)
-    if (reason) return showInfoToast(reason)
     await this.addOnce(0, async () => {
-      if (await this.loadOthers()) await this.openNewRow(values)
+      if (!(await this.loadOthers())) return
+      const reason = this.block.kind.whyNoneAdded?.(this.parent)
+      if (reason) showInfoToast(reason)
+      else await this.openNewRow(values)
     })
   }
 
@@ -217,12 +218,15 @@ export class DetailRows implements RowChanger {
     }
   }
 
-  /** What a new row begins with, and the sums of all, can depend on those that are there already. */
+  /**
+   * What a new row begins with, and the sums of all, can depend on those that are there already. What still follows from
+   * choices in the row above can replace all of them.
+   */
   private async loadOthers() {
     const { parent, block } = this
     if (!parent) return true
     return prepareOperation(async () => {
-      await block.load(parent.data)
+      await Promise.all([block.load(parent.data), parent.settle()])
       return true
     })
   }

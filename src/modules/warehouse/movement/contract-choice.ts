@@ -31,7 +31,7 @@ export class ContractChoicePage extends Page {
     this.list = new PagedRows<JsonMap>({
       rowKey: ({ id }) => Number(id),
       query: (request) => this.queryContracts(request),
-      open: (contract) => this.toggle(contract),
+      open: (contract) => this.selection.chooseOnly(contract),
     })
   }
 
@@ -55,6 +55,8 @@ export class ContractChoicePage extends Page {
   }
 
   private queryContracts({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
+    // Nobody takes what he doesn't see any more.
+    if (index === 1) this.selection.selectNone(this.selection.chosenItems)
     const { scheme, goods } = this.args
     const data = {
       ...scheme.buildQuery(),

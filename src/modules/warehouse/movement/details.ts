@@ -89,7 +89,10 @@ export const awaitPlaces: EditRules['follow'] = (row, { bill, block }) => {
     if (row.isNew && !placesOf(details, row).length) await loadPlaces(details, { row, bill })
     else if (quantity?.isIncomplete) {
       await details.load()
-      takeFromDetails(details, row)
+      // Since then the user may have said himself how much goes from each.
+      if (!placesOf(details, row).some(({ isModified }) => isModified)) {
+        takeFromDetails(details, row)
+      }
       quantity.isIncomplete = false
     }
     return true
