@@ -20,8 +20,8 @@ export interface ScanTab {
   /** Shown when there are several tabs. */
   title: string
   kind: ScanKind
-  /** Does something with the result; the scan page closes when that is done. */
-  handler: (result: ScanResult) => Promise<unknown>
+  /** Does something with the result; the scan page closes when that is done. What it answers comes after that. */
+  handler: (result: ScanResult) => Promise<(() => unknown) | void>
 }
 
 export interface ScanPageOptions {

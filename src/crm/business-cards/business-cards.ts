@@ -42,7 +42,7 @@ export async function startBusinessCardScan() {
 /** The same beside other things to scan: there the user has taken the picture before anybody asked. */
 export const businessCardTab = () =>
   cardTab(async ({ file }) => {
-    if (!file || (await mayScanBusinessCards())) await recognizeBusinessCard(file)
+    if (!file || (await mayScanBusinessCards())) return recognizeBusinessCard(file)
   })
 
 async function recognizeBusinessCard(picture: File | undefined) {
@@ -52,7 +52,7 @@ async function recognizeBusinessCard(picture: File | undefined) {
   if (!items) return
   // The user can read what the server couldn't.
   if (!items.length) showCenteredToast(translateKey('common.result_empty'))
-  await openCustomerWith(readCardValues(items))
+  return () => openCustomerWith(readCardValues(items))
 }
 
 async function readCard(picture: File, signal: AbortSignal): Promise<CardItem[]> {

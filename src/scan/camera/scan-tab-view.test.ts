@@ -11,26 +11,25 @@ class View extends ScanTabView {
     return { file }
   }
 
-  read() {
-    return this.handOver({ code: { text: '1' } })
+  override handOver(file: { file: File }) {
+    return super.handOver(file)
   }
 }
 
-const topPage = () => pages.open.at(-1)
+const names = () => pages.open.map(({ name }) => name)
 
-test('what opens after a scan stays when its own page leads on to another one', async () => {
+test('what a scan leads to takes the place of the scan page, and can lead on', async () => {
   const page = async () => ({ default: {} })
   pages.routes = { '/scan': { page }, '/edit': { page }, '/view': { page } }
-  const tab: ScanTab = { title: '', kind: 'card', handler: async () => pages.push('/edit') }
+  const handler: ScanTab['handler'] = async () => () => pages.push('/edit')
+  const tab: ScanTab = { title: '', kind: 'card', handler }
   void openScanPage({ tabs: [tab] })
-  await expect.poll(() => topPage()?.name).toBe('/scan')
-  const scan = topPage()
-  const view = new View(tab, { ready: true }, (result) => scan && pages.close(scan, result))
-  void view.read()
-  await expect.poll(() => topPage()?.name).toBe('/edit')
-  const edit = topPage()
-  if (edit) pages.close(edit)
+  await expect.poll(names).toEqual(['/scan'])
+
+  const view = new View(tab, { ready: true }, () => pages.closeAll())
+  await view.handOver({ file: new File(['card'], 'card.jpg') })
+  await expect.poll(names).toEqual(['/edit'])
+  pages.closeAll()
   void pages.push('/view')
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(pages.open.map(({ name }) => name)).toEqual(['/view'])
+  await expect.poll(names).toEqual(['/view'])
 })

@@ -104,8 +104,11 @@ export abstract class ScanTabView extends Page {
     this.busy = true
     this.stopCamera()
     try {
-      await this.tab.handler(result)
-      if (!this.closed) this.finish(result)
+      const goOn = await this.tab.handler(result)
+      if (this.closed) return
+      // With this page all that lies above it closes.
+      this.finish(result)
+      goOn?.()
     } catch (error) {
       debugLog(error)
       if (this.closed) return
