@@ -30,7 +30,8 @@ test('from the list into a contract, its parts and back', async ({ page, address
   await part(page).hover()
   await expect(async () => {
     await page.mouse.wheel(0, 400)
-    await expect(head).not.toBeInViewport({ timeout: 1000 })
+    // Its height is no whole number of pixels, as far as one scrolls is.
+    await expect(head).not.toBeInViewport({ ratio: 0.02, timeout: 1000 })
   }).toPass()
   await expect(tab(page, 'Products')).toBeInViewport()
 

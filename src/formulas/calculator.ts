@@ -1,9 +1,8 @@
 import { toRaw } from 'vue'
-import { roundToPrecision } from '@/core/decimals'
 import { debugLog, logMessage } from '@/core/log'
 import { reasonOf, takeLeadingCharacters } from '@/core/text'
 import { translateKey, withCaption } from '@/core/translations'
-import { convertFieldValue } from '@/forms/fields/convert'
+import { convertFieldValue, roundAmount } from '@/forms/fields/convert'
 import type { FieldValue } from '@/forms/fields/types'
 import { showErrorToast } from '@/ui/overlay'
 import { BillScope, missingField, type Calculation } from './bill-scope'
@@ -336,7 +335,7 @@ function buildFormulaDependencies(formulas: readonly Formula[]) {
 function isSameValue(field: FormulaField, value: unknown, held: FieldValue): boolean {
   // Amounts are the most, and this is the fastest way to compare them.
   const isAmount = typeof value === 'number' && field.fieldType === 'ftFloat'
-  if (isAmount && roundToPrecision(value, field.precision) === held) return true
+  if (isAmount && roundAmount(field, value) === held) return true
   return convertFieldValue(field, value) === held
 }
 

@@ -8,6 +8,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar } from '@/ui/overlay'
 import { Page } from '@/ui/page'
+import { withBlocksBelow } from '../model/bill-block'
 import { rememberBill } from './bill-state'
 import type { RowEditRouteArgs } from './row-edit-args'
 import { findRowMistake } from './checks'
@@ -59,7 +60,7 @@ export class RowEditPage extends Page {
 
   protected override async load() {
     const { row, block, bill } = this
-    await this.settle(row)
+    await this.settle()
     if (this.closed) return
     if (this.isAdded) this.takeBack = rememberBill(bill, block, row)
     await this.args.edited.prepareRow(block, row)
@@ -115,7 +116,7 @@ export class RowEditPage extends Page {
   async openNextRow() {
     const { nextRow } = this
     if (!nextRow || !this.checkRow()) return
-    await this.settle(nextRow)
+    await this.settle()
     await this.args.edited.prepareRow(this.block, nextRow)
     if (this.closed || !(await this.confirmLeave())) return
     this.end()
@@ -148,10 +149,12 @@ export class RowEditPage extends Page {
     if (place) void nextTick(() => revealField(place))
   }
 
-  /** What still follows from earlier choices would be taken back with the changes of this row. */
-  private async settle(row: RecordRowModel) {
-    const owner = this.block.ownerOf(row)
-    await Promise.all([this.bill.head, owner, row].map((record) => record?.settle()))
+  /** What still follows from earlier choices, in whatever record, would be taken back with the changes of this row. */
+  private async settle() {
+    const { table, blocks } = this.bill
+    const tables = [table, ...withBlocksBelow(blocks).map((block) => block.table)]
+    const records = tables.flatMap(({ rows }) => [...rows.values()])
+    await Promise.all(records.map((record) => record.settle()))
   }
 
   private begin() {

@@ -1,4 +1,4 @@
-import { roundToPrecision, settleDecimal } from '@/core/decimals'
+import { roundToPrecision } from '@/core/decimals'
 import {
   formatDateText,
   formatDateTimeText,
@@ -32,17 +32,8 @@ export const toSavedFlag = (value: unknown) => readFlag(textOf(value)) || '0'
 /** What a field keeps of a text that is being typed. */
 export function readTypedText(field: ValueKind, text: string): FieldValue {
   const isNumber = field.fieldType === 'ftInt' || field.fieldType === 'ftFloat'
-  if (!isNumber || field.isFromDictionary) return convertFieldValue(field, text)
-  return convertResult(field, parseNumberText(text))
-}
-
-/** What a field keeps of a typed number, and of what follows from such. */
-export function convertResult(field: ValueKind, value: unknown): FieldValue {
-  // Nobody has said how many decimals it may have.
-  const isOpen = field.fieldType === 'ftFloat' && !field.precision
-  return isOpen && typeof value === 'number'
-    ? settleDecimal(value)
-    : convertFieldValue(field, value)
+  const isTyped = isNumber && !field.isFromDictionary
+  return convertFieldValue(field, isTyped ? parseNumberText(text) : text)
 }
 
 /** What a field keeps of a value that it is given. */
@@ -52,10 +43,14 @@ export function convertFieldValue(field: ValueKind, value: unknown): FieldValue 
   if (field.fieldType === 'ftDateTime') return formatFieldDateValue(field, loaded)
   if (typeof loaded !== 'number') return loaded
   return field.fieldType === 'ftFloat'
-    ? roundToPrecision(loaded, field.precision)
+    ? roundAmount(field, loaded)
     : // What is a whole number but for its last bits stays one.
       Math.trunc(roundToPrecision(loaded, 6))
 }
+
+/** Where nobody has said how many decimals it may have, it keeps all that people write. */
+export const roundAmount = ({ precision }: Pick<ValueKind, 'precision'>, amount: number) =>
+  roundToPrecision(amount, precision || 10)
 
 /** Long tables are full of such days. Every month has them: no calendar is needed to tell that they are right. */
 const usualDay = /^(?:19[1-9]\d|20\d\d)-(?:0[1-9]|1[0-2])-(?:0[1-9]|1\d|2[0-8]) 00:00:00$/

@@ -101,7 +101,8 @@ describe('a value from the program', () => {
     ['money', 2, 2, '2'],
     ['money', 'abc', 0, '0'],
     ['money', '', undefined, ''],
-    ['plain', 2.5, 3, '3'],
+    // Nobody has said how many decimals it may have.
+    ['plain', '2.5', 2.5, '2.5'],
     ['int', '7.9', 7, '7'],
     ['int', 2.9999999999999996, 3, '3'],
     ['int', 12n, 12, '12'],

@@ -10,7 +10,6 @@ import { findKeyOfCaption } from './caption-keys'
 import { currentCause } from './causes'
 import {
   convertFieldValue,
-  convertResult,
   formatFieldDateValue,
   readFieldValue,
   readTypedText,
@@ -218,7 +217,7 @@ export class FormField {
 
   /** A value that follows from other fields, and does so anew when these change. */
   workOut(value: unknown) {
-    this.assign(convertResult(this.definition, value))
+    this.assign(convertFieldValue(this.definition, value))
     this.workedOut = { value: this.value }
     this.row.announceChange({ field: this })
   }

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import type { BillBlock } from '@/bills/model/bill-block'
 import { textOf, type JsonMap } from '@/core/json'
-import { convertResult } from '@/forms/fields/convert'
+import { convertFieldValue } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
 
 /**
@@ -10,8 +10,9 @@ import type { FormField } from '@/forms/record/form-field'
  */
 export function setWorkedOutValue(field: FormField, value: unknown) {
   const { definition } = field
-  const converted = convertResult(definition, value)
-  const isSame = (other: unknown) => textOf(convertResult(definition, other)) === textOf(converted)
+  const converted = convertFieldValue(definition, value)
+  const isSame = (other: unknown) =>
+    textOf(convertFieldValue(definition, other)) === textOf(converted)
   if (isSame(field.value)) return
   if (isSame(field.loadedValue)) putBack(field)
   else field.workOut(converted)

@@ -243,6 +243,25 @@ test('who gives up a change of a place keeps what has come for a new quantity me
   expect([row.data.goodsnum, taken()]).toEqual([12, [12]])
 })
 
+test('who gives up a change of goods keeps what has come for others meanwhile', async () => {
+  const { page, row, places, taken } = await openWithGoods(10)
+  await row.settle()
+  const goods = page.bill.blocks.find(({ table }) => table.rows.has(row.recordId))
+  const other = goods?.addRecord({ goodscode, specno, goodsnum: 1 })
+  if (!goods || !other) throw new Error('no goods')
+  const release = server.hold('otherOutstore/storage')
+  enter(row, { goodsnum: 12 })
+  const otherPage = new RowEditPage(new RowEditRouteArgs(page.edited, goods, other.recordId))
+  const start = otherPage.start()
+  await Promise.race([start, setTimeout(50)])
+  release()
+  await start
+  await row.settle()
+  other.findFormField('goodsnum')?.enterText('many')
+  expect(await otherPage.confirmLeave()).toBe(true)
+  expect([row.data.goodsnum, taken(), placesOf(places, other)]).toEqual([12, [12], []])
+})
+
 test('who gives up other goods or another warehouse keeps the places that he has chosen', async () => {
   const { page, goods } = await open(outboundBills.sale, undefined, draftId())
   const [row] = goods.table.rows.values()
