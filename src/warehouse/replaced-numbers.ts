@@ -22,11 +22,7 @@ export function replaceNumbers(fields: readonly FormField[], numbers: readonly n
   for (const [index, field] of fields.entries()) {
     const now = numberIn(field)
     const number = numbers[index] ?? now
-    if (number !== now) {
-      field.workOut(number)
-      // It does not come anew by itself in a newer version of the record.
-      field.keepResult()
-    }
+    if (number !== now) field.setFormFieldValue(number)
     replaced.set(field, { before: before[index] ?? now, after: numberIn(field) })
   }
 }

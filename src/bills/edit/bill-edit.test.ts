@@ -1212,6 +1212,25 @@ test('two taps make one copy while the data of its product are still to come, an
   expect(goods.table.rows.size).toBe(count + 2)
 })
 
+test('a copy that is still being made is saved with its part of the sums', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  const { page } = await open(2981)
+  const goods = goodsOf(page)
+  const [row] = goods.table.rows.values()
+  if (!row) throw new Error('no goods')
+  const sum = Number(page.head.data.contractmoney) + Number(row.data.amount)
+  const count = goods.table.rows.size
+  const release = server.hold('dictionary/list')
+  const copying = page.edited.copyRow(goods, row)
+  await vi.waitFor(() => expect(goods.table.rows.size).toBe(count + 1))
+  const saving = page.save()
+  await Promise.race([saving, new Promise((resolve) => setTimeout(resolve, 50))])
+  release()
+  await Promise.all([copying, saving])
+  expect((await stored(2981)).contractmoney).toBeCloseTo(sum)
+  expect(await storedGoods(2981)).toHaveLength(count + 1)
+})
+
 test.each([
   [{ outerlength: '12', outerheight: '3.5' }, '12*0*3.5', [12, 0, 3.5]],
   [{ outersize: '10*20' }, '10*20', [10, 20, 0]],

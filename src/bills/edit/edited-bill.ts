@@ -128,7 +128,14 @@ export class EditedBill implements ImportedBill {
   }
 
   /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. */
-  async copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
+  copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
+    const copying = this.putInCopy(block, from, parent)
+    // A save would store the copy without its part of the sums.
+    this.head.saveAfter(copying)
+    return copying
+  }
+
+  private async putInCopy(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
     // The data of a product that was just chosen may still be on their way, and formulas wait for all that is.
     await Promise.all([from.settle(), parent?.settle()])
     await this.engine?.finishCalculation()

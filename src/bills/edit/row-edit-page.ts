@@ -7,6 +7,7 @@ import { revealField } from '@/forms/form-view/reveal-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar } from '@/ui/overlay'
+import { prepareOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { withBlocksBelow } from '../model/bill-block'
 import { rememberBill } from './bill-state'
@@ -116,9 +117,12 @@ export class RowEditPage extends Page {
   async openNextRow() {
     const { nextRow } = this
     if (!nextRow || !this.checkRow()) return
-    await this.settle()
-    await this.args.edited.prepareRow(this.block, nextRow)
-    if (this.closed || !(await this.confirmLeave())) return
+    const isReady = await prepareOperation(async () => {
+      await this.settle()
+      await this.args.edited.prepareRow(this.block, nextRow)
+      return true
+    })
+    if (!isReady || this.closed || !(await this.confirmLeave())) return
     this.end()
     this.row = nextRow
     this.isAdded = false

@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill } from '../model/bill'
@@ -123,13 +124,16 @@ export class ImportWriter {
     if (table instanceof BillBlock) this.compareWithOthers(node, table, record)
     // What follows from the first values keeps none of the others out.
     const kept = record === this.record ? this.keptFields : []
+    const filled: FormField[] = []
     for (const child of node.below) takeOutBroughtAlong(child.table, record)
     for (const { source: name, target, fixed } of keysFirst(mappings)) {
       const field = record.findFormField(target)
       if (!field || name === newGuid || name === newMasterGuid || kept.includes(field)) continue
       field.setFormFieldValue(fixed ?? source[name])
+      filled.push(field)
       this.values.push({ block: table, row: record, fieldName: target })
     }
+    record.findKeysOfImported(filled)
     if (table instanceof BillBlock && table.kind.goods) {
       record.data.__product_image_url = pictureOfImported(node, source, record.data)
     }

@@ -3,7 +3,8 @@ import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showLayoutField } from '@/forms/display/shown-field'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { parseFieldDefinitions } from '@/forms/fields/definition'
+import { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import { ProductSelectPage } from '@/modules/product/product-select-page'
 import production from '@/modules/production'
@@ -344,6 +345,40 @@ test('whoever fills a row with what another one has is told so', async () => {
   }
   expect([choose('K2'), choose('K2')]).toEqual([[], []])
   expect(choose('K1')).toEqual([expect.stringContaining('common.import_check_duplicate')])
+})
+
+test('a choice that comes with its caption is kept with its key', async () => {
+  const { bill } = await open()
+  const detail = await loadImportInterface(170002)
+  const entry = (filter: string) => ({ key: `${filter}-N`, value: 'North', filter })
+  const ports = await dictionaryCache().loadDictionary('DictHaven')
+  if (!detail || !ports) throw new Error('something lacks')
+  ports.setItems([entry('NL'), entry('DE'), ...ports.items])
+  const choice = { sys_type: 'nvarchar', dict_name: 'DictHaven', parent_field_name: 'country' }
+  const row = new RecordRowModel(7, 1)
+  row.rebuildFormFields({
+    definitions: parseFieldDefinitions([
+      { ...choice, field_name: 'port' },
+      { sys_type: 'nvarchar', field_name: 'country' },
+    ]),
+    data: { port: 'North', country: 'NL' },
+  })
+  const mappings = ['port', 'country'].map((name) => ({
+    source: name,
+    target: name,
+    fixed: undefined,
+    exists_check: false,
+    same_check: false,
+  }))
+  const take = (country: string, port: string) => {
+    const rows = [{ country, port }]
+    new ImportWriter(row).write({ detail, table: bill, mappings, rows, below: [] })
+    return row.data.port
+  }
+  expect(take('DE', 'North')).toBe('DE-N')
+  expect(take('NL', 'NL-N')).toBe('NL-N')
+  expect(take('DE', 'Elsewhere')).toBe('Elsewhere')
+  expect(row.loadedValues.get('port')).toBe('NL-N')
 })
 
 test('an import finds its table by the number of the server, and by that of the list it stands in', async () => {

@@ -49,8 +49,11 @@ export function convertFieldValue(field: ValueKind, value: unknown): FieldValue 
 }
 
 /** Where nobody has said how many decimals it may have, it keeps all that people write. */
-export const roundAmount = ({ precision }: Pick<ValueKind, 'precision'>, amount: number) =>
-  roundToPrecision(amount, precision || 10)
+export function roundAmount({ precision }: Pick<ValueKind, 'precision'>, amount: number) {
+  if (precision) return roundToPrecision(amount, precision)
+  // What binary arithmetic adds to a large amount stands in its sixteenth digit.
+  return Number(roundToPrecision(amount, 10).toPrecision(15))
+}
 
 /** Long tables are full of such days. Every month has them: no calendar is needed to tell that they are right. */
 const usualDay = /^(?:19[1-9]\d|20\d\d)-(?:0[1-9]|1[0-2])-(?:0[1-9]|1\d|2[0-8]) 00:00:00$/

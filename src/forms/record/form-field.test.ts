@@ -103,6 +103,7 @@ describe('a value from the program', () => {
     ['money', '', undefined, ''],
     // Nobody has said how many decimals it may have.
     ['plain', '2.5', 2.5, '2.5'],
+    ['plain', 91137.13 * 44.85, 4087500.2805, '4087500.2805'],
     ['int', '7.9', 7, '7'],
     ['int', 2.9999999999999996, 3, '3'],
     ['int', 12n, 12, '12'],

@@ -252,14 +252,14 @@ export class FormField {
     const { dataKey, parent_field_name } = definition
     if (!parent && (!parent_field_name || dataKey.endsWith('name'))) return false
     const parents = splitMultiValue(parent?.keys ?? '').filter(Boolean)
-    // Entries can be called by numbers, too. A column for numbers holds only keys, and so does a record made here.
-    const holdsKeys = this.fieldType === 'ftInt' || this.row.isNew
+    // Entries can be called by numbers, too. A column for numbers holds only keys, and so does what was written here.
+    const holdsKeys = this.fieldType === 'ftInt' || this.row.isNew || this.assigned
     const keyOf = (text: string) =>
       holdsKeys && dictionary.findEntry(text) ? text : findKeyOfCaption(dictionary, text, parents)
     // A comma can just as well belong to a caption.
     const listed = value.split(',').map(keyOf)
     const isList = listed.every((key) => key !== undefined)
-    this.keep(isList ? listed.join(';') : joinParts(value.split(';'), keyOf))
+    this.row.data[dataKey] = isList ? listed.join(';') : joinParts(value.split(';'), keyOf)
     return this.value !== value
   }
 

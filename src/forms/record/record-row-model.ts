@@ -191,6 +191,16 @@ export class RecordRowModel extends Model {
     return this.runRowHooks('beforeSave')
   }
 
+  /** What comes from another record has captions where that one does. Only now is known what they depend on. */
+  findKeysOfImported(filled: readonly FormField[]) {
+    for (const key of this.form.dependents) {
+      const field = this.findFormField(key)
+      if (field && filled.includes(field) && field.findKeysOfCaptions()) {
+        this.announceChange({ field })
+      }
+    }
+  }
+
   /** Answers whether the fields can now show captions. */
   async loadRowDictionaries() {
     const dictionaries = dictionaryCache()
