@@ -292,11 +292,17 @@ export class BillRows extends Model implements RowsOrigin {
 
   /** Tells how it ended; answers whether the server did it. What goes for good does so in the same words everywhere. */
   protected runDelete(row: JsonMap, send: () => Promise<boolean>) {
-    const [done, failed] = (isLive(row) && this.model.module.deletionTexts) || []
-    return runOperation(send, {
-      done: done ? `${translateKey(done)}!` : translateKey('common.delete_success'),
-      failed: failed ? `${translateKey(failed)}!` : translateKey('common.delete_failed'),
-    })
+    const hasOwnTexts = isLive(row) && this.model.module.hasOwnDeletionTexts
+    const texts = hasOwnTexts
+      ? {
+          done: `${translateKey('customer.successfully_deleted')}!`,
+          failed: `${translateKey('customer.failed_to_delete')}!`,
+        }
+      : {
+          done: translateKey('common.delete_success'),
+          failed: translateKey('common.delete_failed'),
+        }
+    return runOperation(send, texts)
   }
 
   protected idOf(row: JsonMap) {

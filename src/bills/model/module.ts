@@ -278,8 +278,8 @@ export interface BillModule {
   checkBeforeSave?: (bill: Bill) => CheckResult | Promise<CheckResult>
   /** What a request to delete a record tells of it besides its id: fields in lower case. */
   removalFields?: readonly string[]
-  /** How a deletion ended, in other words than the usual: translation keys. */
-  deletionTexts?: readonly [done: string, failed: string]
+  /** The user reads in other words than the usual how a deletion ended. */
+  hasOwnDeletionTexts?: boolean
   /** Says that a record is gone, in other words than the usual. */
   goneText?: () => string
   /** What the page of a changed record says to whoever may not delete it; lists say the same for all modules. */

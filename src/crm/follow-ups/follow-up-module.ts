@@ -64,7 +64,7 @@ function toModule(config: TrackingConfig): FollowUpModule {
       recordQuery: (bill_id) => ({ track_id, bill_id }),
       fields,
       rights: { edit: 0 },
-      deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
+      hasOwnDeletionTexts: true,
       goneText: () => asExclamation(translateKey('tracking.document_exist')),
       mayEdit: (record) =>
         source === 'elsewhere'

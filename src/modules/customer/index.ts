@@ -35,7 +35,7 @@ export default defineModule({
   hasCopies: false,
   fields: { bill_no: 'custno', create_time: 'createDate', auto_no: '' },
   rights: { edit: 10002, return_draft: 10021 },
-  deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
+  hasOwnDeletionTexts: true,
   approvalOption: 10006,
   approval: [['aotReferAudit'], ['aotPass', 10021], ['aotNoPass', 10021], ['aotReturnDraft']],
   mayEdit: mayEditCustomer,

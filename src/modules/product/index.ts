@@ -26,7 +26,7 @@ export default defineModule({
     auto_no: '',
   },
   rights: { edit: 50104 },
-  deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
+  hasOwnDeletionTexts: true,
   approvalOption: 50116,
   approval: [['aotReferAudit'], ['aotPass'], ['aotReturnDraft'], ['aotExecToDraft']],
   createReview: () => new ProductReview(),

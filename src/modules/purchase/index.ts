@@ -56,7 +56,7 @@ export default defineModule({
     ['aotBreakToExec', 210104],
   ],
   removalFields: ['signdate'],
-  deletionTexts: ['customer.successfully_deleted', 'customer.failed_to_delete'],
+  hasOwnDeletionTexts: true,
   amounts: { totalprice: 'moneykind' },
   numbers: ({ stocktype }, bill) => ({
     rule: Number(stocktype) || 0,
