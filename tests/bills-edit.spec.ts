@@ -102,3 +102,21 @@ test('a contract is made with three products, found by a colleague and changed',
   await expect(top(colleague).locator('.head-card')).toContainText('385.05')
   await colleague.context().close()
 })
+
+test.describe('on a tablet', () => {
+  test.use({ viewport: { width: 1180, height: 820 } })
+
+  test('whoever saves too early stands before the field that is missing', async ({
+    page,
+    address,
+  }) => {
+    await openContracts(page, address, 'xuhan')
+    await button(page, 'Add').tap()
+    await field(page, "Customer's contract no.").getByRole('textbox').fill('PO 17')
+    await openGoods(page)
+    await button(page, 'Save').tap()
+    const customer = field(page, 'Customer').getByRole('combobox')
+    await expect(customer).toBeFocused()
+    await expect(customer).toBeInViewport({ ratio: 1 })
+  })
+})

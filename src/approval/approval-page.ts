@@ -9,7 +9,7 @@ import type { ApprovalListArgs } from '@/bills/registry/module-handlers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
-import { dismissLoading, showInfoToast } from '@/ui/overlay'
+import { dismissLoading, showInfoToast, showSuccessToast } from '@/ui/overlay'
 import { runJob, type Job } from '@/ui/overlay/job'
 import { Page } from '@/ui/page'
 import { ApprovalList, type ChosenEntry } from './approval-list'
@@ -150,7 +150,7 @@ export class ApprovalPage extends Page {
     if (this.closed) return
     // What a refusal has said stands in the report, too.
     dismissLoading()
-    if (isOne && outcomes[0]?.end === 'done') showInfoToast(translateKey('common.success'))
+    if (isOne && outcomes[0]?.end === 'done') showSuccessToast(translateKey('common.success'))
     else await showBottomSheetPanel(DecisionReport, { verb, outcomes }, { maxHeight: '80%' })
   }
 

@@ -1,5 +1,5 @@
 import { markRaw, shallowReactive } from 'vue'
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { dictionaryKind } from './dictionary-kinds'
 
 export interface DictionaryItem {
@@ -38,8 +38,8 @@ export class DictionaryDefinition {
     this.filter_field = textOf(row.filter_field)
     this.edit_num = Number(row.edit_num ?? 0)
     this.usesSystemNumbers =
-      textOf(row.use_sysNo) === '1' && dictionaryKind(this.dict_name).searchedBy !== 'app'
-    this.savesKeys = textOf(row.save_mode) === '1' && !this.usesSystemNumbers
+      isTrue(row.use_sysNo) && dictionaryKind(this.dict_name).searchedBy !== 'app'
+    this.savesKeys = isTrue(row.save_mode) && !this.usesSystemNumbers
     this.isFull = this.usesSystemNumbers
     return shallowReactive(this)
   }

@@ -452,6 +452,26 @@ describe('a form', () => {
     expect(field(row, 'port').selectedItems.map(({ value }) => value)).toEqual(['Ghent; Bruges'])
   })
 
+  it.each([
+    ['Bags,Boxes', '3'],
+    ['Bags,Cups', '1;4'],
+  ])('finds the keys of the captions "%s", also where one holds a comma', (captions, keys) => {
+    const entries = Object.entries({ 1: 'Bags', 2: 'Boxes', 3: 'Bags,Boxes', 4: 'Cups' })
+    dictionaryCache()
+      .getCachedDictionary('DictHaven')
+      ?.setItems(entries.map(([key, value]) => ({ key, value, filter: 'CN' })))
+    const text = { sys_type: 'nvarchar' }
+    const row = new RecordRowModel(1, 1)
+    row.rebuildFormFields({
+      definitions: parseFieldDefinitions([
+        { ...text, field_name: 'kind', dict_name: 'DictHaven', parent_field_name: 'country' },
+        { ...text, field_name: 'country' },
+      ]),
+      data: { kind: captions, country: 'CN' },
+    })
+    expect(row.data.kind).toBe(keys)
+  })
+
   it('reads a choice after the one that it depends on, wherever that stands', () => {
     const entry = (key: string, value: string, filter: string) => ({ key, value, filter })
     dictionaryCache()

@@ -59,7 +59,7 @@ export class FormulaCalculator implements Calculation {
   /** In the order in which they run; those that read each other are together. */
   private groups: readonly Formula[][]
   /** When each field last got its value since the bill was loaded, counted in changes; 0 for that of a formula. */
-  private readonly entries = new WeakMap<FormulaField, number>()
+  private entries = new Map<FormulaField, number>()
   private lastEntry = 0
   private work = 0
   private current: Formula | undefined
@@ -95,6 +95,12 @@ export class FormulaCalculator implements Calculation {
 
   isCalculated(field: FormulaField) {
     return this.entries.get(field) === 0
+  }
+
+  /** Which fields have their values from whom. Answers a function that puts it back. */
+  rememberEntries() {
+    const entries = new Map(this.entries)
+    return () => void (this.entries = new Map(entries))
   }
 
   findCursor(block: FormulaBlock) {
@@ -142,7 +148,8 @@ export class FormulaCalculator implements Calculation {
   private takeUp(changes: Changes, { entered }: FixedFields) {
     for (const cursor of this.cursors) cursor.refresh()
     for (const [{ cursor }, rows] of changes.values) {
-      const [row] = rows
+      // One that is gone by now is meant by nobody.
+      const row = [...rows].find((one) => cursor.rows.includes(one))
       if (row) cursor.moveTo(row)
     }
     this.lastEntry += 1
@@ -177,7 +184,8 @@ export class FormulaCalculator implements Calculation {
       const readsItself = inputs.some(({ parameter, counted }) => parameter === target && !counted)
       const index = target.cursor.findParameter(rowVariables.index)
       const numbersRows = !!index && inputs.every(({ parameter }) => parameter === index)
-      const divides = text.includes('/')
+      // A percentage is no quotient.
+      const divides = /\/\s*[^\s\d]/.test(text)
       const reading = { inputs, divides, readsItself, numbersRows }
       return { targetReference, target, evaluate, ...reading, prerequisites: [] }
     } catch (error) {

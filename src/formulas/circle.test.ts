@@ -72,12 +72,37 @@ describe('of a price and an amount that follow from each other', () => {
       },
     ))
 
-  it('so it does where the price has no more decimals than the amount', () =>
-    inEachOrder(
-      { goods, rows: [{ qty: 1, price: 10, amount: 10 }], formulas: pair },
-      ({ type, column }) => {
+  /** 0: the form doesn't say how many decimals a field has. */
+  const decimalsOfBoth = [0, 2, 4].flatMap((price) =>
+    [0, 2, 4].map((amount) => ({ price, amount })),
+  )
+  const discounted = {
+    'g.price': 'g.amount * 100 / g.qty / (100 - g.off)',
+    'g.amount': 'g.qty * g.price * (100 - g.off) / 100',
+  }
+
+  it.each(decimalsOfBoth)('so it does whatever decimals they have: %j', async (named) => {
+    const [price, amount] = [`decimal ${named.price}`, `decimal ${named.amount}`]
+    const fields = { ...decimals('qty', 'off'), price, amount }
+    const rows = [{ qty: 1, price: 10, amount: 10, off: 0 }]
+    for (const formulas of [pair, discounted]) {
+      await inEachOrder({ goods: fields, rows, formulas }, ({ type, column }) => {
         type('g.qty', '3')
         expect([...column('g.price'), ...column('g.amount')]).toEqual([10, 30])
+      })
+    }
+  })
+
+  it("a quantity in whole numbers doesn't follow the price either", () =>
+    inEachOrder(
+      {
+        goods: { ...goods, qty: 'int 0', price: 'decimal 4' },
+        rows: [{ qty: 3, price: 2.5, amount: 7.5 }],
+        formulas: { ...pair, 'g.qty': 'IIF(g.price = 0, g.qty, g.amount / g.price)' },
+      },
+      ({ type, column }) => {
+        type('g.price', '5')
+        expect([...column('g.qty'), ...column('g.amount')]).toEqual([3, 15])
       },
     ))
 

@@ -39,10 +39,8 @@ export function* walkCircle<Formula extends DependentField>(
   /** Counts the entries of the user; 0 for a field that he has not filled. */
   entryOf: (field: FormulaField) => number,
 ): Generator<[Formula, ReadonlySet<FormulaRow>]> {
-  // Rounding goes one way: the amount of two decimals follows the price of four, if the user has said nothing else. Of
-  // two equals the product follows, for the quotient only leads back.
   const members = formulas
-    .toSorted((a, b) => decimalsOf(a) - decimalsOf(b) || Number(a.divides) - Number(b.divides))
+    .toSorted(compareAsFollowers)
     .map((formula): Member<Formula> => ({ formula, calculated: new Set(), waiting: new Set() }))
   const harmOf = ({ target, inputs }: Formula, row: FormulaRow): Harm => {
     const field = findFilledField(row, target)
@@ -174,6 +172,16 @@ function findFilledField(row: FormulaRow, { fieldName }: FormulaParameter) {
   return field?.value ? toRaw(field) : undefined
 }
 
-function decimalsOf({ target }: DependentField) {
-  return target.definition?.precision ?? 0
+/**
+ * Which of two follows where the user has said nothing else: the product, for the quotient only leads back. Of two products
+ * the one that is rounded more, of two quotients the one that is rounded less.
+ */
+function compareAsFollowers(a: DependentField, b: DependentField) {
+  const rounding = decimalsOf(a) - decimalsOf(b)
+  return Number(a.divides) - Number(b.divides) || (a.divides ? -rounding : rounding)
+}
+
+/** Where a form names none, an amount keeps all that it has. */
+function decimalsOf({ target: { definition } }: DependentField) {
+  return definition?.precision || (definition?.fieldType === 'ftFloat' ? 10 : 0)
 }

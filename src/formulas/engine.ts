@@ -105,9 +105,13 @@ export class FormulaEngine {
     await this.fillFieldsWithoutRate()
   }
 
-  /** What has changed and still waits to be worked out has been taken back. */
-  forgetChanges() {
-    this.changes = new Changes()
+  /** Answers a function for who takes back what has changed since: it is neither worked out nor anybody's entry. */
+  remember() {
+    const restoreEntries = this.calculator?.rememberEntries()
+    return () => {
+      this.changes = new Changes()
+      restoreEntries?.()
+    }
   }
 
   disposeFormulaEngine() {
@@ -159,7 +163,13 @@ export class FormulaEngine {
     const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
     if (!parameter) return
     const field = row.findFormField(fieldName)
-    if (!field || isCalculated) this.changes.values.add(parameter, [toRaw(row)])
+    const { values, retried, enteredFields } = this.changes
+    if (field && field.value === undefined) {
+      // What has come without a value can still be worked out.
+      retried.add(parameter, [toRaw(row)])
+      enteredFields.delete(toRaw(field))
+      values.add(parameter, [toRaw(row)])
+    } else if (!field || isCalculated) values.add(parameter, [toRaw(row)])
     else this.changes.addEntered(parameter, toRaw(row), toRaw(field))
   }
 

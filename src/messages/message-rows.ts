@@ -3,7 +3,7 @@ import { translateKey } from '@/core/translations'
 import { queryPage, type ListQuery } from '@/ui/lists/list-query'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import { showInfoToast } from '@/ui/overlay'
+import { showInfoToast, showSuccessToast } from '@/ui/overlay'
 import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import {
@@ -75,7 +75,7 @@ export class MessageRows {
     if (!selectedRows.length) return showInfoToast(translateKey('common.dict_hint_text'))
     if (!(await this.markRead(selectedRows, true))) return
     selection.exitMultiSelectMode()
-    showInfoToast(`${translateKey('message.operation_complete')}!`)
+    showSuccessToast(`${translateKey('message.operation_complete')}!`)
   }
 
   private async markRead(messages: readonly SystemMessage[], is_read: boolean) {

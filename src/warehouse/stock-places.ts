@@ -114,14 +114,16 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
 })
 
 /**
- * The places that could not be looked up for a quantity are so once more before a save. Those that the user has chosen
- * meanwhile stay.
+ * The places that could not be looked up for a quantity are so once more before a save, and those of copied goods for the
+ * first time. Those that the user has chosen meanwhile stay.
  */
 export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: RecordPlace) {
   row.addRowHook('finished', async () => {
     await row.settle()
     const quantity = row.findFormField(goingOut.quantity)
-    if (!quantity?.isIncomplete) return true
+    const places = placesBelow(place.block)
+    const isCopyWithoutPlaces = row.isCopy && !!places && !placesOf(places, row).length
+    if (!quantity || !(quantity.isIncomplete || isCopyWithoutPlaces)) return true
     if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })
     quantity.isIncomplete = false
     return true

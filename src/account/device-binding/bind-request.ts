@@ -6,7 +6,7 @@ import { reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { deviceType } from '@/platform/device'
 import { checkFormItems, TextFormItem } from '@/ui/form-items/form-items'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showErrorToast, showSuccessToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 
 const mobileNumber = /^1([3789]\d|4[5-9]|5[0-35-9]|6[2567])\d{8}$/
@@ -52,7 +52,7 @@ export class BindRequest extends Model {
         return true
       })
       if (!isSent) return false
-      showInfoToast(translateKey('common.bind_success'))
+      showSuccessToast(translateKey('common.bind_success'))
       return true
     } catch (error) {
       showErrorToast(translateKey('common.bind_failed', reasonOf(error)))

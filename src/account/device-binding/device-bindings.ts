@@ -5,7 +5,7 @@ import { reasonOf } from '@/core/text'
 import { translateKey, withCaption } from '@/core/translations'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
-import { showErrorToast, showFailure, showInfoToast } from '@/ui/overlay'
+import { showErrorToast, showFailure, showSuccessToast } from '@/ui/overlay'
 
 const fields = {
   id: 'integer',
@@ -77,7 +77,7 @@ export class DeviceBindings {
       const answer = await this.session.getPostData(path, { data })
       const refusal = answer ? textOf(answer.err_msg) : translateKey('common.request_exception')
       if (!refusal) {
-        showInfoToast(translateKey('common.bind_result_success'))
+        showSuccessToast(translateKey('common.bind_result_success'))
         return true
       }
       showErrorToast(withCaption('common.bind_result_failed', refusal))

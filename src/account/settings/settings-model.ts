@@ -5,7 +5,7 @@ import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { translateKey } from '@/core/translations'
 import { getPackageInfo } from '@/platform/app-info'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showErrorToast, showSuccessToast } from '@/ui/overlay'
 import { clearCache, computeCacheSize } from './cache'
 
 /** What the settings page reads for itself; a value is missing until it has arrived. */
@@ -28,7 +28,7 @@ export class SettingsModel extends Model {
   async clearCache() {
     const cleared = await clearCache()
     await this.measureCache()
-    if (cleared) showInfoToast(translateKey('common.clear_ok'))
+    if (cleared) showSuccessToast(translateKey('common.clear_ok'))
     else showErrorToast(translateKey('common.failed'))
   }
 }

@@ -12,7 +12,7 @@ import { mayAddTo } from '@/modules/product/product-actions'
 import { fileNewProduct } from '@/modules/product/product-head'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showErrorToast, showSuccessToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { mayWriteMail } from '../quick-actions/quick-actions'
 
@@ -56,7 +56,7 @@ async function saveToFileLibrary(files: readonly File[], settle: Settle) {
   const added: File[] = []
   const keep = (_entry: LibraryFile, file: File) => void added.push(file)
   if (await fileLibrary().uploadFiles(directory.id, files, keep)) {
-    showInfoToast(asExclamation(translateKey('public.operation_success')))
+    showSuccessToast(asExclamation(translateKey('public.operation_success')))
   }
   settle(added)
 }

@@ -3,7 +3,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { formatDateText } from '@/core/dates'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
-import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import customer from '@/modules/customer'
 import product from '@/modules/product'
@@ -14,6 +13,16 @@ import { pages } from '@/ui/page-stack/pages'
 import { BillFile } from '../model/bill-file'
 import { longContractId, sale as contracts } from '../../../sample-server/data/modules/sale.ts'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
+import {
+  addGoods,
+  choose,
+  fieldOf,
+  fillContract,
+  firstOf,
+  goodsOf,
+  storedGoods,
+  type,
+} from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { uploadFiles } from '../attachments/uploads'
 import { Bill } from '../model/bill'
@@ -60,36 +69,6 @@ async function open(
   return { page, onRecordSaved, leave }
 }
 
-const fieldOf = (row: RecordRowModel, name: string) => {
-  const field = row.findFormField(name)
-  if (!field) throw new Error(name)
-  return field
-}
-
-function type(row: RecordRowModel, values: Record<string, string>) {
-  for (const [name, text] of Object.entries(values)) fieldOf(row, name).enterText(text)
-}
-
-async function choose(row: RecordRowModel, name: string, caption: string) {
-  const field = fieldOf(row, name)
-  const { dictionary } = field
-  if (!dictionary) throw new Error(`no dictionary for ${name}`)
-  const found = dictionary.usesSystemNumbers
-    ? await dictionaryCache().fetchDictionaryPage(dictionary, { search: caption })
-    : dictionary.items.filter(({ value }) => value === caption)
-  field.applyDictionarySelection(found.slice(0, 1))
-}
-
-const goodsOf = (page: BillEditPage) => partOf(page.bill, 'product')
-
-async function addGoods(page: BillEditPage, values: Record<string, string>) {
-  const row = goodsOf(page).table.putRowFromMap({}, { isNew: true })
-  if (!row) throw new Error('no row')
-  await page.edited.prepareRow(goodsOf(page), row)
-  type(row, values)
-  return row
-}
-
 const lastSave = () => {
   const body = server.requests.findLast(({ path }) => path === 'sale/save')?.body
   return isJsonMap(body) && isJsonMap(body.data) ? { ...body, data: body.data } : undefined
@@ -98,24 +77,10 @@ const savesSince = (count: number) =>
   server.requests.slice(count).filter(({ path }) => path === 'sale/save').length
 const stored = async (id: number) =>
   (await currentSession().loadData('sale/get', { data: { bill_id: id } })) ?? {}
-const storedGoods = (id: number) =>
-  currentSession().loadDataList('sale/product', { data: { bill_id: id } })
 const storedFiles = (bill_id: number) =>
   currentSession().loadDataList('customize/attachment', {
     data: { module_id: 1700, catalog_id: 1700, bill_id, file_type: 1, is_third: false },
   })
-
-async function fillContract(page: BillEditPage) {
-  await choose(page.head, 'custname', 'Istafield')
-  await choose(page.head, 'moneykindid', 'USD')
-  return addGoods(page, {
-    goodscode: 'X1',
-    goodscname: '铲',
-    goodsunit: 'PC',
-    goodsnum: '3',
-    price: '2.5',
-  })
-}
 
 describe('a new contract', () => {
   test('begins with its presets, and is left without a question', async () => {
@@ -312,11 +277,6 @@ describe('a stored contract', () => {
 })
 
 describe('two who save the same contract', () => {
-  const firstOf = (page: BillEditPage, name = 'product') => {
-    const [row] = partOf(page.bill, name).table.rows.values()
-    if (!row) throw new Error(`no rows of ${name}`)
-    return row
-  }
   const question = () => JSON.stringify(questions.mock.lastCall)
 
   async function makeContract() {
@@ -873,10 +833,11 @@ describe('a connection that breaks while the record is saved', () => {
     const { all } = server.store.recordsOf(contracts)
     const { page, onRecordSaved } = await open()
     await fillContract(page)
+    for (const name of ['contractno', '__contractno'])
+      fieldOf(page.head, name).setFieldValue('****')
     server.disturb('sale/save', { loseAnswer: true })
     await page.save()
     server.disturb('sale/save')
-    page.head.findFormField('contractno')?.setFieldValue('****')
     const turnRound = () => all.splice(0, Infinity, ...all.toReversed())
     const count = turnRound().length
     const sent = server.requests.length

@@ -29,7 +29,11 @@ function rememberTable(table: RowModels, added?: RecordRowModel) {
     const late = [...table.rows, ...table.removedRows].filter(
       ([id, row]) => !known.has(id) && row !== added && isStored(row),
     )
-    for (const [, row] of late) row.applyFormData(row.received)
+    for (const [, row] of late) {
+      // The server need not have named all of its fields.
+      for (const [name, value] of row.loadedValues) row.data[name] = value
+      row.applyFormData(row.received)
+    }
     for (const restore of goBack) restore()
     refill(table.rows, [...rows, ...late])
     refill(table.removedRows, removed)
@@ -41,6 +45,9 @@ function rememberRow(row: RecordRowModel) {
   const { isUnsaved } = row
   const data = { ...toRaw(row.data) }
   const loadedValues = new Map(row.loadedValues)
+  const origins = new Map(
+    [...loadedValues.keys()].map((name) => [name, row.findFormField(name)?.origin]),
+  )
   /** The row may have been made ready for the user since: that stays, as it is done only once. */
   const valueOf = (name: string) => {
     if (loadedValues.has(name) || !row.findFormField(name)) return data[name]
@@ -49,6 +56,9 @@ function rememberRow(row: RecordRowModel) {
   return () => {
     for (const name of Object.keys({ ...row.data, ...data })) {
       if (row.data[name] !== data[name]) row.data[name] = valueOf(name)
+    }
+    for (const name of new Set([...row.loadedValues.keys(), ...loadedValues.keys()])) {
+      row.findFormField(name)?.restoreOrigin(origins.get(name))
     }
     if (row.loadedValues.size + loadedValues.size) refill(row.loadedValues, loadedValues)
     row.isUnsaved = isUnsaved

@@ -1,46 +1,27 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { isJsonMap, listMaps } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
-import { showConfirmDialog } from '@/ui/dialogs'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
+import { editBill, type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { ModuleDefinition } from '../definition'
 import { getOrCreateModuleModel } from '../model/module-model'
-import { BillEditRouteArgs } from '../model/route-args'
-import { BillEditPage } from './bill-edit-page'
-import { RowEditRouteArgs } from './row-edit-args'
-import { RowEditPage } from './row-edit-page'
 import { buildSaveBody } from './save/save-body'
-
-vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
-const opened: BillEditPage[] = []
-afterEach(() => {
-  for (const page of opened.splice(0)) page.close()
-  server.disturb('formula/get')
-})
+afterEach(() => server.disturb('formula/get'))
 
 /** `formulas`: those of the company, by the fields that they fill. */
-async function open(module: ModuleDefinition, id: number, formulas: Record<string, string> = {}) {
+function open(module: ModuleDefinition, id: number, formulas: Record<string, string> = {}) {
   const result = Object.entries(formulas).map(([target, expression]) => {
     const [form_name, table_name, field_name] = target.match(/\w+/g) ?? []
     return { form_name, table_name, field_name, expression }
   })
   server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result }) })
-  const page = new (module.editPage ?? BillEditPage)(module, new BillEditRouteArgs(id), vi.fn())
-  opened.push(page)
-  await page.start()
-  expect(page.loadError).toBe('')
-  return page
-}
-
-function type(row: RecordRowModel, values: Record<string, string>) {
-  for (const [name, text] of Object.entries(values)) row.findFormField(name)?.enterText(text)
+  return editBill(module, id)
 }
 
 const goods = '{ContractProductInfo.FTWriteProduct1}'
@@ -133,45 +114,4 @@ test('a card that the company has added is saved as it shows, and looking at it 
       },
     ]),
   })
-})
-
-test('who discards what he has done to a row finds the contract as it was', async () => {
-  const page = await open(sale, 2981, {
-    [`${goods}.[goodsnum]`]: `${goods}.[packagenum] * ${goods}.[piecenum]`,
-    [`${contract}.[contractmoney]`]: `SUM(${goods}.[goodsnum])`,
-  })
-  const block = partOf(page.bill, 'product')
-  const [row] = block.table.rows.values()
-  if (!row) throw new Error('no goods')
-  const tables = () => [page.head, ...block.table.rows.values()].map(({ data }) => ({ ...data }))
-  const before = tables()
-  const visit = async (id: number, isAdded = false) => {
-    const rowPage = new RowEditPage(new RowEditRouteArgs(page.edited, block, id, { isAdded }))
-    await rowPage.start()
-    return rowPage
-  }
-  const stored = await visit(row.recordId)
-  type(row, { piecenum: '1000' })
-  row.findFormField('goodsunit')?.clearInput()
-  expect(page.head.data.contractmoney).not.toBe(before[0]?.contractmoney)
-  expect(await stored.confirmLeave()).toBe(true)
-  expect(showConfirmDialog).toHaveBeenCalledOnce()
-  expect([page.isModified, tables()]).toEqual([false, before])
-
-  const added = await visit(block.addRecord()?.recordId ?? 0, true)
-  expect(await added.confirmLeave()).toBe(true)
-  expect([page.isModified, tables()]).toEqual([false, before])
-
-  // A row that came with all it needs stays if the user says that he is done with it.
-  const { recguid: _guid, ...proposal } = before[1] ?? {}
-  const cases = [
-    [{}, false],
-    [proposal, true],
-  ] as const
-  for (const [values, isKept] of cases) {
-    const id = block.addRecord(values)?.recordId ?? 0
-    const proposed = await visit(id, true)
-    expect([proposed.finishRow(), await proposed.confirmLeave()]).toEqual([true, true])
-    expect(block.table.rows.has(id)).toBe(isKept)
-  }
 })

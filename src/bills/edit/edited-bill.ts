@@ -149,6 +149,11 @@ export class EditedBill implements ImportedBill {
       block.removeRecords(to.recordId)
       throw error
     }
+    // The data of a product that lack in the one row lack in the other, too.
+    for (const { field_name } of from.fields.filter(({ isUnanswered }) => isUnanswered)) {
+      const field = to.findFormField(field_name)
+      if (field) Object.assign(field, { isUnanswered: true, isIncomplete: true })
+    }
     await this.engine?.calculateAfterImport(async (written) => {
       written.push(...valuesOfRow(block, to))
     })

@@ -60,10 +60,10 @@ export class RowEditPage extends Page {
   }
 
   protected override async load() {
-    const { row, block, bill } = this
+    const { row, block } = this
     await this.settle()
     if (this.closed) return
-    if (this.isAdded) this.takeBack = rememberBill(bill, block, row)
+    if (this.isAdded) this.remember(row)
     await this.args.edited.prepareRow(block, row)
     // What follows from a proposal is none of the user's doing.
     await row.settle()
@@ -92,7 +92,9 @@ export class RowEditPage extends Page {
       if (this.isAdded) await this.giveUp()
     } else if (!mistake) this.keep()
     else if (await isDiscarded()) await this.giveUp()
-    else return this.checkRow()
+    // It can have been mended by what came while he was asked.
+    else if (this.checkRow()) this.keep()
+    else return false
     return true
   }
 
@@ -162,10 +164,19 @@ export class RowEditPage extends Page {
   }
 
   private begin() {
-    const { row, block, bill } = this
+    const { row, block } = this
     this.before = new Map(row.fields.map(({ field_name, value }) => [field_name, value]))
-    if (!this.isAdded) this.takeBack = rememberBill(bill, block)
+    if (!this.isAdded) this.remember()
     block.currentRowModel = row
+  }
+
+  private remember(added?: RecordRowModel) {
+    const restoreFormulas = this.args.edited.engine?.remember()
+    const restoreBill = rememberBill(this.bill, this.block, added)
+    this.takeBack = () => {
+      restoreFormulas?.()
+      restoreBill()
+    }
   }
 
   private end() {
@@ -182,12 +193,11 @@ export class RowEditPage extends Page {
   /** An added row goes again, another one is as it was, and so is all that has followed from it. */
   private async giveUp() {
     const { row, block, takeBack } = this
-    const { rules, engine } = this.args.edited
-    const goOn = rules?.giveUp(row)
+    // Nothing has followed yet from a row that was still to come, and what is on its way is for others.
+    const goOn = takeBack && this.args.edited.rules?.giveUp()
+    if (takeBack) await prepareOperation(() => this.settle())
     if (this.isAdded) block.removeRecords(row.recordId)
-    // Nothing has followed yet from a row that was still to come.
     if (!takeBack) return
-    engine?.forgetChanges()
     for (const field of row.fields) field.forgetTypedText()
     takeBack()
     // What watches the rows takes this for one more change.

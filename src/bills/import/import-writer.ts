@@ -124,16 +124,20 @@ export class ImportWriter {
     if (table instanceof BillBlock) this.compareWithOthers(node, table, record)
     // What follows from the first values keeps none of the others out.
     const kept = record === this.record ? this.keptFields : []
-    const filled: FormField[] = []
+    const filled = new Map<FormField, unknown>()
     for (const child of node.below) takeOutBroughtAlong(child.table, record)
     for (const { source: name, target, fixed } of keysFirst(mappings)) {
       const field = record.findFormField(target)
       if (!field || name === newGuid || name === newMasterGuid || kept.includes(field)) continue
       field.setFormFieldValue(fixed ?? source[name])
-      filled.push(field)
+      filled.set(field, field.value)
       this.values.push({ block: table, row: record, fieldName: target })
     }
-    record.findKeysOfImported(filled)
+    // What follows from the one value takes the place of none of the others.
+    for (const [field, value] of filled) {
+      if (value !== undefined && field.value !== value) field.setFormFieldValue(value)
+    }
+    record.findKeysOfImported([...filled.keys()])
     if (table instanceof BillBlock && table.kind.goods) {
       record.data.__product_image_url = pictureOfImported(node, source, record.data)
     }

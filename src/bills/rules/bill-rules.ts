@@ -73,9 +73,9 @@ export class BillRules {
    * The user gives up what he has done to a row: nothing comes after it. Nor does anything follow from what is put back,
    * until the function is called that this gives.
    */
-  giveUp(row: RecordRowModel) {
-    this.runners.get(row)?.dispose()
-    return () => void this.runners.delete(row)
+  giveUp() {
+    const goOn = [...this.runners.values()].map((runner) => runner.pause())
+    return () => goOn.forEach((resume) => resume())
   }
 
   private watchTable(table: RowModels, place: RecordPlace, rules: EditRules) {

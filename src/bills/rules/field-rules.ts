@@ -24,12 +24,15 @@ interface Choice {
 
 interface RunningImport {
   field: FormField
+  key: string
   value: FieldValue
   ending: AbortController
   /** Where an entry is chosen that belongs to the record. */
   entryField: FormField | undefined
   /** What was chosen or typed there last, until its own data come. */
   entry?: Choice
+  /** Those are on their way. */
+  entryEnding?: AbortController
 }
 
 interface RunningRule {
@@ -77,6 +80,14 @@ export class FieldRuleRunner {
     for (const { ending } of this.runs.values()) ending.abort()
   }
 
+  /** The same until the function is called that this gives. */
+  pause() {
+    this.dispose()
+    this.running = undefined
+    this.runs.clear()
+    return () => void (this.released = false)
+  }
+
   /** Fills the rates that belong to the currencies of a new record. */
   async fillFirstRates(options?: RateOptions) {
     for (const [name, { rates }] of Object.entries(this.rules)) {
@@ -100,22 +111,26 @@ export class FieldRuleRunner {
     if (rule.rates) {
       this.row.saveAfter(this.fillExchangeRates(rule.rates, field))
     }
-    if (rule.importScheme && !isImported) this.row.saveAfter(this.importChosen(change))
+    if (rule.importScheme && isImported) this.endReplaced(field)
+    else if (rule.importScheme) this.row.saveAfter(this.importChosen(change))
     if (rule.run && !this.filling) this.run(rule.run, rule, change, isImported)
   }
 
   private noteChange(change: FieldChange) {
     const { field, item } = change
     // What only follows from it is worked out anew with its next value.
-    if (!this.filling) this.imported.fields?.add(field)
+    if (!this.filling && field.value !== undefined) this.imported.fields?.add(field)
     for (const run of this.runs.values()) {
       // What began earlier comes too late.
       if (run === this.filling) break
       run.written.add(field)
     }
     if (item) this.chosen.set(field, item)
-    const isOfUser = !!item || field.isBeingTyped
-    if (isOfUser && field === this.running?.entryField) this.running.entry = this.choiceOf(change)
+    const isCleared = field.value === undefined && !field.cause && !this.imported.fields
+    const isOfUser = !!item || field.isBeingTyped || isCleared
+    if (!isOfUser || field !== this.running?.entryField) return
+    this.running.entry = this.choiceOf(change)
+    this.running.entryEnding?.abort()
   }
 
   private choiceOf(change: FieldChange): Choice {
@@ -226,9 +241,9 @@ export class FieldRuleRunner {
     const isLost = failure instanceof RequestError && failure.mayHaveArrived
     const filling = isLost ? {} : options
     for (const { field, target, before } of rates) {
-      // The user can have typed one meanwhile. What a new row begins with is none.
+      // The user can have typed one meanwhile. What a new row begins with is none, and nor is 0.
       const isTyped = field.assigned && field.value !== before
-      if (isTyped || fields?.has(field)) continue
+      if (field.value && (isTyped || fields?.has(field))) continue
       asConsequence(currency, () => fillExchangeRate(field, key, target, filling))
     }
   }
@@ -258,11 +273,12 @@ export class FieldRuleRunner {
     if (!choice.key) return
     const { firstEntry } = this.ruleOf(field) ?? {}
     const entryField = this.row.findFormField(firstEntry?.field)
-    const started = { field, value: field.value, ending: new AbortController(), entryField }
+    const { key } = choice
+    const started = { field, key, value: field.value, ending: new AbortController(), entryField }
     this.running = started
     const { signal } = started.ending
     try {
-      await this.importRecord(choice, started)
+      await this.importRecord(choice, started, signal)
     } catch (error) {
       if (signal.aborted) return
       holdChoice(error, field)
@@ -271,22 +287,48 @@ export class FieldRuleRunner {
     if (!signal.aborted) this.running = undefined
   }
 
-  private async importRecord({ field, key, before }: Choice, running: RunningImport) {
+  /** An import of another record has put that one's choice in the place of the user's. */
+  private endReplaced(field: FormField) {
+    const { running } = this
+    if (running?.field !== field || running.value === field.value) return
+    if (field.selectedItems[0]?.key === running.key) return
+    running.ending.abort()
+    this.running = undefined
+  }
+
+  private async importRecord(
+    { field, key, before }: Choice,
+    running: RunningImport,
+    signal: AbortSignal,
+  ) {
     const { importScheme, firstEntry } = this.ruleOf(field) ?? {}
-    const { signal } = running.ending
     if (!importScheme || !key) return
     await asConsequence(field, () => this.imports.runImport(importScheme, key, signal, before))
     if (!firstEntry) return
     const [first] = await findEntriesOf(firstEntry.dictionary, key)
     if (signal.aborted) return
-    if (first && !running.entry) {
+    // Another import may have named one meanwhile.
+    const isFilled = !!running.entryField && isChangedSince(before, running.entryField)
+    if (first && !running.entry && !isFilled) {
       asConsequence(field, () => this.chooseFirst(first, running, before))
     }
     // The user can go on choosing while the data of one come.
     while (running.entry && !signal.aborted) {
       const { entry } = running
       running.entry = undefined
-      await this.importRecord(entry, running)
+      await this.importEntry(entry, running)
+    }
+  }
+
+  /** Another choice ends it, and so does what ends the whole. */
+  private async importEntry(entry: Choice, running: RunningImport) {
+    const ending = new AbortController()
+    running.entryEnding = ending
+    running.ending.signal.addEventListener('abort', () => ending.abort())
+    try {
+      await this.importRecord(entry, running, ending.signal)
+    } catch (error) {
+      if (!ending.signal.aborted) throw error
     }
   }
 
@@ -303,7 +345,7 @@ export class FieldRuleRunner {
  * again would help nobody.
  */
 export function holdChoice(error: unknown, field: FormField) {
-  field.isUnanswered = error instanceof RequestError && error.mayHaveArrived && error.status !== 500
+  field.isUnanswered = error instanceof RequestError && error.isLost
 }
 
 /** Whoever chooses the same again tries again. */

@@ -80,7 +80,8 @@ const goodsRules: EditRules = {
     goodsunit: typedChoice,
     color: typedChoice,
   },
-  rules: { goodscode: chooseProduct, specno: chooseProduct },
+  // What is typed into the one doesn't end what follows from the other.
+  rules: { goodscode: chooseProduct, specno: { ...chooseProduct } },
 }
 
 const rulesOfKinds = new WeakMap<BlockKind, EditRules>()

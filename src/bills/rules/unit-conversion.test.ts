@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import { RecordRowModel } from '@/forms/record/record-row-model'
+import { setUpFields } from '../model/field-setups'
 import { installUnitConversion } from './unit-conversion'
 
 const sysTypes = {
@@ -44,6 +45,43 @@ it('counts in the standard unit only those goods that an import has brought', as
   const { row, values } = openRow(-1, imported)
   await row.applyDefaultValues()
   expect(values()).toEqual(['PCS', 8.4, 12])
+})
+
+it.each([
+  ['without a rate', { goodsnum: 10, stdnum: 120 }, ['PCS', 120, 1]],
+  ['as a few pieces of a carton', { goodsnum: 0.333, stdnum: 12, unitrate: 36 }, ['PCS', 12, 36]],
+])('leaves goods that come %s their quantity in the standard unit', async (_, imported, kept) => {
+  const { row, values } = openRow(-1, { goodsunit: 'CTN', stdunit: 'PCS', ...imported })
+  await row.applyDefaultValues()
+  expect(values()).toEqual(kept)
+})
+
+it.each([undefined, null, 0])(
+  'leaves imported goods whose rate is %s their standard quantity, also where the page proposes a rate',
+  async (unitrate) => {
+    const imported = { goodsunit: 'CTN', goodsnum: 10, stdunit: 'PCS', stdnum: 120, unitrate }
+    const { row, values } = openRow(-1, imported)
+    setUpFields(row, { unitrate: { valueIfEmpty: 1 } })
+    await row.applyDefaultValues()
+    expect(values()).toEqual(['PCS', 120, 1])
+  },
+)
+
+it('leaves the standard unit to a product whose data are on their way when the user chooses a unit', async () => {
+  const { row, field, values } = openRow(-1)
+  await row.applyDefaultValues()
+  let arrive = () => {}
+  const pending = new Promise<void>((resolve) => (arrive = resolve)).then(() => {
+    // An import leaves alone what has changed since the choice.
+    if (!field('stdunit').assigned) field('stdunit').setFormFieldValue('PCS')
+    field('unitrate').setFormFieldValue(12)
+  })
+  row.saveAfter(pending)
+  field('goodsunit').setFormFieldValue('CTN')
+  field('goodsnum').enterText('5')
+  arrive()
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 60, 12])
 })
 
 it('converts by the rate of the record, and only when quantity or unit change', async () => {

@@ -1,4 +1,4 @@
-import { settleDecimal } from '@/core/decimals'
+import { roundToPrecision, settleDecimal } from '@/core/decimals'
 import { asConsequence } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -16,12 +16,18 @@ export function installUnitConversion(
   const fieldOf = (name: string) => row.findFormField(name)
   const convert = () =>
     settleDecimal(Number(valueOf(quantity) ?? 0) * (Number(valueOf('unitrate')) || 1))
+  /** Whether the quantities say the same. That of a few pieces of a carton is rounded. */
+  const isInStep = () => {
+    const [, decimals = ''] = `${valueOf(quantity)}`.split('.')
+    const cartons = Number(valueOf('stdnum')) / Number(valueOf('unitrate'))
+    return roundToPrecision(cartons, Math.max(decimals.length, 2)) === valueOf(quantity)
+  }
   const isChanged = (name: string) => row.loadedValues.has(name)
-  /** Half a word is no unit: a typed one is taken when the row is saved. */
-  let isUnitTyped = false
+  /** Half a word is no unit, and the units of a product may be on their way: then it is taken when the row is saved. */
+  let isUnitOpen = false
 
   const takeUnit = () => {
-    isUnitTyped = false
+    isUnitOpen = false
     if (!valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
     const isStandard = valueOf(unit) === valueOf('stdunit')
     if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
@@ -34,13 +40,16 @@ export function installUnitConversion(
   }
 
   row.addRowHook('defaults', () => {
+    const hasRate = !!Number(row.received.unitrate)
+    const isPart = hasRate && !!fieldOf(quantity) && !isInStep()
     complete((field, value) => field?.setFieldValue(value))
-    // Perhaps only some of the goods of another bill have come.
-    if (fieldOf(quantity)) fieldOf('stdnum')?.setFieldValue(convert())
+    // Only some of the goods of another bill have come.
+    if (isPart) fieldOf('stdnum')?.setFieldValue(convert())
     return true
   })
-  row.addRowHook('finished', () => {
-    if (isUnitTyped) asConsequence(fieldOf(unit), takeUnit)
+  row.addRowHook('finished', async () => {
+    if (isUnitOpen) await row.settle()
+    if (isUnitOpen) asConsequence(fieldOf(unit), takeUnit)
     return true
   })
   row.addRowHook('beforeSave', () => {
@@ -52,7 +61,7 @@ export function installUnitConversion(
     const name = field.definition.dataKey
     if (name === quantity || name === 'unitrate') fieldOf('stdnum')?.workOut(convert())
     if (name !== unit) return
-    if (field.isBeingTyped) isUnitTyped = true
+    if (field.isBeingTyped || (!field.cause && row.isWaiting)) isUnitOpen = true
     else takeUnit()
   })
   // These changes have come from an older version of the record.

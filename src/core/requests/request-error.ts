@@ -28,6 +28,19 @@ export class RequestError extends Error {
     return !!this.cause || (this.status ?? 0) >= 500
   }
 
+  /** Nobody knows what the answer would be, and the next try may bring it. A server that fails itself does so each time. */
+  get isLost() {
+    return this.mayHaveArrived && this.status !== 500
+  }
+
+  /** Nobody has waited for the answer: the server may still be at work. */
+  get mayGoOn() {
+    const { cause, status } = this
+    const isLeft =
+      cause instanceof HttpError && ['cancelled', 'receive_timeout'].includes(cause.kind)
+    return isLeft || status === 504
+  }
+
   /** The caller itself ended the request: nobody needs to be told. */
   get cancelled() {
     return this.cause instanceof HttpError && this.cause.kind === 'cancelled'

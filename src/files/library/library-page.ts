@@ -321,7 +321,7 @@ export class FileLibraryPage extends Page {
     if (!(await this.library.deleteFiles(files))) return
     this.list.selection.exitMultiSelectMode()
     this.removeRows(files)
-    showInfoToast(`${translateKey('message.operation_complete')}!`)
+    showSuccessToast(`${translateKey('message.operation_complete')}!`)
   }
 
   private removeRows(files: readonly LibraryFile[]) {

@@ -51,6 +51,7 @@ export function convertFieldValue(field: ValueKind, value: unknown): FieldValue 
 /** Where nobody has said how many decimals it may have, it keeps all that people write. */
 export function roundAmount({ precision }: Pick<ValueKind, 'precision'>, amount: number) {
   if (precision) return roundToPrecision(amount, precision)
+  if (Number.isInteger(amount)) return amount
   // What binary arithmetic adds to a large amount stands in its sixteenth digit.
   return Number(roundToPrecision(amount, 10).toPrecision(15))
 }
@@ -69,7 +70,8 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
       return readFlag(text)
     case 'ftFloat':
     case 'ftInt':
-      return readNumber(field, text)
+      // Some servers send flags that stand in such columns as true and false.
+      return readNumber(field, readFlag(text))
     case 'ftDateTime':
       return usualDay.test(text) || parseFieldDate(field, text) ? text : undefined
     default:

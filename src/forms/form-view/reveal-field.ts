@@ -9,7 +9,8 @@ const inputs = 'textarea, input, [role=combobox]'
 /** Brings the field before the user's eyes and puts him into its input. */
 export function revealField({ row, field_name }: FormField) {
   const place = forms.get(row)?.querySelector(`[data-field="${CSS.escape(field_name)}"]`)
-  place?.scrollIntoView({ block: 'center' })
+  // In the middle across, too: pages that lie side by side stop at the nearest one.
+  place?.scrollIntoView({ block: 'center', inline: 'center' })
   place?.querySelector<HTMLElement>(inputs)?.focus({ preventScroll: true })
 }
 

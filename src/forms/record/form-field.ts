@@ -257,7 +257,7 @@ export class FormField {
     const keyOf = (text: string) =>
       holdsKeys && dictionary.findEntry(text) ? text : findKeyOfCaption(dictionary, text, parents)
     // A comma can just as well belong to a caption.
-    const listed = value.split(',').map(keyOf)
+    const listed = dictionary.splitEntries(value, (text) => keyOf(text) !== undefined).map(keyOf)
     const isList = listed.every((key) => key !== undefined)
     this.row.data[dataKey] = isList ? listed.join(';') : joinParts(value.split(';'), keyOf)
     return this.value !== value
@@ -373,6 +373,19 @@ export class FormField {
 
   forgetTypedText() {
     this.typedText = undefined
+  }
+
+  /** Where its value comes from, and what is wrong with that. */
+  get origin() {
+    const { workedOut, isEntered, unanswered, cause, isIncomplete, emptyReason } = this
+    return { workedOut, isEntered, unanswered, cause, isIncomplete, emptyReason }
+  }
+
+  /** Without one the value is that of the record. */
+  restoreOrigin(origin: Partial<FormField['origin']> = {}) {
+    const { workedOut, isEntered = false, unanswered, cause } = origin
+    const { isIncomplete = false, emptyReason = '' } = origin
+    Object.assign(this, { workedOut, isEntered, unanswered, cause, isIncomplete, emptyReason })
   }
 
   /** What it holds is the record's own from now on. */

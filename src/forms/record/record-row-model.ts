@@ -1,6 +1,7 @@
 import { markRaw, reactive, shallowReactive, toRaw } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { Model } from '@/core/model'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { AutoNumberField } from '../auto-numbers/auto-number-field'
@@ -164,15 +165,23 @@ export class RecordRowModel extends Model {
     work.then(end, end)
   }
 
+  /** Whether something that follows from a choice is still to come. */
+  get isWaiting() {
+    return this.coming.size > 0
+  }
+
   /** Waits until all that follows from former choices has come. */
   async settle() {
     while (this.coming.size) await Promise.allSettled(this.coming)
   }
 
-  /** The user is done with the record: all comes that follows from what he has written. */
+  /** The user is done with the record: all comes that follows from what he has written. Answers whether none of it failed. */
   async finish() {
+    const lacking = () => this.madeFields.filter((field) => field.isIncomplete)
+    const known = lacking()
     await this.runRowHooks('finished')
     await this.settle()
+    return lacking().every((field) => known.includes(field))
   }
 
   /** Prepares a new record. What a copy lacks was meant to be empty. */
@@ -187,6 +196,9 @@ export class RecordRowModel extends Model {
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
     await this.finish()
+    const failure = await this.fetchDictionaries()
+    // Captions that the server has sent would be stored in place of their keys.
+    if (failure instanceof RequestError && failure.isLost && this.lacksKeys) throw failure
     for (const autoNumber of this.autoNumbers) await autoNumber.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }
@@ -203,6 +215,11 @@ export class RecordRowModel extends Model {
 
   /** Answers whether the fields can now show captions. */
   async loadRowDictionaries() {
+    return !(await this.fetchDictionaries())
+  }
+
+  /** Answers why some have not come. */
+  private async fetchDictionaries(): Promise<unknown> {
     const dictionaries = dictionaryCache()
     const late = this.definitions.filter(
       ({ dict_name }) => dict_name && !dictionaries.getCachedDictionary(dict_name),
@@ -211,10 +228,16 @@ export class RecordRowModel extends Model {
       if (late.length) await dictionaries.loadDictionaries(late.map(({ dict_name }) => dict_name))
     } catch (error) {
       debugLog('loadRowDictionaries: ', error)
-      return false
+      return error
     }
     this.findKeysOfCaptions(late.map(({ dataKey }) => dataKey))
-    return true
+    return undefined
+  }
+
+  /** Whether it holds choices that depend on others, and whose dictionaries are not there. */
+  private get lacksKeys() {
+    const fields = this.form.dependents.flatMap((key) => this.findFormField(key) ?? [])
+    return fields.some(({ value, dict_name, dictionary }) => value && dict_name && !dictionary)
   }
 
   /** The first field that the user has to mend; from now on all of them say so. */

@@ -26,8 +26,9 @@ export class TodoSettingsPage extends ArrangementPage<TodoItemRow> {
   private async update() {
     const named = await loadTodoItemNames(this.session)
     if (!named.length) return
-    // A caption may have changed there, and is what the home page shows.
-    const known = named.map(await loadTodoItemCounts(this.session))
+    // A caption may have changed there, and is what the home page shows. The order doesn't need it.
+    const count = await loadTodoItemCounts(this.session).catch(debugLog)
+    const known = count ? named.map(count) : named
     // One that the user is just dragging stays the same.
     const items = known.map((item) => {
       const shown = this.items.find(({ id }) => id === item.id)

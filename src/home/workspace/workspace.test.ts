@@ -119,6 +119,16 @@ it('a caption that comes with the count stands on the home page and in its setti
   expect(todos.items[0]?.label).toBe('Renamed')
 })
 
+it('to-dos can be put in order also while nobody can count them', async () => {
+  const path = 'workspace/get-todo-items'
+  await preferences.remove(currentSession().preferenceKey('todo_item_setting'))
+  server.disturb(path, { status: 500 })
+  const settings = new TodoSettingsPage()
+  await settings.start()
+  server.disturb(path)
+  expect(settings.items.length).toBeGreaterThan(1)
+})
+
 it('to-dos that are counted before they have come are not taken for none', async () => {
   const { todos } = new Workspace(async () => {})
   await todos.recount()

@@ -42,6 +42,6 @@ it.each([
     server.disturb('mail/get-attachments', { body: JSON.stringify({ err_code: 0, result }) })
     const mail = parseMailRecord({ id: 1, attached })
     const loaded = await loadSourceAttachments(mail, new AbortController().signal)
-    expect(loaded).toEqual({ files: [], missing })
+    expect(loaded).toEqual({ files: [], missing, isUnknown: missing.length > 0 })
   },
 )

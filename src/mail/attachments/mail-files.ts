@@ -20,7 +20,10 @@ export async function loadMailAttachments(mail: MailRecord) {
   if (found.length) mail.attachments = found
 }
 
-/** The files that are attached to a mail, to be sent once more, and the names of those that the server has lost. */
+/**
+ * The files that are attached to a mail, to be sent once more, and the names of those that the server has lost.
+ * `isUnknown`: it lists none, though the mail has some.
+ */
 export async function loadSourceAttachments(mail: MailRecord, signal: AbortSignal) {
   const listed = await listAttachments(attachmentSourceOf(mail))
   const attached = listed.filter((file) => file.is_atta === '1')
@@ -36,7 +39,7 @@ export async function loadSourceAttachments(mail: MailRecord, signal: AbortSigna
       return undefined
     }),
   )
-  return { files: found.filter((file) => file !== undefined), missing }
+  return { files: found.filter((file) => file !== undefined), missing, isUnknown }
 }
 
 /** Opens an attachment with another app. */

@@ -1,9 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { login, setCurrentSession } from '@/core/session'
+import { currentSession, login, setCurrentSession } from '@/core/session'
 import { panels } from '@/ui/dialogs/panels'
+import { users } from '../../../sample-server/data/users.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
+import { fetchMailById } from '../record/fetch-mail'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -26,6 +28,28 @@ it.each([
   const { body } = server.requests.findLast(({ path }) => path === 'mail/add') ?? {}
   const { customer_id: cust_id, contact_id } = customer
   expect(body).toMatchObject({ mail: { cust_id, contact_id } })
+})
+
+it('opens a stored mail without its attachments only for those who try again', async () => {
+  const args = {
+    to: 'buyer@example.com',
+    subject: 'with a file',
+    files: [new File(['a'], 'a.txt')],
+  }
+  const first = new MailComposePage(args, () => {})
+  await first.start()
+  await first.save()
+  const user = users.find(({ code }) => code === 'demo')
+  const mails = user ? await server.store.mail.mailsOf(user) : []
+  const stored = mails.find(({ subject }) => subject === args.subject)
+  const existing = await fetchMailById(currentSession(), stored?.id ?? 0)
+  const page = new MailComposePage({ type: 'ctEdit', ...(existing && { existing }) }, () => {})
+  server.disturb('mail/get-attachments', { body: '{"err_code":0,"result":null}' })
+  await page.start()
+  expect(page.loadError).toBe('common.file_download_error')
+  await page.start()
+  expect([page.loadState, page.files]).toEqual(['ready', []])
+  server.disturb('mail/get-attachments')
 })
 
 it('asks before it sends once more what the server has sent without an answer', async () => {

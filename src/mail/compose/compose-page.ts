@@ -4,6 +4,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { RequestError } from '@/core/requests'
 import { asQuestion, translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -79,6 +80,7 @@ export class MailComposePage extends Page {
   private hasTransits: boolean
   /** The mail is stored, but nobody knows of the colleagues who should get it. */
   private hasLostTransits = false
+  private hasMissedFiles = false
   /** What the page has begun with. */
   private beginning = ''
 
@@ -237,6 +239,11 @@ export class MailComposePage extends Page {
       existing ? this.loadTransits(existing) : [],
       existing ? loadMailBodyText(existing, this.signal) : args.body,
     ])
+    // A save would take them off the mail. Whoever tries again is told that they are gone.
+    if (existing && attached?.isUnknown && !this.hasMissedFiles) {
+      this.hasMissedFiles = true
+      throw new RequestError(translateKey('common.file_download_error'))
+    }
     await editor.prepareComposeEditor({
       customerId: args.customer_id,
       contactId: args.contact_id,

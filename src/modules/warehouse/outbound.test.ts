@@ -26,6 +26,7 @@ import {
   saleOutbound,
 } from '../../../sample-server/data/modules/outbound.ts'
 import { movement as movementData } from '../../../sample-server/data/modules/movement.ts'
+import { type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import movement from './movement'
 import { chooseContract, ContractChoicePage } from './movement/contract-choice'
@@ -102,13 +103,13 @@ test.each([
 })
 
 /** The article lies in two places of the first warehouse. */
-const layOut = (path: string, amounts: readonly number[]) => {
+const layOut = (path: string, amounts: readonly number[], until = Promise.resolve()) => {
   const result = amounts.map((amount, index) => ({
     amount,
     locationid: 101 + index,
     instorageid: 1,
   }))
-  server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  server.disturb(path, { until, body: JSON.stringify({ err_code: 0, result }) })
 }
 
 test('the chosen places stay when somebody corrects the quantity', async () => {
@@ -221,6 +222,60 @@ test('a place that is put in while the stock is still to come stays beside those
   expect(await placePage.confirmLeave()).toBe(true)
   await row.settle()
   expect([row.data.goodsnum, taken()]).toEqual([17, [10, 7]])
+})
+
+/** What the list of the places offers for one of them. */
+function actOnPlace(
+  { page, row, places }: Awaited<ReturnType<typeof openWithGoods>>,
+  index: number,
+  name: string,
+) {
+  const rows = effectScope().run(() => new DetailRows(page.edited, places, row))
+  const place = placesOf(places, row)[index]
+  const actions = place && rows?.list.options.rowActions?.(place.data)
+  const found = actions?.find(({ title }) => title === name)
+  if (!found) throw new Error(`no ${name}`)
+  return found.action?.()
+}
+
+test.each(['has been', 'is still to be'])(
+  'a new quantity stays when the user deletes a place that it %s taken from',
+  async (state) => {
+    layOut('otherOutstore/storage', [15, 15])
+    const goods = await openWithGoods(20, '1')
+    const { row, taken } = goods
+    await row.settle()
+    expect(taken()).toEqual([15, 5])
+    let release = () => {}
+    const until = new Promise<void>((resolve) => (release = resolve))
+    layOut('otherOutstore/storage', [15, 15], until)
+    type(row, { goodsnum: '3' })
+    if (state === 'has been') {
+      release()
+      await row.settle()
+    }
+    const removal = actOnPlace(goods, 1, 'common.delete')
+    release()
+    await removal
+    await row.settle()
+    server.disturb('otherOutstore/storage')
+    expect([row.data.goodsnum, taken()]).toEqual([3, [3]])
+  },
+)
+
+test('a quantity that is typed while a place is being copied stays', async () => {
+  layOut('otherOutstore/storage', [100])
+  const goods = await openWithGoods(20, '1')
+  const { row, taken } = goods
+  await row.settle()
+  const copying = actOnPlace(goods, 0, 'common.copy')
+  // Nobody can type before.
+  await vi.waitFor(() => expect(overlay.blocks).toBe(false), { interval: 1 })
+  type(row, { goodsnum: '3' })
+  await copying
+  await row.settle()
+  server.disturb('otherOutstore/storage')
+  expect([row.data.goodsnum, taken()[0]]).toEqual([3, 3])
 })
 
 test('who gives up a change of a place keeps what has come for a new quantity meanwhile', async () => {
@@ -420,6 +475,18 @@ test('goods are not copied by half: without an answer there is no copy', async (
   expect(goods.recordsOf()).toHaveLength(1)
   await page.edited.copyRow(goods, row)
   expect(goods.recordsOf()).toHaveLength(2)
+})
+
+test('copied goods are taken from where such goods lie', async () => {
+  layOut('otherOutstore/storage', [100])
+  const { page, row, places } = await openWithGoods(5, '1')
+  await row.settle()
+  const goods = page.bill.blocks.find(({ kind }) => kind.goods)
+  if (!goods) throw new Error('no goods')
+  await page.edited.copyRow(goods, row)
+  expect(await checkBeforeSave(page.edited)).toBe(true)
+  expect(places.recordsOf()).toMatchObject([{ stocknum: 5 }, { stocknum: 5 }])
+  server.disturb('otherOutstore/storage')
 })
 
 test('single goods are declared invalid only while their movement is under way', async () => {

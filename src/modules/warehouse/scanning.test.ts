@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { listMaps, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
@@ -14,6 +15,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { goingIn, goingOut, placesBelow, sumOf } from '@/warehouse/places'
 import { ScanImport, type ScanWay } from '@/warehouse/scanning/scan-import'
 import { inboundNotice } from '../../../sample-server/data/modules/inbound-notice.ts'
+import { purchaseInbound } from '../../../sample-server/data/modules/inbound.ts'
 import type { BillModule as SampleModule } from '../../../sample-server/data/modules/module.ts'
 import { outboundNotice } from '../../../sample-server/data/modules/outbound.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -185,6 +187,32 @@ test('goods that an import has brought go where they are scanned to', async () =
   )
 })
 
+test('goods that have come in stay as they are, and more of the same comes beside them', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const isIn = ({ status, approvestatus, execstatus }: JsonMap) =>
+    status === '0' && approvestatus === '2' && execstatus === '1'
+  const id = Number(server.store.recordsOf(purchaseInbound).all.find(isIn)?.id)
+  const { goods, places, scan, read } = await startScanning(inboundBills.purchase, undefined, id)
+  await places?.load()
+  const quantities = () =>
+    goods.recordsOf().map((row) => [row.num, sumOf(places?.recordsOf(row) ?? [], 'stocknum')])
+  const before = quantities()
+  const [row] = goods.recordsOf()
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const found = {
+    master_id: `${rows[0]?.scheduleproductid}`,
+    source_guid: row?.sourceguid,
+    field_name_num: 5,
+    locations: [{ instorageid: row?.instorageid, locationid: 101, amount: 1 }],
+  }
+  server.disturb('purchaseInstore/code', answer([found]))
+  await read('any', 'scanImportBarcode')
+  server.disturb('purchaseInstore/code')
+  expect(scan.booked).toBe(row?.num)
+  expect(await scan.runScanImport()).toBe(true)
+  expect(quantities()).toEqual([...before, [5, 5]])
+})
+
 test('goods leave from where they lie, and no more than there are', async () => {
   const { bill: notice, rows } = makeNotice(outboundNotice)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
@@ -216,6 +244,37 @@ test('goods leave the warehouse that was scanned, and not that of the bill', asy
   const warehouses = places?.recordsOf(row?.data).map(({ instorageid }) => Number(instorageid))
   expect(warehouses).not.toContain(1)
 })
+
+test.each(['known', 'still to come'])(
+  'more of the goods that an import has brought adds up when it is scanned while their places are %s',
+  async (state) => {
+    const { bill: notice } = makeNotice(outboundNotice)
+    const { page, goods, scan, read } = await startScanning(outboundBills.sale)
+    fieldOf(page.head, 'storageid').setFormFieldValue('1')
+    const place = { instorageid: 1, locationid: 101, amount: 1e6 }
+    let release = () => {}
+    const until = new Promise<void>((resolve) => (release = resolve))
+    server.disturb('store/amount', { ...answer([place]), until })
+    await page.edited.imports.importRecords(633136, { ids: [`${notice.id}`] })
+    const [row] = goods.table.rows.values()
+    const before = Number(row?.data.goodsnum)
+    if (state === 'known') {
+      release()
+      await row?.settle()
+    }
+    await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    const found = { master_id: '1', source_guid: row?.data.sourceguid, field_name_num: 7 }
+    server.disturb('saleOutstore/code', answer([{ ...found, locations: [place] }]))
+    const reading = read('any', 'scanImportBarcode')
+    await Promise.race([reading, setTimeout(50)])
+    release()
+    await reading
+    expect(scan.booked).toBe(before)
+    expect(await scan.runScanImport()).toBe(true)
+    for (const path of ['saleOutstore/code', 'store/amount']) server.disturb(path)
+    expect(row?.data.goodsnum).toBe(before + 7)
+  },
+)
 
 test('goods that lie in no place of their warehouse leave from none', async () => {
   const { bill: notice } = makeNotice(outboundNotice)

@@ -7,6 +7,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { placesBelow, placesOf, stockFoundIn, sumOf, warehouseKey, type StockSide } from '../places'
+import { areMoved } from '../standing'
 import type { ScanLookupResult } from './look-up'
 
 /** How many of the scanned goods go to a place, or come from there. */
@@ -56,7 +57,8 @@ export function findRowFor(
   // Goods that have come in otherwise and lie in no place yet go where they are scanned to.
   const isOpen = (row: RecordRowModel) =>
     !isScanned(row) && !(places && placesOf(places, row).length)
-  const booked = findBooked(block, found)
+  // What has come in or left stays as it is.
+  const booked = findBooked(block, found).filter((row) => !areMoved(row, block))
   return booked.find(isHere) ?? booked.find(isOpen)
 }
 

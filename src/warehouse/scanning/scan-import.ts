@@ -279,9 +279,12 @@ export class ScanImport extends Page {
   private async countBooked(found: ScanLookupResult) {
     const places = this.hasPlaces ? placesBelow(this.block) : undefined
     await places?.load()
+    const booked = findBooked(this.block, found)
+    // Where goods of an import lie, and how many, can still be on its way.
+    await Promise.all(booked.map((row) => row.settle()))
     const quantityOf = (row: RecordRowModel) =>
       places ? placedIn(places, row) : Number(row.data[this.way.side.quantity]) || 0
-    return findBooked(this.block, found).map(quantityOf).reduce(addDecimals, 0)
+    return booked.map(quantityOf).reduce(addDecimals, 0)
   }
 
   /** Where the goods lie, where the last ones went, or that of the whole bill. */

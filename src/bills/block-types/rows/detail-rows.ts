@@ -106,7 +106,7 @@ export class DetailRows implements RowChanger {
 
   async clearDetailRows() {
     if ((await showConfirmDialog(translateKey('common.clear_ask'))) !== 'yes') return
-    this.remove(this.records)
+    await this.remove(this.records)
   }
 
   /**
@@ -159,7 +159,7 @@ export class DetailRows implements RowChanger {
       const { selectedRows } = this.list
       if (!selectedRows.length) return showInfoToast(translateKey('common.dict_hint_text'))
       if ((await showConfirmDialog(translateKey('common.delete_confirm'))) !== 'yes') return
-      this.remove(selectedRows)
+      await this.remove(selectedRows)
       this.list.selection.exitMultiSelectMode()
     }
     return { ...menuEntry('common.delete', 'delete', remove), dangerous: true }
@@ -184,10 +184,11 @@ export class DetailRows implements RowChanger {
     ]
   }
 
-  private remove(rows: readonly JsonMap[]) {
+  private async remove(rows: readonly JsonMap[]) {
     const reason = this.block.kind.whyKept?.(rows, this.block)
     if (reason) return showErrorToast(reason)
     const ids = rows.map((row) => this.idOf(row))
+    if (!(await this.loadOthers())) return
     changeRowsTogether(() => {
       for (const id of ids) this.block.removeRecords(id)
     })
@@ -247,9 +248,13 @@ export class DetailRows implements RowChanger {
     const row = block.table.rows.get(this.idOf(source))
     if (!row) return
     await this.addOnce(row.recordId, async () => {
-      await edited.copyRow(block, row, parent)
-      this.list.showAddition()
-      this.tellParent()
+      // What is typed meanwhile would give way to what the rows say then.
+      const isCopied = await prepareOperation(async () => {
+        await edited.copyRow(block, row, parent)
+        this.tellParent()
+        return true
+      })
+      if (isCopied) this.list.showAddition()
     })
   }
 }

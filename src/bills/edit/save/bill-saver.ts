@@ -51,18 +51,20 @@ export class BillSaver {
     const { page, sender } = this
     const { isModified, edited } = page
     // What still follows from the last choices would look like the work of others.
-    await Promise.all(edited.bill.recordsToSave.map((row) => row.finish()))
+    const ends = await Promise.all(edited.bill.recordsToSave.map((row) => row.finish()))
     const id = await sender.findStoredId(edited.bill)
     // Whoever has given it up hears no more of it.
     if (signal.aborted) return 0
-    if (id === undefined && !(await confirmSecondSave())) return 0
+    const isOpen = id === undefined || (!id && sender.mayGoOn)
+    if (isOpen && !(await confirmSecondSave())) return 0
     if (id && !(await this.takeUpNewerVersion(id, signal))) return 0
     // The last save has reached the server after all, and nothing was left to do.
     if (isModified && !page.isModified) return id
     const checked = await checkBeforeSave(page.edited, signal)
     if (signal.aborted) return 0
     if (typeof checked === 'object') await page.showMistake(checked)
-    if (checked !== true) return 0
+    // What has failed just now was told, too.
+    if (checked !== true || ends.includes(false)) return 0
     showSaving()
     return sender.send(page.edited.bill, signal)
   }
@@ -90,7 +92,7 @@ export class BillSaver {
     const { bill, engine } = page.edited
     const newer = await loader.createBill(id)
     await loadTouched(bill, newer)
-    if (id === bill.id && !hasNews(bill, newer)) return true
+    if (id === bill.id && !hasNews(bill, newer)) return !sender.mayGoOn || confirmSecondSave()
     if (!(await loader.mayEdit(newer))) {
       this.listener?.onRowsChanged([id], { rows: [{ ...newer.head?.data }] })
       throw new Error(translateKey('common.not_editable_any_more'))
@@ -130,7 +132,7 @@ export class BillSaver {
   }
 }
 
-/** Nobody can tell whether the last one has arrived, and the record would be there twice. */
+/** Nobody can tell whether the last one will have arrived, and what is new would be there twice. */
 async function confirmSecondSave() {
   const question = translateKey('common.may_be_saved')
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'

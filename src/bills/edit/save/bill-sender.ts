@@ -15,15 +15,25 @@ const NEWEST = 10
 
 const PAGE_SIZE = 100
 
+/** So long a server may be at work on a save that nobody has waited for. In milliseconds. */
+const LONGEST_SAVE = 60_000
+
 /** Brings a bill to the server, and finds it there if it has got there without an answer. */
 export class BillSender {
   /** What the last save has sent, if no answer came: the server may have it. */
   sent: SentRecords = new Map()
+  /** When the user or the app has stopped waiting for the last save. */
+  private leftAt = -LONGEST_SAVE
   private readonly session = currentSession()
 
   /** Whether the server may have more than it has told. */
   get isUnanswered() {
     return this.sent.size > 0
+  }
+
+  /** Whether the server may still be storing new records, so that it can't tell of them yet. */
+  get mayGoOn() {
+    return performance.now() - this.leftAt < LONGEST_SAVE && [...this.sent.keys()].some(isNew)
   }
 
   /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
@@ -33,6 +43,7 @@ export class BillSender {
     const ownSave = module.buildOwnSave?.(bill)
     const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
     this.sent = new Map(bill.recordsToSave.map((row) => [row, { ...row.data }]))
+    this.leftAt = -LONGEST_SAVE
     try {
       const answer = await this.session.getPostData(path, { data, signal })
       const key = listMaps(answer?.data).find(
@@ -50,6 +61,7 @@ export class BillSender {
     } catch (error) {
       if (error instanceof RequestError && error.mayHaveArrived) this.markSent(bill)
       else this.sent = new Map()
+      if (error instanceof RequestError && error.mayGoOn) this.leftAt = performance.now()
       throw error
     }
   }
@@ -88,10 +100,11 @@ export class BillSender {
   }
 
   /** The ids of records with its number: the newest stand at one end of the list, whatever the server sorts it by. */
-  private async searchIds({ model: { module }, billNo }: Bill) {
+  private async searchIds({ model: { module }, head }: Bill) {
     const { module_id, quick_search_kind: query_kind, fields } = module
     // It is known as far as the asterisks.
-    const [value] = billNo.split('*')
+    const sent = head && this.sent.get(head)
+    const [value] = textOf(sent?.[fields.bill_no]).split('*')
     const pageCounts = { row_count: 0, page_count: 0 }
     const loadPage = (page_index: number) => {
       const data = { module_id, query_kind, value, page_size: PAGE_SIZE, page_index }
@@ -126,6 +139,8 @@ export class BillSender {
     )
   }
 }
+
+const isNew = (row: RecordRowModel) => row.isNew
 
 /** What was taken away after a save that has not arrived: the server knows nothing of it. */
 function forgetWithdrawn({ blocks }: Bill) {

@@ -148,8 +148,9 @@ function putIn(
   const added = target.addCopy({ ...row.data, [block.keyField]: undefined }, owner)
   if (!added) return []
   for (const field of row.fields) {
-    const isEmptied = field.assigned && field.value === undefined
-    if (isEmptied) added.findFormField(field.field_name)?.takeOver(field)
+    // What was emptied stays so, and a choice whose data have not come has to be made again.
+    const isOpen = field.value === undefined || field.isIncomplete || field.isUnanswered
+    if (field.assigned && isOpen) added.findFormField(field.field_name)?.takeOver(field)
   }
   const values = valuesOfRow(target, added).map((value) => {
     const field = row.findFormField(value.fieldName)

@@ -6,6 +6,8 @@ import { getFieldTypedValue, toCustomField } from './saved-value'
 test.each([
   ['int', '5', 5],
   ['int', '1;2', '1;2'],
+  ['int', '1;4;', '1;4'],
+  ['int', '1;', 1],
   ['int', '9007199254740993', '9007199254740993'],
   ['int', 'Ningbo', 0],
   ['int', undefined, 0],

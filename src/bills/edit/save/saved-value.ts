@@ -6,11 +6,10 @@ import { toBase64 } from '@/platform/streams/base64'
 
 /** The keys of several chosen entries go as text, and so does an id with more digits than a number has. */
 function numberOrKeys(value: FieldValue) {
-  const number = Number(value) || 0
-  const isKeys = typeof value === 'string' && /^-?\d+([;,]-?\d+)*$/.test(value)
-  return isKeys && (value.includes(';') || value.includes(',') || !Number.isSafeInteger(number))
-    ? value
-    : number
+  // Some servers put a separator behind the last one.
+  const text = typeof value === 'string' ? value.replace(/[;,]+$/, '') : ''
+  const isKeys = /^-?\d+([;,]-?\d+)*$/.test(text)
+  return isKeys && !Number.isSafeInteger(Number(text)) ? text : Number(text || value) || 0
 }
 
 /** What the server takes for the value of an ordinary field. */

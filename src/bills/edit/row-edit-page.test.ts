@@ -1,0 +1,234 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import product from '@/modules/product'
+import sale from '@/modules/sale'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
+import {
+  choose,
+  editBill,
+  fieldOf,
+  firstOf,
+  goodsOf,
+  storedGoods,
+  type,
+} from '../../../tests/unit/edited-bill.ts'
+import { defineFormulas } from '../../../tests/unit/formula-bill.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import type { BillBlock } from '../model/bill-block'
+import type { BillEditPage } from './bill-edit-page'
+import { RowEditRouteArgs } from './row-edit-args'
+import { RowEditPage } from './row-edit-page'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
+
+/** A contract of a company that has these formulas. */
+async function editContract(id: number, formulas: Record<string, string>) {
+  const result = defineFormulas(formulas)
+  server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result }) })
+  const page = await editBill(sale, id)
+  server.disturb('formula/get')
+  return page
+}
+
+function pageOf({ edited }: BillEditPage, block: BillBlock, row?: RecordRowModel, isAdded = false) {
+  if (!row) throw new Error('no row')
+  return new RowEditPage(new RowEditRouteArgs(edited, block, row.recordId, { isAdded }))
+}
+
+async function visit(...place: Parameters<typeof pageOf>) {
+  const rowPage = pageOf(...place)
+  await rowPage.start()
+  return rowPage
+}
+
+async function leave(rowPage: RowEditPage) {
+  expect(await rowPage.confirmLeave()).toBe(true)
+  rowPage.close()
+}
+
+/** Goods lack something then, and the user says that he discards what he has done. */
+async function discard(rowPage: RowEditPage) {
+  fieldOf(rowPage.row, 'goodsunit').clearInput()
+  await leave(rowPage)
+}
+
+test('who discards what he has done to a row finds the contract as it was', async () => {
+  const page = await editContract(2981, {
+    'g.goodsnum': 'g.packagenum * g.piecenum',
+    'h.contractmoney': 'SUM(g.goodsnum)',
+  })
+  const block = goodsOf(page)
+  const row = firstOf(page)
+  const tables = () => [page.head, ...block.table.rows.values()].map(({ data }) => ({ ...data }))
+  const before = tables()
+  const stored = await visit(page, block, row)
+  type(row, { piecenum: '1000' })
+  expect(page.head.data.contractmoney).not.toBe(before[0]?.contractmoney)
+  await discard(stored)
+  expect(showConfirmDialog).toHaveBeenCalledOnce()
+  expect([page.isModified, tables()]).toEqual([false, before])
+
+  await leave(await visit(page, block, block.addRecord(), true))
+  expect([page.isModified, tables()]).toEqual([false, before])
+
+  // A row that came with all it needs stays if the user says that he is done with it.
+  const { recguid: _guid, ...proposal } = before[1] ?? {}
+  const cases = [
+    [{}, false],
+    [proposal, true],
+  ] as const
+  for (const [values, isKept] of cases) {
+    const proposed = await visit(page, block, block.addRecord(values), true)
+    expect(proposed.finishRow()).toBe(true)
+    await leave(proposed)
+    expect(block.table.rows.has(proposed.row.recordId)).toBe(isKept)
+  }
+})
+
+test('who discards what he has done to goods finds what came below them meanwhile as it came', async () => {
+  const page = await editBill(sale, 2983)
+  const [packing] = goodsOf(page).childBlocks
+  const row = firstOf(page)
+  const rowPage = await visit(page, goodsOf(page), row)
+  // Servers leave out what is empty.
+  const result = [{ id: 77, recguid: row.data.recguid }]
+  server.disturb('customize/data', { body: JSON.stringify({ err_code: 0, result }) })
+  await packing?.load(row.data)
+  server.disturb('customize/data')
+  const below = packing?.table.rows.get(77)
+  if (below) type(below, { layer: 'inner' })
+  await discard(rowPage)
+  expect([below?.data, page.isModified]).toEqual([
+    expect.not.objectContaining({ layer: 'inner' }),
+    false,
+  ])
+})
+
+test('who discards a specification discards other products of its parts, too, whose data are still to come', async () => {
+  const page = await editBill(product, 1)
+  const specifications = partOf(page.bill, 'spec')
+  const specification = firstOf(page, 'spec')
+  const parts = partOf({ blocks: specifications.childBlocks }, 'parts')
+  await parts.load(specification.data)
+  const [part] = parts.table.rows.values()
+  if (!part) throw new Error('no parts')
+  const { partsname } = part.data
+  const specificationPage = await visit(page, specifications, specification)
+  const partPage = await visit(page, parts, part)
+  const release = server.hold('import/data')
+  await choose(part, 'goodscode', 'K10')
+  await leave(partPage)
+  type(specification, { fobprice: 'abc' })
+  const leaving = leave(specificationPage)
+  release()
+  await leaving
+  await part.settle()
+  expect([part.data.partsname, page.isModified]).toEqual([partsname, false])
+})
+
+test.each([
+  ['amount', 2984, { price: '5' }, { amount: '7' }, { goodsnum: '12' }],
+  ['stdnum', 2986, { goodsnum: '5' }, { goodsnum: '7' }, { unitrate: '12' }],
+])(
+  '%s still follows from what two users have changed after one has discarded more',
+  async (name, id, kept, discarded, theirs) => {
+    const [mine, other] = [await editBill(sale, id), await editBill(sale, id)]
+    const row = firstOf(mine)
+    const first = await visit(mine, goodsOf(mine), row)
+    type(row, kept)
+    await leave(first)
+    const second = await visit(mine, goodsOf(mine), row)
+    type(row, discarded)
+    await discard(second)
+    type(firstOf(other), theirs)
+    await other.save()
+    await mine.save()
+    const stored = (await storedGoods(id)).find((goods) => goods.id === row.recordId)
+    expect(stored).toMatchObject({ [name]: 60 })
+  },
+)
+
+test('a product whose data got lost has to be chosen again, also after another one was discarded', async () => {
+  const page = await editBill(sale, 2987)
+  const row = firstOf(page)
+  const first = await visit(page, goodsOf(page), row)
+  server.disturb('import/data', { status: 503 })
+  await choose(row, 'goodscode', 'K1001')
+  await leave(first)
+  await row.settle()
+  server.disturb('import/data')
+  const code = fieldOf(row, 'goodscode')
+  expect(code.message).toBe('common.choose_again')
+  const second = await visit(page, goodsOf(page), row)
+  await choose(row, 'goodscode', 'K1050')
+  await row.settle()
+  await discard(second)
+  expect([code.value, code.message]).toEqual(['K1001', 'common.choose_again'])
+})
+
+test('the price stays when the quantity changes after another amount was discarded', async () => {
+  const page = await editContract(2981, {
+    'g.amount': 'g.goodsnum * g.price',
+    'g.price': 'IIF(g.goodsnum = 0, 0, g.amount / g.goodsnum)',
+  })
+  const row = firstOf(page)
+  const { price } = row.data
+  const rowPage = await visit(page, goodsOf(page), row)
+  type(row, { amount: '1000' })
+  await discard(rowPage)
+  type(row, { goodsnum: '7' })
+  expect(row.data.price).toBe(price)
+})
+
+test('goods that are given up before their page has loaded leave nothing in the contract', async () => {
+  // The dictionaries of the goods are still to come.
+  await startSignedInSession(await login('demo123', 'demo'))
+  const page = await editContract(2981, { 'h.remark': 'g.goodscname' })
+  const { remark } = page.head.data
+  const row = goodsOf(page).addRecord({ goodscname: 'given up' })
+  const rowPage = pageOf(page, goodsOf(page), row, true)
+  const release = server.hold('dictionary/list')
+  const count = server.requests.length
+  const starting = rowPage.start()
+  await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(count))
+  expect(rowPage.loadState).toBe('loading')
+  await leave(rowPage)
+  release()
+  await starting
+  expect([page.head.data.remark, page.isModified]).toEqual([remark, false])
+})
+
+test('what is being copied below new goods goes with them when they are discarded', async () => {
+  const page = await editBill(sale, 2983)
+  const row = goodsOf(page).addRecord()
+  const rowPage = await visit(page, goodsOf(page), row, true)
+  const [packing] = goodsOf(page).childBlocks
+  const below = packing?.addRecord({ layer: 'inner' }, row)
+  if (!packing || !below) throw new Error('no packing')
+  let release = () => {}
+  below.saveAfter(new Promise<void>((resolve) => (release = resolve)))
+  const copying = page.edited.copyRow(packing, below, row)
+  type(rowPage.row, { goodsnum: '1' })
+  const leaving = leave(rowPage)
+  release()
+  await Promise.all([leaving, copying])
+  expect([packing.table.rows.size, page.isModified]).toEqual([0, false])
+})
+
+test('a customer keeps his data if goods are given up while these are still to come', async () => {
+  const page = await editBill(sale)
+  const release = server.hold('import/data')
+  await choose(page.head, 'custname', 'Istafield')
+  const rowPage = pageOf(page, goodsOf(page), goodsOf(page).addRecord(), true)
+  const starting = rowPage.start()
+  await leave(rowPage)
+  release()
+  await Promise.all([starting, page.head.settle()])
+  expect(page.head.data.linkemail).toContain('@')
+})

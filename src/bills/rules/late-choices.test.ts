@@ -1,0 +1,77 @@
+import { expect, test, vi } from 'vitest'
+import { login, startSignedInSession } from '@/core/session'
+import sale from '@/modules/sale'
+import { pages } from '@/ui/page-stack/pages'
+import { addGoods, choose, editBill, fieldOf, type } from '../../../tests/unit/edited-bill.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+
+/** Waits until the app asks for this next, and keeps the answer until the function is called that this gives. */
+async function holdNext(path: string) {
+  const countAsked = () => server.requests.filter((one) => one.path === path && one.body).length
+  const count = countAsked()
+  const release = server.hold(path)
+  await vi.waitFor(() => expect(countAsked()).toBe(count + 1))
+  server.disturb(path)
+  return release
+}
+
+test('a contract from a quotation keeps its contact although those of the customer before come late', async () => {
+  const { head, edited } = await editBill(sale)
+  await choose(head, 'custname', 'Marimont')
+  const tellContacts = await holdNext('dictionary/fetch-data')
+  await edited.imports.loadSchemes(edited.bill)
+  vi.spyOn(pages, 'push').mockResolvedValueOnce({ ids: ['580'], rowIds: [] })
+  const [entry] = edited.imports.buildImportMenuItems(edited.bill)
+  await entry?.action?.()
+  await vi.waitFor(() => expect(head.data.linker).toBe('Michael Parker'))
+  const { custname, linker } = head.data
+  tellContacts()
+  await head.settle()
+  expect(head.data).toMatchObject({ custname, linker })
+})
+
+test('a contact that is taken out while his data come leaves no address behind', async () => {
+  const { head } = await editBill(sale)
+  await choose(head, 'custname', 'Lordaco')
+  const tellContacts = await holdNext('dictionary/fetch-data')
+  tellContacts()
+  const tellAddress = await holdNext('import/data')
+  expect(head.data.linker).toBeTruthy()
+  fieldOf(head, 'linker').clearInput()
+  tellAddress()
+  await head.settle()
+  expect([head.data.linker, head.data.linkemail]).toEqual([undefined, undefined])
+})
+
+test('goods get the data of their product, also if the user types a specification before these come', async () => {
+  const row = await addGoods(await editBill(sale))
+  await choose(row, 'goodscode', 'K1001')
+  await row.settle()
+  const { goodscname } = row.data
+  await choose(row, 'goodscode', 'K1050')
+  await row.settle()
+  expect(row.data.goodscname).not.toBe(goodscname)
+  await choose(row, 'goodscode', 'K1001')
+  const tellProduct = await holdNext('import/data')
+  type(row, { specno: 'S-1' })
+  tellProduct()
+  await row.settle()
+  expect(row.data).toMatchObject({ goodscode: 'K1001', specno: 'S-1', productid: 0, goodscname })
+})
+
+test('goods whose specification is emptied before their data come are not called like the product before', async () => {
+  const row = await addGoods(await editBill(sale))
+  await choose(row, 'goodscode', 'K1049')
+  await row.settle()
+  const { goodscname } = row.data
+  await choose(row, 'goodscode', 'K1032')
+  const tellProduct = await holdNext('import/data')
+  fieldOf(row, 'specno').clearInput()
+  tellProduct()
+  await row.settle()
+  expect(row.data.goodscode).toBe('K1032')
+  expect(row.data.goodscname).not.toBe(goodscname)
+})
