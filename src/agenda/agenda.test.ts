@@ -134,6 +134,22 @@ describe('the form', () => {
     expect(server.store.agenda.entriesOf('linyue', days)).toEqual([])
   })
 
+  it('saves an entry once though the answers to the first two tries got lost', async () => {
+    const { page, finish, enter } = await edit(newAgendaRecord())
+    enter({ start_time: '2031-05-11 09:00:00', end_time: '2031-05-11 10:00:00' })
+    enter({ title: 'Fair', content: 'Booth 12' })
+    server.disturb('agenda/add', { loseAnswer: true })
+    await page.saveAgendaRecord()
+    enter({ title: 'Spring fair' })
+    server.disturb('agenda/edit', { loseAnswer: true })
+    await page.saveAgendaRecord()
+    for (const path of ['agenda/add', 'agenda/edit']) server.disturb(path)
+    await page.saveAgendaRecord()
+    expect(finish).toHaveBeenCalledOnce()
+    const days = { from: '2031-05-11', to: '2031-05-11' }
+    expect(server.store.agenda.entriesOf('demo', days)).toMatchObject([{ title: 'Spring fair' }])
+  })
+
   it('sends keys, also of a dictionary whose captions records keep elsewhere', async () => {
     const choices = { level: '3', exec_type: '2', is_assign: true, assign_to: 'buyer,boss' }
     const { page, enter } = await edit({ ...newAgendaRecord(), ...choices })

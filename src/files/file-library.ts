@@ -37,6 +37,8 @@ class FileLibraryService {
   private acceptedUploadTypes: readonly string[] | undefined
   /** New entries of which the server has not said whether it has them. */
   private readonly unanswered = new Set<LibraryFile>()
+  /** What has gone up for them, by their guids. */
+  private readonly contents = new Map<string, File>()
 
   constructor(private readonly session: UserSession) {}
 
@@ -203,10 +205,12 @@ class FileLibraryService {
   ): Promise<Partial<LibraryFile>> {
     const place = { parent_id, kind: fileKinds.file }
     const sent = this.findUnanswered({ ...place, name: file.name, size: file.size })
-    if (sent) return sent
+    const content = sent && this.contents.get(sent.guid ?? '')
+    if (sent && content && (await haveSameBytes(content, file))) return sent
     const uploaded = await uploadFile(file, LIBRARY, options)
     if (!uploaded?.guid) throw refusal('')
     const { name, size, suffix, guid } = uploaded
+    this.contents.set(guid, file)
     const texts = { note: '', md5: '', status: '0' }
     return { ...place, ...texts, name, size, extension: suffix, guid }
   }
@@ -218,12 +222,17 @@ class FileLibraryService {
     this.unanswered.add(file)
     try {
       const answer = found ?? (await this.postNew(file))
-      this.unanswered.delete(file)
+      this.forget(file)
       return answer
     } catch (error) {
-      if (!(error instanceof RequestError && error.mayHaveArrived)) this.unanswered.delete(file)
+      if (!(error instanceof RequestError && error.mayHaveArrived)) this.forget(file)
       throw error
     }
+  }
+
+  private forget(file: LibraryFile) {
+    this.unanswered.delete(file)
+    this.contents.delete(file.guid ?? '')
   }
 
   private async postNew(file: LibraryFile) {
@@ -238,8 +247,10 @@ class FileLibraryService {
 
   private findUnanswered(wanted: Partial<LibraryFile>) {
     const told = ['parent_id', 'kind', 'name', 'size'] as const
-    return [...this.unanswered].find((file) =>
-      told.every((field) => (file[field] ?? 0) === (wanted[field] ?? 0)),
+    return [...this.unanswered].find(
+      (file) =>
+        told.every((field) => (file[field] ?? 0) === (wanted[field] ?? 0)) &&
+        (!wanted.guid || wanted.guid === file.guid),
     )
   }
 
@@ -274,3 +285,11 @@ class FileLibraryService {
 }
 
 export const fileLibrary = perSession((session) => new FileLibraryService(session))
+
+/** A corrected file can have the name and the size of the former one. */
+async function haveSameBytes(one: File, other: File) {
+  const [a, b] = await Promise.all(
+    [one, other].map(async (file) => new Uint8Array(await file.arrayBuffer())),
+  )
+  return !!a && !!b && a.every((byte, index) => byte === b[index])
+}

@@ -251,6 +251,25 @@ test('files go up as far as the server takes them, each once, also when an answe
   expect(names.filter((name) => name === '一.TXT')).toHaveLength(1)
 })
 
+test.each([{ loseAnswer: true }, { status: 503, body: '' }])(
+  'a file that is corrected after a lost upload goes up as it is now: %j',
+  async (disturbance) => {
+    const page = await openLibrary(boxes.own)
+    const { id } = await openDirectory(page, '工作记录')
+    const name = `prices ${disturbance.status ?? 200}.txt`
+    const upload = (text: string) => fileLibrary().uploadFiles(id ?? 0, [new File([text], name)])
+    server.disturb('file/add', disturbance)
+    vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+    expect(await upload('USD 12.50')).toBe(false)
+    server.disturb('file/add')
+    expect(await upload('USD 21.50')).toBe(true)
+    await page.list.refresh()
+    const uploaded = page.list.rows.filter((row) => row.name === name)
+    const texts = uploaded.map(({ guid }) => `${server.store.files.get(guid ?? '')?.content}`)
+    expect(texts).toContain('USD 21.50')
+  },
+)
+
 test('nobody looks for files that the server takes none of', async () => {
   const page = await openLibrary(boxes.own)
   await openDirectory(page, '工作记录')

@@ -72,6 +72,40 @@ describe('of a price and an amount that follow from each other', () => {
       },
     ))
 
+  it.each([
+    [{ price: 20, rate: 2 }, 'g.amount * g.rate / g.qty', 'g.qty * g.price / g.rate'],
+    [
+      { price: 11.3, rate: 13 },
+      'g.amount * (1 + g.rate / 100) / g.qty',
+      'g.qty * g.price / (1 + g.rate / 100)',
+    ],
+  ])('so it does where both are quotients: %j', ({ price, rate }, priceFormula, amountFormula) =>
+    inEachOrder(
+      {
+        goods: { ...decimals('qty', 'rate', 'amount'), price: 'decimal 4' },
+        rows: [{ qty: 1, price, amount: 10, rate }],
+        formulas: { 'g.price': priceFormula, 'g.amount': amountFormula },
+      },
+      ({ type, column }) => {
+        type('g.qty', '3')
+        expect([...column('g.price'), ...column('g.amount')]).toEqual([price, 30])
+      },
+    ),
+  )
+
+  it("goods don't keep the price of the product before if the chosen one has none", () =>
+    inEachOrder(
+      { goods, rows: [{ qty: 3, price: 10, amount: 30 }], formulas: pair },
+      async ({ engine, products, column }) => {
+        await engine.calculateAfterImport(async (values) => {
+          const [row] = products.table.rows.values()
+          row?.findFormField('price')?.setFormFieldValue(null)
+          if (row) values.push({ block: products, row, fieldName: 'price' })
+        })
+        expect(column('g.price')[0] || 0).toBe(0)
+      },
+    ))
+
   /** 0: the form doesn't say how many decimals a field has. */
   const decimalsOfBoth = [0, 2, 4].flatMap((price) =>
     [0, 2, 4].map((amount) => ({ price, amount })),
@@ -93,18 +127,21 @@ describe('of a price and an amount that follow from each other', () => {
     }
   })
 
-  it("a quantity in whole numbers doesn't follow the price either", () =>
-    inEachOrder(
-      {
-        goods: { ...goods, qty: 'int 0', price: 'decimal 4' },
-        rows: [{ qty: 3, price: 2.5, amount: 7.5 }],
-        formulas: { ...pair, 'g.qty': 'IIF(g.price = 0, g.qty, g.amount / g.price)' },
-      },
-      ({ type, column }) => {
-        type('g.price', '5')
-        expect([...column('g.qty'), ...column('g.amount')]).toEqual([3, 15])
-      },
-    ))
+  it('whole numbers stand where the company has put them: more in each carton means fewer of these, or more goods', async () => {
+    const cartons = { 'g.cartons': 'IIF(g.each = 0, 0, g.qty / g.each)' }
+    const quantity = { 'g.qty': 'g.cartons * g.each' }
+    const typed = async (formulas: Record<string, string>) => {
+      const { type, column } = await openBill({
+        goods: { ...decimals('qty'), each: 'int 0', cartons: 'int 0' },
+        rows: [{ qty: 1000, each: 10, cartons: 100 }],
+        formulas,
+      })
+      type('g.each', '20')
+      return [...column('g.cartons'), ...column('g.qty')]
+    }
+    expect(await typed({ ...cartons, ...quantity })).toEqual([50, 1000])
+    expect(await typed({ ...quantity, ...cartons })).toEqual([100, 2000])
+  })
 
   it('a new quantity leaves it alone also where the way back is longer', () =>
     inEachOrder(

@@ -39,9 +39,11 @@ export function* walkCircle<Formula extends DependentField>(
   /** Counts the entries of the user; 0 for a field that he has not filled. */
   entryOf: (field: FormulaField) => number,
 ): Generator<[Formula, ReadonlySet<FormulaRow>]> {
-  const members = formulas
-    .toSorted(compareAsFollowers)
-    .map((formula): Member<Formula> => ({ formula, calculated: new Set(), waiting: new Set() }))
+  const members = sortAsFollowers(formulas).map((formula): Member<Formula> => ({
+    formula,
+    calculated: new Set(),
+    waiting: new Set(),
+  }))
   const harmOf = ({ target, inputs }: Formula, row: FormulaRow): Harm => {
     const field = findFilledField(row, target)
     const entry = field ? entryOf(field) : 0
@@ -173,15 +175,18 @@ function findFilledField(row: FormulaRow, { fieldName }: FormulaParameter) {
 }
 
 /**
- * Which of two follows where the user has said nothing else: the product, for the quotient only leads back. Of two products
- * the one that is rounded more, of two quotients the one that is rounded less.
+ * Who follows first where the user has said nothing else. Of amounts it is the product, for a quotient such as a price only
+ * leads back, and then the one that is rounded more. Whole numbers, such as those of cartons, stand where the company has
+ * put them: only it knows whether a larger carton means more goods or fewer cartons.
  */
-function compareAsFollowers(a: DependentField, b: DependentField) {
-  const rounding = decimalsOf(a) - decimalsOf(b)
-  return Number(a.divides) - Number(b.divides) || (a.divides ? -rounding : rounding)
+function sortAsFollowers<Formula extends DependentField>(formulas: readonly Formula[]) {
+  const amounts = formulas
+    .filter(isOfAmount)
+    .toSorted((a, b) => Number(a.divides) - Number(b.divides) || decimalsOf(a) - decimalsOf(b))
+  return formulas.map((formula) => (isOfAmount(formula) && amounts.shift()) || formula)
 }
 
-/** Where a form names none, an amount keeps all that it has. */
-function decimalsOf({ target: { definition } }: DependentField) {
-  return definition?.precision || (definition?.fieldType === 'ftFloat' ? 10 : 0)
-}
+const isOfAmount = ({ target }: DependentField) => target.definition?.fieldType === 'ftFloat'
+
+/** Where a form names none, it is money like most. */
+const decimalsOf = ({ target }: DependentField) => target.definition?.precision || 2

@@ -168,6 +168,19 @@ it('counts a row that comes with its values, and numbers it anew', async () => {
   expect([value('h.lines'), column('g.no'), column('g.half')]).toEqual([2, [1, 2], [undefined, 5]])
 })
 
+it('counts half a metre that comes in, also where the form expects whole numbers', async () => {
+  const { engine, products, column } = await openBill({
+    goods: { ...decimals('price', 'amount'), qty: 'int 0' },
+    formulas: { 'g.amount': 'g.qty * g.price' },
+  })
+  await engine.calculateAfterImport(async (values) => {
+    const row = products.addRow({ qty: 2.5, price: 10 })
+    values.push(...valuesOfRow(products, row))
+    await row.applyDefaultValues()
+  })
+  expect([...column('g.qty'), ...column('g.amount')]).toEqual([2.5, 25])
+})
+
 it('gives the rows of a linked table to the rows that they belong to', async () => {
   const { products, components, sources, type, value, column } = await openBill({
     head: decimals('all', 'value', 'worth'),

@@ -6,7 +6,7 @@ import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { dismissLoading, showLoading } from '@/ui/overlay'
 import { FormulaCalculator } from './calculator'
-import { Changes } from './changes'
+import { Changes, FieldRows } from './changes'
 import { parseFormulaDefinition, type FormulaDefinition } from './definitions'
 import { loadCurrencyRates } from './exchange-rates'
 import type { FormulaBlock, FormulaField, FormulaHead, FormulaRow, ImportFieldValue } from './page'
@@ -40,6 +40,8 @@ export class FormulaEngine {
   private isCalculating = false
   private calculation: Promise<void> | undefined
   private readonly imports = new Set<Promise<unknown>>()
+  /** What imports have brought without a value. */
+  private emptied = new FieldRows()
   private released = false
   private readonly releases: (() => void)[] = []
 
@@ -88,7 +90,24 @@ export class FormulaEngine {
       this.imports.delete(running)
       for (const value of values) this.takeImportedValue(value)
       await this.calculate()
+      if (!this.imports.size) await this.fillEmptied()
     }
+  }
+
+  /**
+   * What has come without a value can be worked out, but only once the others have followed it: an amount that is still that
+   * of the goods before would bring their price back.
+   */
+  private async fillEmptied() {
+    const { emptied } = this
+    this.emptied = new FieldRows()
+    for (const [parameter, rows] of emptied) {
+      const isEmpty = (row: FormulaRow) =>
+        row.findFormField(parameter.fieldName)?.value === undefined
+      const empty = [...rows].filter(isEmpty)
+      if (empty.length) this.changes.retried.add(parameter, empty)
+    }
+    await this.calculate()
   }
 
   /** Works out what a row holds that was missing when the others got their values. */
@@ -163,14 +182,10 @@ export class FormulaEngine {
     const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
     if (!parameter) return
     const field = row.findFormField(fieldName)
-    const { values, retried, enteredFields } = this.changes
-    if (field && field.value === undefined) {
-      // What has come without a value can still be worked out.
-      retried.add(parameter, [toRaw(row)])
-      enteredFields.delete(toRaw(field))
-      values.add(parameter, [toRaw(row)])
-    } else if (!field || isCalculated) values.add(parameter, [toRaw(row)])
-    else this.changes.addEntered(parameter, toRaw(row), toRaw(field))
+    if (field && field.value === undefined) this.emptied.add(parameter, [toRaw(row)])
+    if (field && !isCalculated) return this.changes.addEntered(parameter, toRaw(row), toRaw(field))
+    if (field) this.changes.enteredFields.delete(toRaw(field))
+    this.changes.values.add(parameter, [toRaw(row)])
   }
 
   private calculate(): Promise<void> | undefined {

@@ -46,10 +46,10 @@ export function renderWantedEntry(field: ReadableField, dictionary: FormulaValue
 const chosenKeysOf = ({ selectedItems = [] }: ReadableField) =>
   selectedItems.flatMap(({ key }) => key || []).join(';')
 
-function readInteger(value: unknown): bigint {
+function readInteger(value: unknown): bigint | number {
   if (Number.isSafeInteger(value)) return BigInt(Number(value))
-  const number = readNumber(textOf(value))
-  return typeof number === 'bigint' ? number : 0n
+  // Other records can bring more decimals than the form expects.
+  return readNumber(textOf(value)) ?? 0n
 }
 
 /** An empty date counts as the first day of 1900, and what lies some years from it is none either. */

@@ -6,7 +6,10 @@ import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import sale from '@/modules/sale'
+import type { SampleServer } from '../../sample-server/server.ts'
 import { partOf } from './bill-parts.ts'
+import { defineFormulas } from './formula-bill.ts'
 
 /** The page closes with the test. */
 export async function editBill(
@@ -19,6 +22,19 @@ export async function editBill(
   onTestFinished(() => page.close())
   await page.start()
   expect(page.loadError).toBe('')
+  return page
+}
+
+/** A contract of a company that has these formulas. */
+export async function editContract(
+  server: SampleServer,
+  id: number,
+  formulas: Record<string, string>,
+) {
+  const result = defineFormulas(formulas)
+  server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result }) })
+  const page = await editBill(sale, id)
+  server.disturb('formula/get')
   return page
 }
 

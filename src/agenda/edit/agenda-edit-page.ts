@@ -82,7 +82,7 @@ export class AgendaEditPage extends Page {
 
   /** `finish` closes the page once the entry is saved. */
   constructor(
-    private readonly record: AgendaRecord,
+    private record: AgendaRecord,
     private readonly finish: () => void,
   ) {
     super()
@@ -230,7 +230,11 @@ export class AgendaEditPage extends Page {
   private async send(entry: AgendaRecord) {
     const { record } = this
     const known = record.id ? await this.findNewest(record) : await this.findSentEntry()
-    if (known) return this.post('agenda/edit', this.withChanges(known))
+    if (known) {
+      // Its next answer may get lost, too, and then it is no longer as it was sent.
+      this.record = known
+      return this.post('agenda/edit', this.withChanges(known))
+    }
     this.sent = entry
     return this.post('agenda/add', entry)
   }

@@ -156,6 +156,18 @@ describe('files in directories', () => {
     expect(later.tabs.toSorted()).toEqual(tabs.toSorted())
   })
 
+  test('stay in a directory that is renamed once more after a save whose answer got lost', async () => {
+    const { bill, part, run } = await openFiles(2979)
+    part.tab = 1
+    await run('modifyDir', 'Signed', 'yes')
+    server.disturb('sale/save', { loseAnswer: true })
+    await expect(save(bill)).rejects.toThrow()
+    server.disturb('sale/save')
+    await run('modifyDir', 'Signed 2027', 'yes')
+    await part.refresh()
+    expect([part.tabs[1], part.files.length]).toEqual(['Signed 2027', 1])
+  })
+
   test.each([
     ['stay', 'no', 2],
     ['go with it', 'yes', 1],

@@ -28,10 +28,13 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
       ? bill.session.loadDataList('customize/directory', { data: { ...data, rec_guid } })
       : [],
   ])
-  takeUp(directories, storedDirectories.map(parseFileDirectory), rec_guid)
+  const newest = storedDirectories.map(parseFileDirectory)
+  takeUp(directories, newest, rec_guid)
   const stored = storedFiles.map((file) => parseAttachmentFile(file, kindOf(file) ?? fileKind))
   takeUp(files, stored, rec_guid)
-  for (const directory of directories) directory.takeFiles(files)
+  for (const directory of directories) {
+    directory.takeFiles(files, newest.find(({ id }) => id === directory.id)?.dirname)
+  }
 }
 
 interface Kept<Item> {

@@ -127,37 +127,45 @@ export class EditedBill implements ImportedBill {
     this.rules?.dispose()
   }
 
-  /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. */
-  copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
-    const copying = this.putInCopy(block, from, parent)
+  /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. Answers whether it is there. */
+  copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel, signal?: AbortSignal) {
+    const copying = this.putInCopy(block, from, parent, signal)
     // A save would store the copy without its part of the sums.
     this.head.saveAfter(copying)
     return copying
   }
 
-  private async putInCopy(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel) {
+  private async putInCopy(
+    block: BillBlock,
+    from: RecordRowModel,
+    parent?: RecordRowModel,
+    signal?: AbortSignal,
+  ) {
     // The data of a product that was just chosen may still be on their way, and formulas wait for all that is.
-    await Promise.all([from.settle(), parent?.settle()])
+    await Promise.all([from.finish(), parent?.settle()])
     await this.engine?.finishCalculation()
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
-    const to = block.addCopy(values, parent)
-    if (!to) return
+    const to = signal?.aborted ? undefined : block.addCopy(values, parent)
+    if (!to) return false
     try {
       await this.prepareRow(block, to)
+      signal?.throwIfAborted()
     } catch (error) {
       // It would lack what it needs, and the sums of the bill would lack it.
       block.removeRecords(to.recordId)
       throw error
     }
     // The data of a product that lack in the one row lack in the other, too.
-    for (const { field_name } of from.fields.filter(({ isUnanswered }) => isUnanswered)) {
-      const field = to.findFormField(field_name)
-      if (field) Object.assign(field, { isUnanswered: true, isIncomplete: true })
-    }
+    this.rules?.takeUpImport(() => {
+      for (const field of from.fields.filter(({ isUnanswered }) => isUnanswered)) {
+        to.findFormField(field.field_name)?.takeOver(field)
+      }
+    })
     await this.engine?.calculateAfterImport(async (written) => {
       written.push(...valuesOfRow(block, to))
     })
     await copyGoodsPictures(block, block, [{ from, to }])
+    return true
   }
 
   /** What a copy doesn't take over begins anew, and so does what is worked out from it. */
@@ -197,6 +205,8 @@ export class EditedBill implements ImportedBill {
     await prepareRecord(row, rulesOfRows(kind), place)
     const kindOfRow = row.findFormField(kind.additions?.field)
     if (kindOfRow?.value !== undefined) kindOfRow.is_readonly = true
+    // The user may have given it up meanwhile.
+    if (block.table.rows.get(row.recordId) !== row) return
     if (row.isNew) await row.applyDefaultValues()
     if (!block.isCard || !row.isNew || isModified) return
     if (!this.head.isNew) await this.engine?.calculateRow(block, row)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { login, startSignedInSession } from '@/core/session'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import product from '@/modules/product'
@@ -6,15 +7,16 @@ import sale from '@/modules/sale'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
 import {
+  addGoods,
   choose,
   editBill,
+  editContract,
   fieldOf,
   firstOf,
   goodsOf,
   storedGoods,
   type,
 } from '../../../tests/unit/edited-bill.ts'
-import { defineFormulas } from '../../../tests/unit/formula-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { BillBlock } from '../model/bill-block'
 import type { BillEditPage } from './bill-edit-page'
@@ -26,15 +28,6 @@ vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
-
-/** A contract of a company that has these formulas. */
-async function editContract(id: number, formulas: Record<string, string>) {
-  const result = defineFormulas(formulas)
-  server.disturb('formula/get', { body: JSON.stringify({ err_code: 0, result }) })
-  const page = await editBill(sale, id)
-  server.disturb('formula/get')
-  return page
-}
 
 function pageOf({ edited }: BillEditPage, block: BillBlock, row?: RecordRowModel, isAdded = false) {
   if (!row) throw new Error('no row')
@@ -59,7 +52,7 @@ async function discard(rowPage: RowEditPage) {
 }
 
 test('who discards what he has done to a row finds the contract as it was', async () => {
-  const page = await editContract(2981, {
+  const page = await editContract(server, 2981, {
     'g.goodsnum': 'g.packagenum * g.piecenum',
     'h.contractmoney': 'SUM(g.goodsnum)',
   })
@@ -154,7 +147,7 @@ test.each([
   },
 )
 
-test('a product whose data got lost has to be chosen again, also after another one was discarded', async () => {
+test('a product whose data got lost has to be chosen again, in a copy, too, and also after another one was discarded', async () => {
   const page = await editBill(sale, 2987)
   const row = firstOf(page)
   const first = await visit(page, goodsOf(page), row)
@@ -163,17 +156,50 @@ test('a product whose data got lost has to be chosen again, also after another o
   await leave(first)
   await row.settle()
   server.disturb('import/data')
-  const code = fieldOf(row, 'goodscode')
-  expect(code.message).toBe('common.choose_again')
-  const second = await visit(page, goodsOf(page), row)
-  await choose(row, 'goodscode', 'K1050')
-  await row.settle()
-  await discard(second)
-  expect([code.value, code.message]).toEqual(['K1001', 'common.choose_again'])
+  expect(await page.edited.copyRow(goodsOf(page), row)).toBe(true)
+  const copies = [...goodsOf(page).table.rows.values()].slice(-1)
+  for (const goods of [row, ...copies]) {
+    const code = fieldOf(goods, 'goodscode')
+    expect(code.message).toBe('common.choose_again')
+    const second = await visit(page, goodsOf(page), goods)
+    await choose(goods, 'goodscode', 'K1050')
+    await goods.settle()
+    await discard(second)
+    expect([code.value, code.message]).toEqual(['K1001', 'common.choose_again'])
+  }
+})
+
+/** Five cartons of twelve pieces, of which the user then says that they are five pieces. */
+async function correctUnit() {
+  const page = await editBill(sale)
+  const row = await addGoods(page, { goodscode: 'X1', goodscname: '铲', price: '2' })
+  fieldOf(row, 'stdunit').setFormFieldValue('PC')
+  type(row, { goodsunit: 'CTN', unitrate: '12', goodsnum: '5' })
+  await row.finish()
+  const rowPage = await visit(page, goodsOf(page), row)
+  type(row, { goodsunit: 'PC' })
+  fieldOf(row, 'goodsunit').finishInput()
+  await leave(rowPage)
+  return { page, row }
+}
+
+test('a copy of goods whose unit was typed has their standard quantity', async () => {
+  const { page, row } = await correctUnit()
+  await page.edited.copyRow(goodsOf(page), row)
+  const rows = [...goodsOf(page).table.rows.values()]
+  for (const goods of rows) await goods.runBeforeSaveHooks()
+  expect(rows.map(({ data }) => data.stdnum)).toEqual([5, 5])
+})
+
+test('a typed unit counts although a later one was discarded', async () => {
+  const { page, row } = await correctUnit()
+  await discard(await visit(page, goodsOf(page), row))
+  await row.runBeforeSaveHooks()
+  expect(row.data).toMatchObject({ goodsunit: 'PC', unitrate: 1, stdnum: 5 })
 })
 
 test('the price stays when the quantity changes after another amount was discarded', async () => {
-  const page = await editContract(2981, {
+  const page = await editContract(server, 2981, {
     'g.amount': 'g.goodsnum * g.price',
     'g.price': 'IIF(g.goodsnum = 0, 0, g.amount / g.goodsnum)',
   })
@@ -186,22 +212,32 @@ test('the price stays when the quantity changes after another amount was discard
   expect(row.data.price).toBe(price)
 })
 
-test('goods that are given up before their page has loaded leave nothing in the contract', async () => {
-  // The dictionaries of the goods are still to come.
-  await startSignedInSession(await login('demo123', 'demo'))
-  const page = await editContract(2981, { 'h.remark': 'g.goodscname' })
-  const { remark } = page.head.data
-  const row = goodsOf(page).addRecord({ goodscname: 'given up' })
-  const rowPage = pageOf(page, goodsOf(page), row, true)
-  const release = server.hold('dictionary/list')
-  const count = server.requests.length
-  const starting = rowPage.start()
-  await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(count))
-  expect(rowPage.loadState).toBe('loading')
-  await leave(rowPage)
-  release()
-  await starting
-  expect([page.head.data.remark, page.isModified]).toEqual([remark, false])
+test.each(['g.goodscname', 'SUM(g.goodsnum)'])(
+  'goods that are given up before their page has loaded leave nothing in the contract: %s',
+  async (formula) => {
+    // The dictionaries of the goods are still to come.
+    await startSignedInSession(await login('demo123', 'demo'))
+    const page = await editContract(server, 2981, { 'h.remark': formula })
+    const { remark } = page.head.data
+    const row = goodsOf(page).addRecord({ goodscname: 'given up' })
+    const rowPage = pageOf(page, goodsOf(page), row, true)
+    const release = server.hold('dictionary/list')
+    const count = server.requests.length
+    const starting = rowPage.start()
+    await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(count))
+    expect(rowPage.loadState).toBe('loading')
+    await leave(rowPage)
+    release()
+    await starting
+    expect([page.head.data.remark, page.isModified]).toEqual([remark, false])
+  },
+)
+
+test('a new contract whose only goods were left untouched is left without a question', async () => {
+  const page = await editBill(sale)
+  await leave(await visit(page, goodsOf(page), goodsOf(page).addRecord(), true))
+  await nextTick()
+  expect(page.isModified).toBe(false)
 })
 
 test('what is being copied below new goods goes with them when they are discarded', async () => {

@@ -63,7 +63,7 @@ export class RowEditPage extends Page {
     const { row, block } = this
     await this.settle()
     if (this.closed) return
-    if (this.isAdded) this.remember(row)
+    if (this.isAdded) this.takeBack = this.remember(row)
     await this.args.edited.prepareRow(block, row)
     // What follows from a proposal is none of the user's doing.
     await row.settle()
@@ -166,14 +166,15 @@ export class RowEditPage extends Page {
   private begin() {
     const { row, block } = this
     this.before = new Map(row.fields.map(({ field_name, value }) => [field_name, value]))
-    if (!this.isAdded) this.remember()
+    if (!this.isAdded) this.takeBack = this.remember()
     block.currentRowModel = row
   }
 
+  /** Answers what puts all back to where it is now. */
   private remember(added?: RecordRowModel) {
     const restoreFormulas = this.args.edited.engine?.remember()
     const restoreBill = rememberBill(this.bill, this.block, added)
-    this.takeBack = () => {
+    return () => {
       restoreFormulas?.()
       restoreBill()
     }
@@ -193,16 +194,22 @@ export class RowEditPage extends Page {
   /** An added row goes again, another one is as it was, and so is all that has followed from it. */
   private async giveUp() {
     const { row, block, takeBack } = this
-    // Nothing has followed yet from a row that was still to come, and what is on its way is for others.
-    const goOn = takeBack && this.args.edited.rules?.giveUp()
-    if (takeBack) await prepareOperation(() => this.settle())
+    if (!takeBack) return this.dropUnready()
+    const goOn = this.args.edited.rules?.giveUp()
+    await prepareOperation(() => this.settle())
     if (this.isAdded) block.removeRecords(row.recordId)
-    if (!takeBack) return
     for (const field of row.fields) field.forgetTypedText()
     takeBack()
     // What watches the rows takes this for one more change.
     await nextTick()
     takeBack()
     goOn?.()
+  }
+
+  /** Nothing has followed from a row that was still to come, so nothing follows when it goes. */
+  private dropUnready() {
+    const takeBack = this.remember(this.row)
+    this.block.removeRecords(this.row.recordId)
+    takeBack()
   }
 }

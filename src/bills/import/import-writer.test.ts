@@ -4,7 +4,13 @@ import { login, startSignedInSession } from '@/core/session'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import sale from '@/modules/sale'
 import { longQuotationId, quotation } from '../../../sample-server/data/modules/quotation.ts'
-import { addGoods, editBill, goodsOf } from '../../../tests/unit/edited-bill.ts'
+import {
+  addGoods,
+  editBill,
+  editContract,
+  firstOf,
+  goodsOf,
+} from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { BillEditPage } from '../edit/bill-edit-page'
 import { loadImportInterface } from './definitions'
@@ -54,6 +60,22 @@ test('an amount that comes without a value is worked out', async () => {
   const row = await addGoods(page)
   await take(page, row, { goodsnum: 10, price: 7, amount: null })
   expect([row.data.amount, page.head.data.contractmoney]).toEqual([70, 70])
+})
+
+test.each([
+  [{ price: null }, [0, 0]],
+  [{ goodsnum: 10, price: null }, [0, 0]],
+  [{ goodsnum: 10, price: null, amount: 70 }, [7, 70]],
+  [{ goodsnum: 10, price: 7, amount: null }, [7, 70]],
+])('another product does not take the price of the one before: %j', async (values, expected) => {
+  const page = await editContract(server, 2981, {
+    'g.amount': 'g.goodsnum * g.price',
+    'g.price': 'IIF(g.goodsnum = 0, 0, g.amount / g.goodsnum)',
+  })
+  const row = firstOf(page)
+  await page.edited.prepareRow(goodsOf(page), row)
+  await take(page, row, values)
+  expect([row.data.price || 0, row.data.amount]).toEqual(expected)
 })
 
 test.each([

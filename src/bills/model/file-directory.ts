@@ -21,7 +21,7 @@ const modeOf: Record<DirectoryState, number> = {
 /** A place among the files of a bill, to which those belong that name it. */
 export class FileDirectory extends Model {
   /** Under which the server knows its files until the next save. */
-  private readonly storedName: string
+  private storedName: string
 
   constructor(
     public dirname: string,
@@ -45,9 +45,10 @@ export class FileDirectory extends Model {
     return ['added', 'changed', 'removed'].includes(this.editState)
   }
 
-  /** Files that have come from the server still name it as it was. */
-  takeFiles(files: readonly BillFile[]) {
-    const { dirname, storedName, editState, rec_guid } = this
+  /** Files that have come from the server still name it as it is there. A lost save may have renamed it. */
+  takeFiles(files: readonly BillFile[], storedName = this.storedName) {
+    this.storedName = storedName
+    const { dirname, editState, rec_guid } = this
     if (editState !== 'changed') return
     for (const file of files) {
       const isOwn = file.catalog === storedName && (file.rec_guid ?? '') === rec_guid

@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { RequestError } from '@/core/requests'
+import { eitherSignal, RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
@@ -324,11 +324,13 @@ export class FieldRuleRunner {
   private async importEntry(entry: Choice, running: RunningImport) {
     const ending = new AbortController()
     running.entryEnding = ending
-    running.ending.signal.addEventListener('abort', () => ending.abort())
+    const { signal, release } = eitherSignal(running.ending.signal, ending.signal)
     try {
-      await this.importRecord(entry, running, ending.signal)
+      await this.importRecord(entry, running, signal)
     } catch (error) {
-      if (!ending.signal.aborted) throw error
+      if (!signal.aborted) throw error
+    } finally {
+      release()
     }
   }
 

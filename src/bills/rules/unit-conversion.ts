@@ -23,11 +23,7 @@ export function installUnitConversion(
     return roundToPrecision(cartons, Math.max(decimals.length, 2)) === valueOf(quantity)
   }
   const isChanged = (name: string) => row.loadedValues.has(name)
-  /** Half a word is no unit, and the units of a product may be on their way: then it is taken when the row is saved. */
-  let isUnitOpen = false
-
   const takeUnit = () => {
-    isUnitOpen = false
     if (!valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
     const isStandard = valueOf(unit) === valueOf('stdunit')
     if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
@@ -48,8 +44,9 @@ export function installUnitConversion(
     return true
   })
   row.addRowHook('finished', async () => {
-    if (isUnitOpen) await row.settle()
-    if (isUnitOpen) asConsequence(fieldOf(unit), takeUnit)
+    if (!fieldOf(unit)?.isChangedByUser) return true
+    await row.settle()
+    asConsequence(fieldOf(unit), takeUnit)
     return true
   })
   row.addRowHook('beforeSave', () => {
@@ -59,10 +56,12 @@ export function installUnitConversion(
   })
   row.onFieldChange(({ field }) => {
     const name = field.definition.dataKey
-    if (name === quantity || name === 'unitrate') fieldOf('stdnum')?.workOut(convert())
-    if (name !== unit) return
-    if (field.isBeingTyped || (!field.cause && row.isWaiting)) isUnitOpen = true
-    else takeUnit()
+    // What a row has come in with is settled.
+    const isCounted = isChanged(name) && (name === quantity || name === 'unitrate')
+    if (isCounted) fieldOf('stdnum')?.workOut(convert())
+    // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
+    const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
+    if (name === unit && !isOpen) takeUnit()
   })
   // These changes have come from an older version of the record.
   if ((isChanged(quantity) || isChanged('unitrate')) && !isChanged('stdnum')) {

@@ -1,3 +1,4 @@
+export { eitherSignal } from './either-signal'
 export { findRefusal, readEnvelope, readJsonMap, refusal, type PageCounts } from './envelope'
 export { withoutSecrets } from './secrets'
 export { RequestError, toRequestError } from './request-error'

@@ -36,8 +36,7 @@ export class RequestError extends Error {
   /** Nobody has waited for the answer: the server may still be at work. */
   get mayGoOn() {
     const { cause, status } = this
-    const isLeft =
-      cause instanceof HttpError && ['cancelled', 'receive_timeout'].includes(cause.kind)
+    const isLeft = cause instanceof HttpError && (cause.isSent || cause.kind === 'cancelled')
     return isLeft || status === 504
   }
 

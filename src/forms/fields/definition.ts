@@ -105,7 +105,8 @@ export class FieldDefinition {
     this.controlType = lookUp(controlTypes, read.number('control_type', 0)) ?? 'ctNone'
     this.control_string = read.text('control_string')
     this.length = read.number('length', 0)
-    this.precision = read.number('precision', 0)
+    // Below 0 it would round to whole numbers.
+    this.precision = Math.max(read.number('precision', 0), 0)
     this.required = read.flag('required', false)
     this.validation = read.text('validation')
     const startsWithZero = !this.dict_name && typesWithZero.includes(sqlType)

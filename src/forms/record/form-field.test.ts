@@ -57,6 +57,7 @@ describe('a definition', () => {
     [{ sys_type: 'decimal', control_type: 24 }, { precision: 3, length: 18 }, 'decimal'],
     [{ sys_type: 'decimal', control_type: 24, precision: 5 }, { precision: 5 }, 'decimal'],
     // What makes no sense takes its default.
+    [{ sys_type: 'decimal', precision: -1 }, { precision: 0 }, 'decimal'],
     [
       { sys_type: 'INT', length: {}, precision: 'two', required: 'x' },
       { fieldType: 'ftString', length: 0, precision: 0, required: false },

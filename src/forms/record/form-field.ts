@@ -209,9 +209,9 @@ export class FormField {
   }
 
   /** The same with the field of another version of the record: its value is right already, and what it lacks still is so. */
-  takeOver({ value, isIncomplete, isUnanswered, emptyReason }: FormField) {
+  takeOver({ value, typedText, isIncomplete, isUnanswered, emptyReason }: FormField) {
     this.assign(value)
-    Object.assign(this, { isIncomplete, isUnanswered, emptyReason })
+    Object.assign(this, { typedText, isIncomplete, isUnanswered, emptyReason })
     this.row.announceChange({ field: this })
   }
 

@@ -308,7 +308,7 @@ export class RecordRowModel extends Model {
     for (const key of new Set([...this.form.dependents, ...others])) {
       if (!data[key] || this.keyed.has(key)) continue
       const field = this.findFormField(key)
-      if (field && !field.assigned && field.findKeysOfCaptions()) this.keyed.add(key)
+      if (field?.findKeysOfCaptions()) this.keyed.add(key)
     }
   }
 

@@ -1,11 +1,13 @@
-import { expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
 import { panels } from '@/ui/dialogs/panels'
+import { overlay } from '@/ui/overlay'
 import { users } from '../../../sample-server/data/users.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
 import { fetchMailById } from '../record/fetch-mail'
+import { boxIds } from '../record/mail-record'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -13,6 +15,32 @@ server.store.mail.server = mailServer
 await simulateBrowser()
 const { MailComposePage } = await import('./compose-page')
 setCurrentSession(await login('demo123', 'demo'))
+
+/** The user goes on, whatever he is asked, and keeps no draft. */
+const ask = vi.spyOn(panels, 'show').mockImplementation(async ({ props }) => {
+  return `${Object(props).message}`.startsWith('mail.save_to_drafts') ? 'no' : 'other'
+})
+beforeEach(() => void ask.mockClear())
+
+async function write(subject: string) {
+  const page = new MailComposePage({ to: 'buyer@example.com', subject, body: 'ten mugs' }, () => {})
+  await page.start()
+  return page
+}
+
+/** What the server has under this subject, but for deleted mails. */
+async function findStored(subject: string) {
+  const user = users.find(({ code }) => code === 'demo')
+  const mails = user ? await server.store.mail.mailsOf(user) : []
+  return mails.filter((mail) => mail.subject === subject && mail.group_id > boxIds.deleted)
+}
+
+/** The answer to what `send` sends does not come. */
+async function loseAnswer(send: () => Promise<unknown>) {
+  server.disturb('mail/add', { loseAnswer: true })
+  await send()
+  server.disturb('mail/add')
+}
 
 it.each([
   ['the server tells nothing of him', { customer_id: 7, contact_id: 3 }],
@@ -30,7 +58,7 @@ it.each([
   expect(body).toMatchObject({ mail: { cust_id, contact_id } })
 })
 
-it('opens a stored mail without its attachments only for those who try again', async () => {
+it('opens a stored mail without its attachments only for those who try again, and sends none before it is there', async () => {
   const args = {
     to: 'buyer@example.com',
     subject: 'with a file',
@@ -39,30 +67,55 @@ it('opens a stored mail without its attachments only for those who try again', a
   const first = new MailComposePage(args, () => {})
   await first.start()
   await first.save()
-  const user = users.find(({ code }) => code === 'demo')
-  const mails = user ? await server.store.mail.mailsOf(user) : []
-  const stored = mails.find(({ subject }) => subject === args.subject)
+  const [stored] = await findStored(args.subject)
   const existing = await fetchMailById(currentSession(), stored?.id ?? 0)
   const page = new MailComposePage({ type: 'ctEdit', ...(existing && { existing }) }, () => {})
   server.disturb('mail/get-attachments', { body: '{"err_code":0,"result":null}' })
+  const loading = page.start()
+  expect(page.canSend).toBe(false)
+  await loading
+  expect([page.loadError, page.canSend]).toEqual(['common.file_download_error', false])
   await page.start()
-  expect(page.loadError).toBe('common.file_download_error')
-  await page.start()
-  expect([page.loadState, page.files]).toEqual(['ready', []])
+  expect([page.loadState, page.files, page.canSend]).toEqual(['ready', [], true])
   server.disturb('mail/get-attachments')
 })
 
 it('asks before it sends once more what the server has sent without an answer', async () => {
-  const args = { to: 'buyer@example.com', subject: 'offer', body: 'ten mugs' }
-  const page = new MailComposePage(args, () => {})
-  await page.start()
-  // The recipient is on nobody's file.
-  const show = vi.spyOn(panels, 'show').mockResolvedValue('other')
-  server.disturb('mail/add', { loseAnswer: true })
+  const page = await write('sent without an answer')
+  await loseAnswer(() => page.sendByServer())
+  expect(await findStored('sent without an answer')).toMatchObject([{ sent: '1' }])
+  expect(overlay.content?.text).toContain('common.may_have_arrived')
   await page.sendByServer()
-  server.disturb('mail/add')
+  expect(ask.mock.lastCall?.[0].props).toMatchObject({ message: 'mail.send_again' })
+})
+
+it('asks before it sends what the server may still be sending', async () => {
+  const page = await write('still at work')
+  await loseAnswer(() => page.sendByServer())
+  // It marks the mail once that has left.
+  const [mail] = await findStored('still at work')
+  Object.assign(mail ?? {}, { sent: '0', group_id: boxIds.drafts })
+  await page.sendMailFromPage()
+  const questions = ask.mock.calls.map(([{ props }]) => Object(props).message)
+  expect(questions).toContain('mail.send_again')
+})
+
+it('leaves no draft of a mail that could not be sent and is given up', async () => {
+  const page = await write('given up')
+  page.to.push({ name: '', address: 'nobody@example.com' })
+  await page.sendMailFromPage()
+  expect(await findStored('given up')).toHaveLength(1)
+  expect(await page.confirmLeave()).toBe(true)
+  await vi.waitFor(async () => expect(await findStored('given up')).toEqual([]))
+})
+
+it('still tells that a picture got lost when the server has sent the mail', async () => {
+  const page = await write('with a picture')
+  page.editor.html.setEditorContent('<img src="data:image/png;base64,YQ==">')
+  server.disturb('/file/upload/201', { status: 413 })
   await page.sendByServer()
-  expect(show.mock.lastCall?.[0].props).toMatchObject({ message: 'mail.send_again' })
+  server.disturb('/file/upload/201')
+  expect(overlay.content?.text).toContain('public.image_upload_failed')
 })
 
 it('goes by the rules and accounts that the server told only after the page had begun', async () => {

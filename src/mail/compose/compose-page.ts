@@ -8,7 +8,7 @@ import { RequestError } from '@/core/requests'
 import { asQuestion, translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
+import { overlay, showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
 import {
   askMeanwhile,
@@ -156,6 +156,8 @@ export class MailComposePage extends Page {
   /** A received mail can only be mended; who approves somebody's mail sends it from where he reads it. */
   get canSend() {
     const { existing } = this.args
+    // Until then it has neither text nor files.
+    if (this.loadState !== 'ready') return false
     if (!existing) return true
     const isApproved = isMailOwnedByCurrentUser(existing) && !isCurrentUserCode(existing.op_code)
     return !this.isReceived && !isApproved
@@ -312,9 +314,15 @@ export class MailComposePage extends Page {
 
   /** A save without an answer may have left a mail that the user doesn't want. */
   private async takeBack() {
-    if (this.stored?.id || !this.handedOver) return
-    const found = await findMailByBody(this.session, this.handedOver)
-    if (found && found.sent !== '1')
+    const { session, stored, handedOver, type } = this
+    if (type === 'ctEdit' || !handedOver) return
+    const found = await (stored?.id
+      ? findMailById(session, stored.id)
+      : findMailByBody(session, handedOver))
+    const isOwn = found?.file_guid === handedOver && !isDeleted(found)
+    // The server may be sending it just now.
+    const isWaiting = isOwn && found.sent !== '1' && !found.handle_at_server
+    if (isWaiting && !(await mailSending().mayHaveLeft(found)))
       await this.session.postForResult('mail/delete', { id: found.id })
   }
 
@@ -362,7 +370,8 @@ export class MailComposePage extends Page {
     if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
     // Whoever opened a draft sees that it is none any more.
     saved.mail.group_id = boxIds.sent
-    showSuccessToast(sendingTexts().done)
+    // A picture that got lost is still to be read of.
+    if (!overlay.closable) showSuccessToast(sendingTexts().done)
     await this.finish(true)
   }
 
@@ -389,6 +398,7 @@ export class MailComposePage extends Page {
       prepareOperation((job) => this.store({ skipApproval, handleAtServer, job }), {
         waiting: translateKey('public.saving'),
         failed: `${translateKey('mail.failed_to_save')}!`,
+        ...(handleAtServer && { unanswered: translateKey('common.may_have_arrived') }),
       }),
     )
   }
@@ -433,6 +443,9 @@ export class MailComposePage extends Page {
       if (this.stored) refreshMail(this.stored).catch(debugLog)
       this.stored = this.handedOver = undefined
     }
+    // The server marks it only once it has left.
+    const isOnItsWay = existing?.handle_at_server && existing.file_guid === this.handedOver
+    if (isOnItsWay && !options.skipApproval && !(await wantsToSendAgain())) return undefined
     // Others may have labelled it meanwhile, or want to be reminded of it.
     const hasOwnNote = this.note !== (this.stored?.note_content ?? '')
     if (existing && !hasOwnNote) this.note = existing.note_content ?? ''

@@ -61,7 +61,10 @@ export class ReceivedMails {
     if (this.prefix) return
     const isTold = await this.isStored(prefix)
     if (isNew && !isTold) {
-      const before = mails.filter(({ arrived = 0 }) => arrived <= Number(last.latest))
+      const missing = new Set(Array.isArray(last.missing) ? last.missing : [])
+      const before = mails.filter(
+        ({ arrived = 0 }) => arrived <= Number(last.latest) && !missing.has(arrived),
+      )
       for (let at = 0; at < before.length; at += AT_ONCE) {
         const some = before.slice(at, at + AT_ONCE)
         await Promise.all(some.map(({ uid, arrived = 0 }) => this.mark(prefix + uid, arrived)))
@@ -74,7 +77,11 @@ export class ReceivedMails {
   /** All mails of the mailbox have been looked at. */
   async finish({ numbering: name, mails }: Mailbox) {
     const latest = mails.reduce((last, { arrived = 0 }) => Math.max(last, arrived), 0)
-    if (name) await this.numberings.save([{ name, prefix: this.prefix, latest }])
+    // They are still to come, whatever they will be called by then.
+    const missing = mails
+      .filter((mail) => !this.known.has(this.uidOf(mail)))
+      .map(({ arrived = 0 }) => arrived)
+    if (name) await this.numberings.save([{ name, prefix: this.prefix, latest, missing }])
   }
 
   /** The uid under which the company's server knows a mail. */

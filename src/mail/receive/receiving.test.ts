@@ -193,3 +193,23 @@ it('brings the new mails of a mailbox that has given all of them new uids, and o
   const brought = ['first after', 'second after', 'other false', 'other true']
   expect(after).toEqual(expect.arrayContaining(brought))
 })
+
+it('brings a mail that could not be taken in also after its mailbox has given new uids', async () => {
+  const { receiving, account } = await signIn('linyue')
+  const { email_addr, password } = account
+  const overImap = { ...account, server_type: 1, port: mailServer.ports.imap }
+  await receiving.startMailReceiving([overImap])
+  await mailServer.boxes.deliver(`${email_addr}`, Buffer.from('Subject: refused at first\n\n'))
+  server.disturb('/file/upload/-200', { body: '{"err_code":1,"err_msg":"disk full"}' })
+  await receiving.startMailReceiving([overImap])
+  server.disturb('/file/upload/-200')
+
+  const box = (await mailServer.boxes.open(`${email_addr}`, password)) ?? []
+  for (const [index, mail] of box.entries()) mail.uid = `${index + 1000}`
+  mailServer.boxes.numbering += 1
+  const before = await subjects('linyue')
+  await receiving.startMailReceiving([overImap])
+  const after = await subjects('linyue')
+  expect(after).toHaveLength(before.length + 1)
+  expect(after).toContain('refused at first')
+})

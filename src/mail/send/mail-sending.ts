@@ -108,6 +108,11 @@ class MailSending {
     return !earlier || this.mayLeaveAgain(earlier, mail)
   }
 
+  /** It has left, or may have, without the server's knowing it. */
+  async mayHaveLeft({ id }: MailRecord) {
+    return (await this.sentMails.find(id ?? 0)) !== undefined
+  }
+
   private async mayLeaveAgain(earlier: SentMail, mail: MailRecord) {
     if (await wantsToSendAgain()) return true
     if (earlier.isSent) await this.report(earlier, mail)

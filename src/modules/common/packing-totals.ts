@@ -65,7 +65,8 @@ function fillPackingTotals(row: RecordRowModel, totals?: PackingTotals) {
     field.is_readonly = !!totals
     const total = totals?.[name]
     // Who only looks at a record has changed nothing.
-    const isMissing = field.value === undefined && (row.isNew || row.isModified)
+    const isOpen = field.value === undefined && (row.isNew || row.isModified)
+    const isMissing = isOpen && !!textOf(total).trim()
     if (total === undefined) field.keepResult()
     else if (isMissing || linesOf(field.value) !== linesOf(total)) setWorkedOutValue(field, total)
   }

@@ -1,15 +1,20 @@
-import { expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { deleteLocalDatabaseFile } from '@/core/database'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import { editBill, type } from '../../../tests/unit/edited-bill.ts'
+import { editBill, fieldOf, type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
 
 const server = await connectSampleServer()
-await startSignedInSession(await login('demo123', 'boss'))
+beforeEach(async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  await getOrCreateModuleModel(customer)
+})
+// Otherwise the device would know the dictionary.
+afterEach(() => deleteLocalDatabaseFile(currentSession().databaseName))
 
 it('keeps its key in a customer who is saved, also if the dictionary of provinces comes late', async () => {
-  await getOrCreateModuleModel(customer)
   const record = await currentSession().loadData('customer/get', { data: { bill_id: 7 } })
   // The server tells the caption where a choice depends on another field.
   const result = {
@@ -27,6 +32,19 @@ it('keeps its key in a customer who is saved, also if the dictionary of province
 
   type(page.head, { telno: '123' })
   await page.save()
+  server.disturb('customer/get')
   const sent = server.requests.findLast(({ path }) => path === 'customer/save')
   expect(sent?.body).toMatchObject({ data: { fields: { telno: '123', province: '1' } } })
+})
+
+it('keeps its key in a customer whose data were imported before that dictionary has come', async () => {
+  server.disturb('dictionary/list', { status: 502 })
+  const page = await editBill(customer, 1)
+  server.disturb('dictionary/list')
+  const filled = ['country', 'province'].map((name) => fieldOf(page.head, name))
+  for (const [index, value] of ['CHINA', '浙江'].entries()) filled[index]?.setFormFieldValue(value)
+  page.head.findKeysOfImported(filled)
+  await page.save()
+  const sent = server.requests.findLast(({ path }) => path === 'customer/save')
+  expect(sent?.body).toMatchObject({ data: { fields: { province: '1' } } })
 })

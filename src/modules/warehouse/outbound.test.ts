@@ -26,6 +26,7 @@ import {
   saleOutbound,
 } from '../../../sample-server/data/modules/outbound.ts'
 import { movement as movementData } from '../../../sample-server/data/modules/movement.ts'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import movement from './movement'
@@ -224,18 +225,21 @@ test('a place that is put in while the stock is still to come stays beside those
   expect([row.data.goodsnum, taken()]).toEqual([17, [10, 7]])
 })
 
-/** What the list of the places offers for one of them. */
+/** Does what a list offers for one of its rows. */
+function act(list: DetailRows | undefined, row: RecordRowModel | undefined, name: string) {
+  const actions = row && list?.list.options.rowActions?.(row.data)
+  const found = actions?.find(({ title }) => title === name)
+  if (!found) throw new Error(`no ${name}`)
+  return found.action?.()
+}
+
 function actOnPlace(
   { page, row, places }: Awaited<ReturnType<typeof openWithGoods>>,
   index: number,
   name: string,
 ) {
-  const rows = effectScope().run(() => new DetailRows(page.edited, places, row))
-  const place = placesOf(places, row)[index]
-  const actions = place && rows?.list.options.rowActions?.(place.data)
-  const found = actions?.find(({ title }) => title === name)
-  if (!found) throw new Error(`no ${name}`)
-  return found.action?.()
+  const list = effectScope().run(() => new DetailRows(page.edited, places, row))
+  return act(list, placesOf(places, row)[index], name)
 }
 
 test.each(['has been', 'is still to be'])(
@@ -487,6 +491,30 @@ test('copied goods are taken from where such goods lie', async () => {
   expect(await checkBeforeSave(page.edited)).toBe(true)
   expect(places.recordsOf()).toMatchObject([{ stocknum: 5 }, { stocknum: 5 }])
   server.disturb('otherOutstore/storage')
+})
+
+test('a copy that was cancelled does not come later', async () => {
+  const release = server.hold('otherOutstore/storage')
+  const { page, row } = await openWithGoods(3)
+  const goods = partOf(page.bill, 'product')
+  const list = effectScope().run(() => new DetailRows(page.edited, goods))
+  const copying = act(list, row, 'common.copy')
+  await vi.waitFor(() => expect(overlay.content?.cancel).toBeDefined())
+  overlay.content?.cancel?.()
+  release()
+  await copying
+  expect(goods.recordsOf()).toHaveLength(1)
+})
+
+test('goods that an import brings without a rate keep their standard quantity when they go out', async () => {
+  const { page, goods } = await open(outboundBills.sale)
+  const imported = { goodsunit: 'CTN', goodsnum: 10, stdunit: 'PCS', stdnum: 120 }
+  const row = goods.addRecord({ goodscode, ...imported })
+  if (!row) throw new Error('no row')
+  await page.edited.prepareRow(goods, row)
+  page.edited.rules?.followValues(row, { bill: page.bill, block: goods })
+  await row.settle()
+  expect(row.data).toMatchObject(imported)
 })
 
 test('single goods are declared invalid only while their movement is under way', async () => {

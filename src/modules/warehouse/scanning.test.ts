@@ -78,7 +78,7 @@ const fieldOf = (row: RecordRowModel | undefined, name: string): FormField => {
 }
 
 /** A new notice of several articles, each of which it names once: of the older ones the goods have been dealt with. */
-function makeNotice(module: SampleModule) {
+function makeNotice(module: SampleModule, values: JsonMap = {}) {
   const records = server.store.recordsOf(module)
   const isFit = (bill: JsonMap) => {
     const rows = records.rowsOf('product', bill)
@@ -87,7 +87,13 @@ function makeNotice(module: SampleModule) {
   const model = records.all.findLast(isFit) ?? {}
   const id = records.nextId
   const state = { status: '0', approvestatus: '2', execstatus: '1', isfinish: 0 }
-  const bill = { ...model, ...state, id, scheduleno: `${model.scheduleno}-${id}` }
+  const bill: JsonMap = {
+    ...model,
+    ...state,
+    ...values,
+    id,
+    scheduleno: `${model.scheduleno}-${id}`,
+  }
   const rows = records.rowsOf('product', model).map((row, index): JsonMap => ({
     ...row,
     scheduleid: id,
@@ -211,6 +217,56 @@ test('goods that have come in stay as they are, and more of the same comes besid
   expect(scan.booked).toBe(row?.num)
   expect(await scan.runScanImport()).toBe(true)
   expect(quantities()).toEqual([...before, [5, 5]])
+})
+
+test('what somebody has written about a place stays when more is scanned there', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const { goods, places, scan, read } = await startScanning(inboundBills.purchase)
+  const row = goods.addRecord({ sourceguid: 'known', instorageid: '1', num: 5 })
+  const place = { instorageid: '1', locationid: '101', stocknum: 5, goodsnum: 5, pallet: 'P7' }
+  places?.addRecord(place, row)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const found = {
+    master_id: `${rows[0]?.scheduleproductid}`,
+    source_guid: 'known',
+    field_name_num: 3,
+    locations: [{ instorageid: 1, locationid: 101, amount: 1 }],
+  }
+  server.disturb('purchaseInstore/code', answer([found]))
+  await read('any', 'scanImportBarcode')
+  server.disturb('purchaseInstore/code')
+  expect(await scan.runScanImport()).toBe(true)
+  expect(places?.recordsOf(row?.data)).toMatchObject([{ ...place, stocknum: 8, goodsnum: 8 }])
+})
+
+const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
+
+test.each(['stored', 'made from another notice'])(
+  'a bill that was %s keeps its supplier when goods of another one are scanned',
+  async (kind) => {
+    const { bill: notice } = makeNotice(inboundNotice, { custname: 'one', stockno: 'A-1' })
+    const other = makeNotice(inboundNotice, { custname: 'another', stockno: 'B-2' })
+    const draft = server.store.recordsOf(purchaseInbound).all.find(isDraft)
+    const id = kind === 'stored' ? Number(draft?.id) : -1
+    const { page, scan, read } = await startScanning(inboundBills.purchase, { side: goingIn }, id)
+    if (id < 0) await page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
+    const { custname, stockno } = page.head.data
+    expect(custname).toBeTruthy()
+    await read(`${other.bill.scheduleno}`, 'scanDocumentNumber')
+    await read(codeOf(other.rows[0]), 'scanImportBarcode')
+    expect(await scan.runScanImport()).toBe(true)
+    expect(page.head.data).toMatchObject({ custname, stockno })
+  },
+)
+
+test('what was written in a new bill stays when its first box is scanned', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice, { remark: 'by train' })
+  const { page, scan, read } = await startScanning(inboundBills.purchase, { side: goingIn })
+  fieldOf(page.head, 'remark').enterText('by truck')
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(await scan.runScanImport()).toBe(true)
+  expect(page.head.data).toMatchObject({ remark: 'by truck', custname: notice.custname })
 })
 
 test('goods leave from where they lie, and no more than there are', async () => {

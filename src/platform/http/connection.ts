@@ -11,6 +11,8 @@ export type HttpFailure =
 
 export class HttpError extends Error {
   override name = 'HttpError'
+  /** Whether the request was on its way by then. */
+  isSent = false
 
   constructor(
     readonly kind: HttpFailure,

@@ -98,6 +98,9 @@ async function exchange(
     isKept = isOpen && !request.onChunk && response.status < 400
     if (isKept) restConnection(url, connection, response.headers.get('keep-alive') ?? '')
     return response
+  } catch (error) {
+    if (error instanceof HttpError) error.isSent = true
+    throw error
   } finally {
     if (!isKept) connection.close()
   }

@@ -38,13 +38,17 @@ export async function tryOperation(
     if (isDone) showSuccessToast(done)
     return isDone
   } catch (error) {
-    const mayBeDone = error instanceof RequestError && error.mayHaveArrived && !error.cancelled
-    const isUnsure = unanswered && mayBeDone
-    showFailure(isUnsure ? new Error(`${error.message}\n${unanswered}`) : error, failed)
-    if (mayBeDone) void recheck?.()
+    showFailure(withDoubt(error, unanswered), failed)
+    if (mayBeDone(error)) void recheck?.()
     return false
   }
 }
+
+const mayBeDone = (error: unknown): error is RequestError =>
+  error instanceof RequestError && error.mayHaveArrived && !error.cancelled
+
+const withDoubt = (error: unknown, unanswered?: string) =>
+  unanswered && mayBeDone(error) ? new Error(`${error.message}\n${unanswered}`) : error
 
 /** The key names the mails, the text does not. */
 export const processingText = () => translateKey('mail.processing')
@@ -68,12 +72,12 @@ export async function runOperation(
 /** Gets what an operation must know before it can ask the user. Without it he has been told why, or has given up. */
 export async function prepareOperation<Result>(
   load: (job: Job) => Promise<Result>,
-  { waiting, failed }: Pick<OperationTexts, 'failed'> & Waiting = {},
+  { waiting, failed, unanswered }: Omit<OperationTexts, 'done'> & Waiting = {},
 ) {
   try {
     return await runJob(waiting ? `${waiting}...` : translateKey('common.loading'), load)
   } catch (error) {
-    showFailure(error, failed)
+    showFailure(withDoubt(error, unanswered), failed)
     return undefined
   }
 }

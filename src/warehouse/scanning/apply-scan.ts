@@ -1,6 +1,7 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
+import { valuesForCopy } from '@/bills/edit/copy-bill'
 import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
@@ -78,7 +79,7 @@ export async function applyScannedQuantity(
   await edited.prepareRow(block, row)
   await row.settle()
 
-  const filled = taken.length ? joinPlaces(before, taken, warehouse) : []
+  const filled = places && taken.length ? joinPlaces(places, before, taken, warehouse) : []
   const total = taken.length
     ? sumOf(filled, 'stocknum')
     : addDecimals(quantity, isScanned(row) ? Number(row.data[side.quantity]) || 0 : 0)
@@ -124,8 +125,12 @@ async function importGoods(
   const { imports } = edited
   if ('product' in source)
     return importProduct(edited, block, sourceGuid, source.product, importKind)
-  const keepsHead = [...block.table.rows.values()].some(isScanned)
-  const result = await imports.importRecords(importKind, { ...source, keepsHead })
+  // The first goods tell whose they are, and no box takes away what the user has written.
+  const isFromBill = ({ isNew, data }: RecordRowModel) => !isNew || !!idUnder(data, 'sourceguid')
+  const keepsHead = [...block.table.rows.values()].some(isFromBill)
+  const { data, loadedValues = [] } = edited.bill.head ?? {}
+  const before = { ...data, ...Object.fromEntries(loadedValues) }
+  const result = await imports.importRecords(importKind, { ...source, keepsHead, before })
   if (result?.missing !== 0) throw missingEntries(result?.missing)
   return result.records.find(({ table, isAdded }) => table === block && isAdded)?.row
 }
@@ -167,6 +172,7 @@ function write(row: RecordRowModel, values: JsonMap) {
 
 /** Each place once, with what it had before and what comes to it now. */
 function joinPlaces(
+  places: BillBlock,
   before: readonly RecordRowModel[],
   taken: readonly TakenPlace[],
   warehouse: string,
@@ -177,9 +183,9 @@ function joinPlaces(
     joined.set(place, { ...joined.get(place), ...values, stocknum: sum, goodsnum: sum })
   }
   for (const place of before) {
-    const { locationid, stocknum, storagestdunit } = place.data
-    const storagenum = stockFoundIn(place)
-    add(Number(locationid), Number(stocknum) || 0, { locationid, storagenum, storagestdunit })
+    const { locationid, stocknum } = place.data
+    const values = { ...valuesForCopy(places, place.data), storagenum: stockFoundIn(place) }
+    add(Number(locationid), Number(stocknum) || 0, values)
   }
   for (const { place, quantity, stock, unit } of taken) {
     if (quantity)

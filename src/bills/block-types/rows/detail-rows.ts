@@ -249,8 +249,8 @@ export class DetailRows implements RowChanger {
     if (!row) return
     await this.addOnce(row.recordId, async () => {
       // What is typed meanwhile would give way to what the rows say then.
-      const isCopied = await prepareOperation(async () => {
-        await edited.copyRow(block, row, parent)
+      const isCopied = await prepareOperation(async ({ signal }) => {
+        if (!(await edited.copyRow(block, row, parent, signal))) return false
         this.tellParent()
         return true
       })

@@ -1,11 +1,13 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import sale from '@/modules/sale'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { fileTable } from '../../../../sample-server/data/modules/module.ts'
 import { sale as contracts } from '../../../../sample-server/data/modules/sale.ts'
+import { partOf } from '../../../../tests/unit/bill-parts.ts'
 import {
   addGoods,
   choose,
@@ -14,16 +16,19 @@ import {
   fillContract,
   firstOf,
   goodsOf,
-  storedGoods,
   type,
 } from '../../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../../tests/unit/sample-server.ts'
+import { uploadFiles } from '../../attachments/uploads'
+import { BillFile } from '../../model/bill-file'
+import type { BillEditPage } from '../bill-edit-page'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
 afterEach(() => overlay.hide())
 
 const records = server.store.recordsOf(contracts)
@@ -56,34 +61,75 @@ test('a new contract whose answer got lost is there once, also if the user then 
   expect(numbers.filter((number) => number === 'A-1' || number === 'B-2')).toEqual(['B-2'])
 })
 
+/** Nobody waits any more for a server that is still storing. Answers what lets it finish. */
+async function saveInVain(page: BillEditPage, leave = async () => overlay.content?.cancel?.()) {
+  const saves = countSaves()
+  const release = server.hold('sale/save')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const saving = page.save()
+  await vi.waitFor(() => expect(countSaves()).toBe(saves + 1))
+  // Nobody can give up before he has waited for long.
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  await leave()
+  await saving
+  server.disturb('sale/save')
+  return release
+}
+
+async function addFile({ bill }: BillEditPage) {
+  const part = partOf(bill, 'attachment')
+  const create = () => new BillFile('file', { catalog_id: part.catalog_id })
+  await uploadFiles(part, [{ file: new File(['x'], 'packing.txt'), create }])
+}
+
+/** The phone goes from Wi-Fi to its mobile network. */
+async function loseConnection() {
+  await server.close()
+  await server.listen(server.port, '127.0.0.1')
+}
+
 test.each([
-  ['a new contract', -1],
-  ['new goods', 2986],
+  ['a new contract', -1, fillContract, undefined],
+  ['new goods', 2986, fillContract, undefined],
+  ['a new file', 2984, addFile, undefined],
+  ['a new contract after the connection has broken', -1, fillContract, loseConnection],
 ])(
-  '%s that a slow server is still saving: the user is asked before it is sent again',
-  async (_, id) => {
+  '%s: the user is asked before it is sent again while a slow server may still be saving it',
+  async (_, id, add, leave) => {
     const page = await editBill(sale, id)
-    await fillContract(page)
-    const countStored = async () => (id < 0 ? records.all : await storedGoods(id)).length
-    const [stored, saves] = [await countStored(), countSaves()]
-    const release = server.hold('sale/save')
-    vi.useFakeTimers({ toFake: ['setTimeout'] })
-    const saving = page.save()
-    await vi.waitFor(() => expect(countSaves()).toBe(saves + 1))
-    vi.advanceTimersByTime(10_000)
-    vi.useRealTimers()
-    // He has waited for long, gives up and tries again.
-    overlay.content?.cancel?.()
-    await saving
-    server.disturb('sale/save')
+    await add(page)
+    const countStored = () => {
+      const tables = ['product', fileTable(partOf(page.bill, 'attachment').catalog_id)]
+      const record = records.find(id)
+      return record
+        ? tables.flatMap((table) => records.rowsOf(table, record)).length
+        : records.all.length
+    }
+    const [stored, saves] = [countStored(), countSaves()]
+    const release = await saveInVain(page, leave)
     vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
     await page.save()
     expect(showConfirmDialog).toHaveBeenLastCalledWith('common.may_be_saved')
     release()
-    await vi.waitFor(async () => expect(await countStored()).toBe(stored + 1))
+    await vi.waitFor(() => expect(countStored()).toBe(stored + 1))
     expect(countSaves()).toBe(saves + 1)
   },
 )
+
+test('the user is asked also when a colleague has changed the contract meanwhile', async () => {
+  const [mine, theirs] = [await editBill(sale, 2986), await editBill(sale, 2986)]
+  await fillContract(mine)
+  const release = await saveInVain(mine)
+  type(theirs.head, { remark: 'theirs' })
+  await theirs.save()
+  const saves = countSaves()
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  await mine.save()
+  release()
+  expect(showConfirmDialog).toHaveBeenLastCalledWith('common.may_be_saved')
+  expect(countSaves()).toBe(saves)
+})
 
 test('goods whose product the server fails to tell are not saved as if all were well', async () => {
   const page = await editBill(sale, 2988)

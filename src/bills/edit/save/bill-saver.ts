@@ -10,7 +10,8 @@ import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { Bill } from '../../model/bill'
 import type { RecordListener } from '../../model/route-args'
 import type { BillLoader } from '../bill-loader'
-import { findChanges, type CarriedChange } from './carry-changes'
+import { findChanges } from './carry-changes'
+import type { CarriedChange } from './carried-change'
 import { hasNews, loadTouched } from './newer-version'
 import { checkBeforeSave } from '../checks'
 import type { Mistake } from '../../model/module'
@@ -92,6 +93,7 @@ export class BillSaver {
     const { bill, engine } = page.edited
     const newer = await loader.createBill(id)
     await loadTouched(bill, newer)
+    if (signal.aborted) return false
     if (id === bill.id && !hasNews(bill, newer)) return !sender.mayGoOn || confirmSecondSave()
     if (!(await loader.mayEdit(newer))) {
       this.listener?.onRowsChanged([id], { rows: [{ ...newer.head?.data }] })
@@ -101,6 +103,8 @@ export class BillSaver {
     if (signal.aborted) return false
     const isCalculated = (field: FormField) => field.isWorkedOut || !!engine?.isCalculated(field)
     const found = findChanges(bill, newer, { isCalculated, sent: sender.sent })
+    const isOpen = sender.mayGoOn && found.some(({ isSentAgain }) => isSentAgain)
+    if (isOpen && !(await confirmSecondSave())) return false
     const changes = (await confirmMove(bill, newer)) && (await settleRivals(found))
     if (!changes) return false
     const edited = await this.prepareChanged(newer, changes)

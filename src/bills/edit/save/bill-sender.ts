@@ -4,9 +4,9 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../../model/bill'
-import { withBlocksBelow } from '../../model/bill-block'
+import { withBlocksBelow, type BillBlock } from '../../model/bill-block'
 import { pathOf } from '../../model/module'
-import type { SentRecords } from './carry-changes'
+import type { SentRecords } from './carried-change'
 import { buildSaveBody } from './save-body'
 import { haveSameGuid, showsSame } from './touched'
 
@@ -24,6 +24,8 @@ export class BillSender {
   sent: SentRecords = new Map()
   /** When the user or the app has stopped waiting for the last save. */
   private leftAt = -LONGEST_SAVE
+  /** Whether it has sent something that would be there twice. */
+  private hasAdditions = false
   private readonly session = currentSession()
 
   /** Whether the server may have more than it has told. */
@@ -33,7 +35,7 @@ export class BillSender {
 
   /** Whether the server may still be storing new records, so that it can't tell of them yet. */
   get mayGoOn() {
-    return performance.now() - this.leftAt < LONGEST_SAVE && [...this.sent.keys()].some(isNew)
+    return performance.now() - this.leftAt < LONGEST_SAVE && this.hasAdditions
   }
 
   /** Answers the id of the record that the server now has; that of a new one may still be unknown, and below 1. */
@@ -44,6 +46,8 @@ export class BillSender {
     const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
     this.sent = new Map(bill.recordsToSave.map((row) => [row, { ...row.data }]))
     this.leftAt = -LONGEST_SAVE
+    this.hasAdditions =
+      bill.recordsToSave.some(isNew) || withBlocksBelow(bill.blocks).some(hasNewFiles)
     try {
       const answer = await this.session.getPostData(path, { data, signal })
       const key = listMaps(answer?.data).find(
@@ -141,6 +145,9 @@ export class BillSender {
 }
 
 const isNew = (row: RecordRowModel) => row.isNew
+
+const hasNewFiles = ({ files, directories }: BillBlock) =>
+  [...files, ...directories].some(({ editState }) => editState === 'added')
 
 /** What was taken away after a save that has not arrived: the server knows nothing of it. */
 function forgetWithdrawn({ blocks }: Bill) {

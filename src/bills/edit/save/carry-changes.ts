@@ -1,40 +1,13 @@
-import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { formatFieldValueForDisplay } from '@/forms/display/field-value'
-import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
-import { getFieldTypedValue } from './saved-value'
-import { haveSameGuid, isAsReceived, showsSame, touchedPairs, touchedRows } from './touched'
-
-/** Something that the user has done to a record, ready to be done again in a newer version of it. */
-export interface CarriedChange {
-  /** Missing where it is about a whole record. */
-  field?: FormField
-  /**
-   * What somebody else has done to the same meanwhile, so that one of the two has to give way. Empty where it doesn't
-   * show, and follows from something that does.
-   */
-  rival?: string | undefined
-  /** The newer version has it by now: it only has to stay so, whatever follows from the other changes. */
-  isThere?: boolean
-  /** `values`: takes those that formulas have to hear of. */
-  redo(values: ImportFieldValue[]): void
-}
-
-/** What the records held that a save has sent without hearing how it ended: the server may have it. */
-export type SentRecords = ReadonlyMap<RecordRowModel, JsonMap>
-
-interface Origin {
-  /** Whether the field follows from others: it does so anew in the newer version. */
-  isCalculated: (field: FormField) => boolean
-  sent: SentRecords
-  /** The new records that the server has by now, as it has them: maybe under other keys. */
-  stored: Map<RecordRowModel, RecordRowModel>
-}
+import type { CarriedChange, Origin } from './carried-change'
+import { changesOfValues, nameOf } from './carry-values'
+import { findStoredOwner, isStoredAs } from './stored-rows'
+import { isAsReceived, touchedPairs, touchedRows } from './touched'
 
 /**
  * What the user has changed in a record and a newer version lacks. So nothing is doubled when a save has reached the
@@ -42,7 +15,8 @@ interface Origin {
  */
 export function findChanges(from: Bill, to: Bill, given: Omit<Origin, 'stored'>): CarriedChange[] {
   const origin: Origin = { ...given, stored: new Map() }
-  const own = from.head && to.head ? changesOfValues(from.head, to.head, origin) : []
+  const own =
+    from.head && to.head ? changesOfValues(from.head, to.head, origin, { target: to }) : []
   const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, origin)]
   const contested = new Set(
     changes.flatMap(({ field, rival }) => (field && rival !== undefined ? [field] : [])),
@@ -92,7 +66,7 @@ function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): Car
     if (!known) return isMissed ? [addition(block, target, row, origin, owner)] : []
     others.delete(known.recordId)
     if (row.isNew) origin.stored.set(row, known)
-    return changesOfValues(row, known, origin, block)
+    return changesOfValues(row, known, origin, { target, block })
   })
   const all = [...removals, ...changes]
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all
@@ -127,14 +101,9 @@ function addition(
 ): CarriedChange {
   return {
     rival: row.isNew ? undefined : translateKey('common.others_deleted', nameOf(block, row)),
+    isSentAgain: row.isNew && origin.sent.has(row),
     redo: (values) => void values.push(...putIn(block, target, row, origin, owner)),
   }
-}
-
-/** The record of the part above that a row belongs to, if that has come to the server as a new one. */
-function findStoredOwner(block: BillBlock, row: RecordRowModel, { stored }: Origin) {
-  const owner = block.ownerOf(row)
-  return owner && stored.get(owner)
 }
 
 /** Answers what formulas have to hear of. */
@@ -163,101 +132,4 @@ function putIn(
     return rows.flatMap((one) => putIn(child, targetChild, one, origin, added))
   })
   return [...values, ...below]
-}
-
-/** Whether the server has a new row by now. `told`: the fields that it names at all in such rows. */
-function isStoredAs(
-  block: BillBlock,
-  row: RecordRowModel,
-  other: RecordRowModel,
-  { told, ...origin }: Origin & { told: ReadonlySet<string> },
-) {
-  const { table, keyField, isCard, link, kind, above } = block
-  const { sent } = origin
-  // The user may have changed it since.
-  const data = sent.get(row) ?? row.data
-  const owner = link && { [link.parentField]: data[link.field] }
-  const ownerThere = findStoredOwner(block, row, origin)?.data ?? owner
-  if (!row.isNew || (above && !block.belongsTo(other.data, ownerThere))) return false
-  if (isCard) return true
-  if (!sent.has(row) || table.rows.has(other.recordId)) return false
-  const hasGuid = !(above && link) && row.findFormField('recguid')
-  const isSame = hasGuid ? haveSameGuid(data, other.data) : undefined
-  if (isSame !== undefined) return isSame
-  // These have no guid of their own. What nobody sees may have been filled in by the save itself.
-  const keysOfBill = [kind.masterKey, above?.kind.masterKey].map((name) => name?.toLowerCase())
-  const keys = [keyField, 'recguid', ...keysOfBill]
-  return row.fields.every((field) => {
-    const { definition, is_visible } = field
-    const { dataKey } = definition
-    const isCompared = kind.knownBy?.includes(dataKey) ?? (is_visible && !keys.includes(dataKey))
-    const isOpen = !isCompared || data[dataKey] === undefined || !told.has(dataKey)
-    return isOpen || isNumbering(field, data) || showsSame(definition, data, other.data)
-  })
-}
-
-/** `block`: the part whose row it is; missing for the record itself. */
-function changesOfValues(
-  from: RecordRowModel,
-  to: RecordRowModel,
-  { isCalculated, sent }: Origin,
-  block?: BillBlock,
-): CarriedChange[] {
-  const own = from.fields.filter(
-    (field) => field.assigned && !isCalculated(field) && !isNumbering(field),
-  )
-  const isSame = (field: FormField) => {
-    // Some fields are only there once another one has changed.
-    const target = to.findFormField(field.field_name)
-    return !!target && getFieldTypedValue(field) === getFieldTypedValue(target)
-  }
-  return own.map((field) => {
-    const isThere = isSame(field)
-    const rival = isThere ? undefined : findRival(field, { from, to, sent: sent.get(from), block })
-    const redo = () => to.findFormField(field.field_name)?.takeOver(field)
-    return { field, rival, isThere, redo }
-  })
-}
-
-interface Versions {
-  from: RecordRowModel
-  to: RecordRowModel
-  sent: JsonMap | undefined
-  block: BillBlock | undefined
-}
-
-/** What somebody else has put into a field that the user has changed, too. */
-function findRival(field: FormField, { from, to, sent, block }: Versions) {
-  const { dataKey } = field.definition
-  const show = (value: unknown) => formatFieldValueForDisplay(field.definition, value)
-  const [mine, theirs] = [show(field.value), show(to.data[dataKey])]
-  const before = receivedValue(from, dataKey)
-  const isTheirs = from.isNew
-    ? !!block?.isCard && !['', show(0)].includes(theirs)
-    : textOf(before) !== textOf(receivedValue(to, dataKey))
-  const isOwn = !!sent && showsSame(field.definition, sent, to.data)
-  if (!isTheirs || theirs === mine || isOwn) return undefined
-  if (field.is_readonly || !editorKindOf(field)) return ''
-  const place = block ? `${nameOf(block, from)}, ` : ''
-  return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)
-}
-
-/** The server writes names in any letter case. */
-function receivedValue({ received }: RecordRowModel, dataKey: string) {
-  const name = Object.keys(received).find((key) => key.toLowerCase() === dataKey)
-  return name === undefined ? undefined : received[name]
-}
-
-/** By what the user knows a row again. */
-function nameOf({ isCard, caption, caption_detail }: BillBlock, row: RecordRowModel) {
-  if (isCard) return caption
-  return row.fields.find((field) => editorKindOf(field) && field.text)?.text ?? caption_detail
-}
-
-/** The server has put a number in place of the asterisks. One that the user has typed is a change like any other. */
-function isNumbering(field: FormField, data = field.row.data) {
-  const { row, field_name } = field
-  const numbered = field.autoNumber ? field : row.findFormField(field_name.replace(/^_+/, ''))
-  const isNumbered = row.isNew && !!numbered?.autoNumber
-  return isNumbered && textOf(data[numbered.definition.dataKey]).includes('*')
 }

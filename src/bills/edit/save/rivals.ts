@@ -4,7 +4,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { Bill } from '../../model/bill'
 import { buildStatusTags } from '../../model/standing'
-import type { CarriedChange } from './carry-changes'
+import type { CarriedChange } from './carried-change'
 
 /** Whether the user still wants to change a record that has gone on meanwhile, such as one that is approved now. */
 export async function confirmMove({ id, head, model }: Bill, newer: Bill) {

@@ -1,0 +1,101 @@
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { formatFieldValueForDisplay } from '@/forms/display/field-value'
+import { editorKindOf } from '@/forms/fields/editor-kind'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { ImportFieldValue } from '@/formulas/page'
+import type { Bill } from '../../model/bill'
+import type { BillBlock } from '../../model/bill-block'
+import type { CarriedChange, Origin } from './carried-change'
+import { getFieldTypedValue } from './saved-value'
+import { isNumbering } from './stored-rows'
+import { showsSame } from './touched'
+
+interface Place {
+  /** The newer version of the record or part that the values belong to. */
+  target: Bill | BillBlock
+  /** The part whose row it is; missing for the record itself. */
+  block?: BillBlock
+}
+
+export function changesOfValues(
+  from: RecordRowModel,
+  to: RecordRowModel,
+  { isCalculated, sent }: Origin,
+  { target, block }: Place,
+): CarriedChange[] {
+  const changed = from.fields.filter((field) => field.assigned)
+  const own = changed.filter((field) => !isCalculated(field) && !isNumbering(field))
+  const results = changed.filter((field) => isCalculated(field) && !field.isWorkedOut)
+  return [
+    ...own.map((field) => {
+      // What is no value looks like an empty one.
+      const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
+      const versions = { from, to, sent: sent.get(from), block }
+      const rival = isThere ? undefined : findRival(field, versions)
+      const redo = () => to.findFormField(field.field_name)?.takeOver(field)
+      return { field, rival, isThere, redo }
+    }),
+    ...results.flatMap((field) => carryResult(field, { from, to, target })),
+  ]
+}
+
+/** Some fields are only there once another one has changed. */
+function isSame(field: FormField, to: RecordRowModel) {
+  const target = to.findFormField(field.field_name)
+  return !!target && getFieldTypedValue(field) === getFieldTypedValue(target)
+}
+
+/** A formula that fails in the newer version, or keeps what it finds, would leave what stood there before. */
+function carryResult(
+  field: FormField,
+  { from, to, target: block }: Pick<Versions, 'from' | 'to'> & Pick<Place, 'target'>,
+): CarriedChange[] {
+  const { field_name, definition } = field
+  const there = to.findFormField(field_name)
+  if (!there || isSame(field, to) || isOthers(definition.dataKey, { from, to })) return []
+  const redo = (values: ImportFieldValue[]) => {
+    there.takeOver(field)
+    values.push({ block, row: to, fieldName: field_name, isCalculated: true })
+  }
+  return [{ field, redo }]
+}
+
+interface Versions {
+  from: RecordRowModel
+  to: RecordRowModel
+  sent: JsonMap | undefined
+  block: BillBlock | undefined
+}
+
+/** What somebody else has put into a field that the user has changed, too. */
+function findRival(field: FormField, { from, to, sent, block }: Versions) {
+  const { dataKey } = field.definition
+  const show = (value: unknown) => formatFieldValueForDisplay(field.definition, value)
+  const [mine, theirs] = [show(field.value), show(to.data[dataKey])]
+  const isTheirs = from.isNew
+    ? !!block?.isCard && !['', show(0)].includes(theirs)
+    : isOthers(dataKey, { from, to })
+  const isOwn = !!sent && showsSame(field.definition, sent, to.data)
+  if (!isTheirs || theirs === mine || isOwn) return undefined
+  if (field.is_readonly || !editorKindOf(field)) return ''
+  const place = block ? `${nameOf(block, from)}, ` : ''
+  return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)
+}
+
+/** Whether somebody else has written the value of a stored record meanwhile. */
+const isOthers = (dataKey: string, { from, to }: Pick<Versions, 'from' | 'to'>) =>
+  textOf(receivedValue(from, dataKey)) !== textOf(receivedValue(to, dataKey))
+
+/** The server writes names in any letter case. */
+function receivedValue({ received }: RecordRowModel, dataKey: string) {
+  const name = Object.keys(received).find((key) => key.toLowerCase() === dataKey)
+  return name === undefined ? undefined : received[name]
+}
+
+/** By what the user knows a row again. */
+export function nameOf({ isCard, caption, caption_detail }: BillBlock, row: RecordRowModel) {
+  if (isCard) return caption
+  return row.fields.find((field) => editorKindOf(field) && field.text)?.text ?? caption_detail
+}
