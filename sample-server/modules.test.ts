@@ -11,7 +11,7 @@ const tokens: Record<string, string> = {}
 
 beforeAll(async () => {
   server = await startSampleServer()
-  for (const user_name of ['boss', 'luoying']) {
+  for (const user_name of ['boss', 'luoying', 'xuhan']) {
     const credentials = { app_id: 'app', user_name, password: 'demo123' }
     tokens[user_name] = `${(await post('', 'login', credentials)).result.token}`
   }
@@ -142,6 +142,13 @@ test('suppliers are offered for a purchase, and customers for a contract', async
   }
   expect(new Set(await ids(2011211))).toEqual(new Set([true]))
   expect(new Set(await ids(17000601))).toEqual(new Set([false]))
+})
+
+test('a contract takes over the terms of whoever is offered as its customer', async () => {
+  const others = server.store.recordsOf(customer).all.find(({ opcode }) => opcode !== 'xuhan')
+  const condition = { field_name: 'ID', data: [`${others?.id}`] }
+  const { result } = await post('xuhan', 'import/data', { import_detail_id: 17000601, condition })
+  expect(result).toMatchObject([{ id: others?.id }])
 })
 
 test('a mail finds the contact of a new customer', async () => {

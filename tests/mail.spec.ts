@@ -75,7 +75,7 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   await expect(page.getByText('Sent', { exact: true })).toBeVisible({ timeout: 20_000 })
   const box = await server.boxes.open('buyer@example.com', 'demo123')
   const { html } = await readMail(box?.at(-1)?.content ?? Buffer.alloc(0))
-  expect(html).toMatch(/bold[^<]*>Yes, gladly/)
+  expect(html).toMatch(/<div>(<[^<]*>)*<[^<]*bold[^<]*>Yes, gladly/)
   expect(html).toContain('in between')
   expect(html).toMatch(/border[^>]*solid[^>]*>12\.50/)
   expect(html).toMatch(/<\/table><div>[^<]*per carton/)

@@ -10,6 +10,7 @@ import {
   type ImportScheme,
   type ImportSelection,
 } from '../data/imports.ts'
+import { customer } from '../data/modules/customer.ts'
 import { toPacking } from '../data/modules/goods.ts'
 import type { Row } from '../data/modules/module.ts'
 import { sale } from '../data/modules/sale.ts'
@@ -36,7 +37,9 @@ export default (store: Store): Area => {
     const { module, table, ofSuppliers } = detail
     if (ofSuppliers) return (table ? supplierContactRows() : supplierRows()).filter(isAsked)
     const records = store.recordsOf(module)
-    const heads = visibleRows(records, user).filter(({ status }) => status !== '1')
+    // Whom a dictionary offers to everybody can be taken over by everybody.
+    const offered = module === customer ? records.all : visibleRows(records, user)
+    const heads = offered.filter(({ status }) => status !== '1')
     if (!table) return heads.filter(isAsked).map((head) => showRecord(head, module, user))
     if (table.startsWith('files')) {
       const files = heads.flatMap((head) =>

@@ -12,6 +12,7 @@ test.each([
   [-0.001, 2, '0.00'],
   [999_999_999.999_999, 6, '999999999.999999'],
   [123_456_789_012.35, 6, '123456789012.350000'],
+  [279_268.568, 10, '279268.5680000000'],
   [1e-7, 2, '0.00'],
 ])('%d with %i decimals is %s', (number, decimals, text) => {
   expect(formatFixedDecimals(number, decimals)).toBe(text)

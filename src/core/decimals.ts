@@ -21,8 +21,8 @@ export function addDecimals(a: number, b: number) {
 export function roundToPrecision(value: number, decimals: number): number {
   const scale = powersOfTen[decimals] ?? 1
   const scaled = settleDecimal(Math.abs(value) * scale)
-  // So large a number has no more decimals than that.
-  if (scaled > Number.MAX_SAFE_INTEGER) return value
+  // The scaling would cost so large a number its last digits.
+  if (scaled >= 1e15) return Number(value.toFixed(decimals))
   const rounded = Math.round(scaled) / scale
   return value < 0 ? -rounded : rounded
 }

@@ -1,4 +1,5 @@
 import { addDays, formatDateText } from '@/core/dates'
+import { debugLog } from '@/core/log'
 import { refusal, RequestError } from '@/core/requests'
 import { perSession, type UserSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -206,7 +207,9 @@ class FileLibraryService {
     const place = { parent_id, kind: fileKinds.file }
     const sent = this.findUnanswered({ ...place, name: file.name, size: file.size })
     const content = sent && this.contents.get(sent.guid ?? '')
-    if (sent && content && (await haveSameBytes(content, file))) return sent
+    // Browsers no longer read a file that has been changed since it was chosen.
+    const isSame = content && (await haveSameBytes(content, file).catch(debugLog))
+    if (sent && isSame) return sent
     const uploaded = await uploadFile(file, LIBRARY, options)
     if (!uploaded?.guid) throw refusal('')
     const { name, size, suffix, guid } = uploaded
@@ -288,6 +291,7 @@ export const fileLibrary = perSession((session) => new FileLibraryService(sessio
 
 /** A corrected file can have the name and the size of the former one. */
 async function haveSameBytes(one: File, other: File) {
+  if (one === other) return true
   const [a, b] = await Promise.all(
     [one, other].map(async (file) => new Uint8Array(await file.arrayBuffer())),
   )

@@ -251,18 +251,26 @@ test('files go up as far as the server takes them, each once, also when an answe
   expect(names.filter((name) => name === '一.TXT')).toHaveLength(1)
 })
 
-test.each([{ loseAnswer: true }, { status: 503, body: '' }])(
-  'a file that is corrected after a lost upload goes up as it is now: %j',
-  async (disturbance) => {
+test.each([
+  ['a copy', { loseAnswer: true }],
+  ['a copy', { status: 503, body: '' }],
+  ['the file itself', { loseAnswer: true }],
+])(
+  'a file goes up as it is now when %s is corrected after a lost upload: %j',
+  async (corrected, disturbance) => {
     const page = await openLibrary(boxes.own)
     const { id } = await openDirectory(page, '工作记录')
-    const name = `prices ${disturbance.status ?? 200}.txt`
-    const upload = (text: string) => fileLibrary().uploadFiles(id ?? 0, [new File([text], name)])
+    const name = `prices of ${corrected} ${Object.keys(disturbance).join()}.txt`
+    const upload = (file: File) => fileLibrary().uploadFiles(id ?? 0, [file])
+    const former = new File(['USD 12.50'], name)
     server.disturb('file/add', disturbance)
     vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
-    expect(await upload('USD 12.50')).toBe(false)
+    expect(await upload(former)).toBe(false)
     server.disturb('file/add')
-    expect(await upload('USD 21.50')).toBe(true)
+    // Browsers read only what was chosen.
+    if (corrected === 'the file itself')
+      vi.spyOn(former, 'arrayBuffer').mockRejectedValue(new DOMException('', 'NotReadableError'))
+    expect(await upload(new File(['USD 21.50'], name))).toBe(true)
     await page.list.refresh()
     const uploaded = page.list.rows.filter((row) => row.name === name)
     const texts = uploaded.map(({ guid }) => `${server.store.files.get(guid ?? '')?.content}`)

@@ -97,6 +97,11 @@ export class FormulaCalculator implements Calculation {
     return this.entries.get(field) === 0
   }
 
+  /** The field holds what a formula has found in another version of the record. */
+  takeResult(field: FormulaField) {
+    this.entries.set(field, 0)
+  }
+
   /** Which fields have their values from whom. Answers a function that puts it back. */
   rememberEntries() {
     const entries = new Map(this.entries)

@@ -36,6 +36,16 @@ export class Changes {
   /** Where rows were taken out, or blank ones came. */
   readonly resizedTables = new Set<TableCursor>()
 
+  /** The same as it is now, whatever happens next. */
+  copy() {
+    const copy = new Changes()
+    for (const [parameter, rows] of this.values) copy.values.add(parameter, rows)
+    for (const [parameter, rows] of this.retried) copy.retried.add(parameter, rows)
+    for (const field of this.enteredFields) copy.enteredFields.add(field)
+    for (const cursor of this.resizedTables) copy.resizedTables.add(cursor)
+    return copy
+  }
+
   get any() {
     return this.values.size > 0 || this.retried.size > 0 || this.resizedTables.size > 0
   }

@@ -127,8 +127,10 @@ export class FormulaEngine {
   /** Answers a function for who takes back what has changed since: it is neither worked out nor anybody's entry. */
   remember() {
     const restoreEntries = this.calculator?.rememberEntries()
+    // Some may still wait for an import.
+    const changes = this.changes.copy()
     return () => {
-      this.changes = new Changes()
+      this.changes = changes.copy()
       restoreEntries?.()
     }
   }
@@ -184,7 +186,11 @@ export class FormulaEngine {
     const field = row.findFormField(fieldName)
     if (field && field.value === undefined) this.emptied.add(parameter, [toRaw(row)])
     if (field && !isCalculated) return this.changes.addEntered(parameter, toRaw(row), toRaw(field))
-    if (field) this.changes.enteredFields.delete(toRaw(field))
+    if (field) {
+      this.changes.enteredFields.delete(toRaw(field))
+      this.calculator?.takeResult(toRaw(field))
+      this.changes.retried.add(parameter, [toRaw(row)])
+    }
     this.changes.values.add(parameter, [toRaw(row)])
   }
 

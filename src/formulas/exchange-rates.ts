@@ -42,7 +42,8 @@ class CurrencyRateStore {
     const rate = this.rates.findLast(
       (rate) => rate.currencyid === currencyId && rate.changecurrencyid === targetCurrencyId,
     )
-    if (rate) return rate.exchangerate
+    // One that nobody has set comes as 0, and would make every amount 0.
+    if (rate?.exchangerate) return rate.exchangerate
     if (this.failure) throw new ExchangeRateError(reasonOf(this.failure))
     const names = [currencyId, targetCurrencyId].map(
       (id) =>

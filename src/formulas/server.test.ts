@@ -312,8 +312,9 @@ it('fetches the exchange rates anew for a page that opens later, and takes the l
   expect(requestsTo('common/change-rate')).toHaveLength(asked)
   vi.setSystemTime(Date.now() + 120_000)
   await loadCurrencyRates()
-  const rates = ['2', '5', '1', '', '-1'].map((id) => lookupExchangeRate(id, '1'))
-  expect(rates).toEqual([7.2, 0, 1, 1, 1])
+  const rates = ['2', '1', '', '-1'].map((id) => lookupExchangeRate(id, '1'))
+  expect(rates).toEqual([7.2, 1, 1, 1])
+  expect(() => lookupExchangeRate('5', '1')).toThrow('public.exchange_rate_missing')
   // Those of the morning are better than none.
   vi.setSystemTime(Date.now() + 120_000)
   server.disturb('common/change-rate', { status: 500 })

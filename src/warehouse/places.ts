@@ -105,7 +105,9 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
         const warehouse = warehouseKey(place.owner?.data[side.warehouse])
         offerPlacesOf(warehouse, place)
         if (!place.isNew) return
-        place.findFormField('instorageid')?.setFieldValue(warehouse)
+        const own = place.findFormField('instorageid')
+        // As a change it goes again with that of the goods, if the user gives this up.
+        if (own && warehouseKey(own.value) !== warehouse) own.setFormFieldValue(warehouse)
         if (place.data.stocknum !== undefined) return
         const open = openQuantity(place, where)
         for (const name of ['stocknum', 'goodsnum']) {

@@ -2,6 +2,7 @@ import { addMonths, parseDateTimeValue } from '@/core/dates'
 import { fireAppEvent } from '@/core/events'
 import { isTrue, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { openUserPicker } from '@/dict/users'
@@ -261,7 +262,10 @@ export class AgendaEditPage extends Page {
     if (!sent || !start) return undefined
     const told = ['title', 'content', 'start_time', 'end_time', 'created_by'] as const
     const entries = await this.loadEntries({ start, end: start })
-    return entries.find((entry) => told.every((name) => entry[name] === sent[name]))
+    // Who signs in as "Demo" may be "demo" to the server.
+    return entries.find((entry) =>
+      told.every((name) => equalsIgnoringCase(entry[name], sent[name])),
+    )
   }
 
   private async loadEntries(range: DayRange) {

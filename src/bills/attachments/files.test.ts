@@ -168,6 +168,23 @@ describe('files in directories', () => {
     expect([part.tabs[1], part.files.length]).toEqual(['Signed 2027', 1])
   })
 
+  test('stay apart when one directory takes the name that another had', async () => {
+    const directories = ['draft', 'final'].map((dirname, id) => ({ filedirid: id + 1, dirname }))
+    const files = directories.map(({ filedirid: id, dirname: catalog }) => ({ id, catalog }))
+    const answer = (result: JsonMap[]) => ({ body: JSON.stringify({ err_code: 0, result }) })
+    server.disturb('customize/directory', answer(directories))
+    server.disturb('customize/attachment', answer(files))
+    const { part, run } = await openFiles()
+    part.tab = 2
+    await run('modifyDir', 'former', 'yes')
+    part.tab = 1
+    await run('modifyDir', 'final', 'yes')
+    await part.refresh()
+    for (const path of ['customize/directory', 'customize/attachment']) server.disturb(path)
+    part.tab = 0
+    expect(part.files.map(({ catalog }) => catalog)).toEqual(['final', 'former'])
+  })
+
   test.each([
     ['stay', 'no', 2],
     ['go with it', 'yes', 1],

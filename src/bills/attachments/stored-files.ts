@@ -32,9 +32,12 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
   takeUp(directories, newest, rec_guid)
   const stored = storedFiles.map((file) => parseAttachmentFile(file, kindOf(file) ?? fileKind))
   takeUp(files, stored, rec_guid)
-  for (const directory of directories) {
-    directory.takeFiles(files, newest.find(({ id }) => id === directory.id)?.dirname)
-  }
+  // All are found before any is moved: one directory may have taken the name of another.
+  const moves = directories.flatMap((directory) => {
+    const { dirname } = newest.find(({ id }) => id === directory.id) ?? {}
+    return directory.findLeftBehind(stored, dirname).map((file) => ({ file, directory }))
+  })
+  for (const { file, directory } of moves) file.catalog = directory.dirname
 }
 
 interface Kept<Item> {

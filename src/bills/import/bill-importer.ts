@@ -62,7 +62,7 @@ export class BillImporter implements RuleImports {
   private readonly offers = new Map<number, ImportOffer>()
   private isChoosing = false
   /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
-  private hasTakenBill = false
+  hasTakenBill = false
 
   constructor(private readonly edited: ImportedBill) {}
 

@@ -45,15 +45,13 @@ export class FileDirectory extends Model {
     return ['added', 'changed', 'removed'].includes(this.editState)
   }
 
-  /** Files that have come from the server still name it as it is there. A lost save may have renamed it. */
-  takeFiles(files: readonly BillFile[], storedName = this.storedName) {
+  /** Those of the files from the server that still name it as it is there. A lost save may have renamed it. */
+  findLeftBehind(files: readonly BillFile[], storedName = this.storedName) {
     this.storedName = storedName
-    const { dirname, editState, rec_guid } = this
-    if (editState !== 'changed') return
-    for (const file of files) {
-      const isOwn = file.catalog === storedName && (file.rec_guid ?? '') === rec_guid
-      if (isOwn && file.editState === 'unchanged') file.catalog = dirname
-    }
+    if (this.editState !== 'changed') return []
+    return files.filter(
+      ({ catalog, rec_guid }) => catalog === storedName && (rec_guid ?? '') === this.rec_guid,
+    )
   }
 
   rename(dirname: string) {

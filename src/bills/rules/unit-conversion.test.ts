@@ -105,3 +105,14 @@ it('converts by the rate of the record, and only when quantity or unit change', 
   await row.runBeforeSaveHooks()
   expect(values()).toEqual(['PCS', 12, 1])
 })
+
+it.each(['chosen', 'typed'])('keeps the rate that follows a %s unit', async (way) => {
+  const { row, field, values } = openRow(-1)
+  await row.applyDefaultValues()
+  if (way === 'typed') field('goodsunit').enterText('CTN')
+  else field('goodsunit').enterValue('CTN')
+  field('unitrate').enterText('12')
+  field('goodsnum').enterText('10')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['CTN', 120, 12])
+})

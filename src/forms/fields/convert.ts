@@ -64,7 +64,9 @@ export function readFieldValue(field: ValueKind, value: unknown): FieldValue {
   if (value instanceof Uint8Array) return value
   const text = value instanceof Date ? formatDateTimeText(value) : plainText(value)
   if (text === '') return undefined
-  if (field.isFromDictionary) return typeof value === 'boolean' ? `${Number(value)}` : text
+  if (field.isFromDictionary) {
+    return typeof value === 'boolean' || field.fieldType === 'ftInt' ? readFlag(text) : text
+  }
   switch (field.fieldType) {
     case 'ftBool':
       return readFlag(text)

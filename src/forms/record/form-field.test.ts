@@ -12,6 +12,7 @@ const kinds: Record<string, JsonMap> = {
   date: { sys_type: 'datetime', control_type: 31 },
   dateTime: { sys_type: 'datetime' },
   flag: { sys_type: 'bit' },
+  choice: { sys_type: 'int', dict_name: 'DictBoolean' },
 }
 /** A record with one field. */
 function makeRecord(kind: string, options: JsonMap = {}) {
@@ -138,6 +139,7 @@ describe('a value of a record', () => {
     ['money', '3.10', 3.1, '3.1'],
     ['int', '1234567890123456789', '1234567890123456789', '1234567890123456789'],
     ['int', true, 1, '1'],
+    ['choice', 'True', '1', '1'],
     ['date', '2024-03-05 14:20:00', '2024-03-05 14:20:00', '2024-03-05'],
     ['date', '1899-12-30 00:00:00', undefined, ''],
     ['flag', false, '0', '0'],

@@ -196,9 +196,9 @@ export class RecordRowModel extends Model {
   /** Answers whether the record may be saved. */
   async runBeforeSaveHooks() {
     await this.finish()
-    const failure = await this.fetchDictionaries()
     // Captions that the server has sent would be stored in place of their keys.
-    if (failure instanceof RequestError && failure.isLost && this.lacksKeys) throw failure
+    const failure = this.lacksKeys && (await this.fetchDictionaries())
+    if (failure instanceof RequestError && failure.isLost) throw failure
     for (const autoNumber of this.autoNumbers) await autoNumber.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }
@@ -236,8 +236,14 @@ export class RecordRowModel extends Model {
 
   /** Whether it holds choices that depend on others, and whose dictionaries are not there. */
   private get lacksKeys() {
-    const fields = this.form.dependents.flatMap((key) => this.findFormField(key) ?? [])
-    return fields.some(({ value, dict_name, dictionary }) => value && dict_name && !dictionary)
+    const dictionaries = dictionaryCache()
+    return this.definitions.some(
+      ({ dataKey, dict_name, parent_field_name, parent_dict_field_name }) =>
+        (parent_field_name || parent_dict_field_name) &&
+        dict_name &&
+        this.data[dataKey] &&
+        !dictionaries.getCachedDictionary(dict_name),
+    )
   }
 
   /** The first field that the user has to mend; from now on all of them say so. */

@@ -8,6 +8,7 @@ import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
 import { fetchMailById } from '../record/fetch-mail'
 import { boxIds } from '../record/mail-record'
+import { sendStoredMail } from '../send/stored-mail'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -96,8 +97,12 @@ it('asks before it sends what the server may still be sending', async () => {
   const [mail] = await findStored('still at work')
   Object.assign(mail ?? {}, { sent: '0', group_id: boxIds.drafts })
   await page.sendMailFromPage()
-  const questions = ask.mock.calls.map(([{ props }]) => Object(props).message)
-  expect(questions).toContain('mail.send_again')
+  const questions = () => ask.mock.calls.map(([{ props }]) => Object(props).message)
+  expect(questions()).toContain('mail.send_again')
+  ask.mockClear()
+  const stored = await fetchMailById(currentSession(), mail?.id ?? 0)
+  expect(stored && (await sendStoredMail(stored))).toBe(false)
+  expect(questions()).toEqual(['mail.send_again'])
 })
 
 it('leaves no draft of a mail that could not be sent and is given up', async () => {

@@ -169,6 +169,7 @@ export class HtmlEditor extends Model {
     page.execCommand('styleWithCSS', false, 'true')
     page.addEventListener('selectionchange', () => this.followSelection())
     page.addEventListener('click', (event) => event.preventDefault())
+    root.addEventListener('click', () => goBeforeBlank(page))
     root.addEventListener('keydown', (event) => this.breakLine(event))
     root.addEventListener('beforeinput', (event) => this.leaveQuotation(event))
     const showColours = theme.brightness === 'dark' ? showTurnedColours(page, root) : () => {}
@@ -226,6 +227,13 @@ export class HtmlEditor extends Model {
     const page = this.root?.ownerDocument
     this.active = textStyles.filter((style) => page?.queryCommandState(style))
   }
+}
+
+/** An empty line holds a blank, after which all that is written there would be indented. */
+function goBeforeBlank(page: Document) {
+  const selection = page.getSelection()
+  const place = selection?.anchorNode
+  if (selection?.isCollapsed && place?.nodeValue === '\u00a0') selection.collapse(place, 0)
 }
 
 function isList(style: string) {

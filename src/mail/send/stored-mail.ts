@@ -52,7 +52,9 @@ async function mayLeave(mail: MailRecord) {
   // Whoever saw nothing happen meanwhile would tap again, and send it twice.
   const isAsSeen = await runOperation(async () => {
     const isSame = await refreshMail(mail)
-    if (mail.sent === '1' && !wasSent && !(await wantsToSendAgain())) return false
+    // What the server is sending it marks only once that has left.
+    const mayHaveLeft = mail.sent === '1' ? !wasSent : mail.handle_at_server
+    if (mayHaveLeft && !(await wantsToSendAgain())) return false
     if (!isSame) showWarningToast(translateKey('mail.changed_meanwhile'))
     return isSame
   }, preparingTexts())

@@ -343,6 +343,25 @@ test('who gives up other goods or another warehouse keeps the places that he has
   expect(placesOf(places, row)).toEqual(chosen)
 })
 
+test('a place goes back to its warehouse with the goods when their change is given up', async () => {
+  const { page, goods } = await open(outboundBills.purchaseBack)
+  const places = placesBelow(goods)
+  const row = goods.addRecord({ goodscode, specno, outstorageid: '1', goodsnum: 5 })
+  const place = places?.addRecord({ instorageid: '1', locationid: '101', stocknum: 5 }, row)
+  if (!places || !row || !place) throw new Error('no place')
+  const rowPage = new RowEditPage(new RowEditRouteArgs(page.edited, goods, row.recordId))
+  await rowPage.start()
+  enter(row, { outstorageid: '2' })
+  await row.settle()
+  const placePage = new RowEditPage(new RowEditRouteArgs(page.edited, places, place.recordId))
+  await placePage.start()
+  expect(place.data.instorageid).toBe('2')
+  expect(await placePage.confirmLeave()).toBe(true)
+  row.findFormField('goodsnum')?.enterText('many')
+  expect(await rowPage.confirmLeave()).toBe(true)
+  expect(place.data).toMatchObject({ instorageid: '1', locationid: '101', stocknum: 5 })
+})
+
 test('goods that go out are taken from where they lie, once for each choice of a warehouse', async () => {
   const { page, row, taken } = await openWithGoods(10)
   await vi.waitFor(() => expect(taken()).toHaveLength(inStock().length))

@@ -18,6 +18,7 @@ import { inboundNotice } from '../../../sample-server/data/modules/inbound-notic
 import { purchaseInbound } from '../../../sample-server/data/modules/inbound.ts'
 import type { BillModule as SampleModule } from '../../../sample-server/data/modules/module.ts'
 import { outboundNotice } from '../../../sample-server/data/modules/outbound.ts'
+import { choose } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import counting from './counting'
 import { inboundBills } from './inbound'
@@ -258,6 +259,44 @@ test.each(['stored', 'made from another notice'])(
     expect(page.head.data).toMatchObject({ custname, stockno })
   },
 )
+
+test.each(['scanned', 'imported'])(
+  'a bill whose goods were %s by mistake, and deleted, takes the supplier of those that are scanned next',
+  async (way) => {
+    const wrong = makeNotice(inboundNotice, { custname: 'one', stockno: 'A-1' })
+    const right = makeNotice(inboundNotice, { custname: 'another', stockno: 'B-2' })
+    const { page, goods, scan, read } = await startScanning(inboundBills.purchase, {
+      side: goingIn,
+    })
+    const scanFirstOf = async ({ bill, rows }: typeof wrong) => {
+      await read(`${bill.scheduleno}`, 'scanDocumentNumber')
+      await read(codeOf(rows[0]), 'scanImportBarcode')
+      expect(await scan.runScanImport()).toBe(true)
+    }
+    if (way === 'scanned') await scanFirstOf(wrong)
+    else await page.edited.imports.importRecords(631222, { ids: [`${wrong.bill.id}`] })
+    expect(page.head.data.custname).toBe('one')
+    fieldOf(page.head, 'remark').enterText('by truck')
+    goods.removeRecords(...goods.table.rows.keys())
+    await scanFirstOf(right)
+    const expected = { custname: 'another', stockno: 'B-2', remark: 'by truck' }
+    expect(page.head.data).toMatchObject(expected)
+  },
+)
+
+test('goods that go out are for the customer of the notice, also beside a product chosen by hand', async () => {
+  const { bill: notice, rows } = makeNotice(outboundNotice)
+  const { page, goods, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
+  const row = goods.addRecord()
+  if (!row) throw new Error('no row')
+  await page.edited.prepareRow(goods, row)
+  await choose(row, 'goodscode', 'K1001')
+  await row.settle()
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(await scan.runScanImport()).toBe(true)
+  expect(page.head.data.custname).toBe(notice.custname)
+})
 
 test('what was written in a new bill stays when its first box is scanned', async () => {
   const { bill: notice, rows } = makeNotice(inboundNotice, { remark: 'by train' })

@@ -5,6 +5,7 @@ import { valuesForCopy } from '@/bills/edit/copy-bill'
 import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { placesBelow, placesOf, stockFoundIn, sumOf, warehouseKey, type StockSide } from '../places'
@@ -126,13 +127,21 @@ async function importGoods(
   if ('product' in source)
     return importProduct(edited, block, sourceGuid, source.product, importKind)
   // The first goods tell whose they are, and no box takes away what the user has written.
-  const isFromBill = ({ isNew, data }: RecordRowModel) => !isNew || !!idUnder(data, 'sourceguid')
+  const isFromBill = ({ isNew, data }: RecordRowModel) =>
+    !isNew || (imports.hasTakenBill && !!idUnder(data, 'sourceguid'))
   const keepsHead = [...block.table.rows.values()].some(isFromBill)
-  const { data, loadedValues = [] } = edited.bill.head ?? {}
-  const before = { ...data, ...Object.fromEntries(loadedValues) }
+  const before = withoutEntries(edited.bill.head)
   const result = await imports.importRecords(importKind, { ...source, keepsHead, before })
   if (result?.missing !== 0) throw missingEntries(result?.missing)
   return result.records.find(({ table, isAdded }) => table === block && isAdded)?.row
+}
+
+/** What a record would hold if the user had written nothing in it. */
+function withoutEntries({ data = {}, fields = [] }: Partial<RecordRowModel> = {}): JsonMap {
+  const isOfUser = (field: FormField) => field.isChangedByUser || !!field.cause?.isChangedByUser
+  const entries = fields.filter(isOfUser)
+  const former = entries.map(({ definition, loadedValue }) => [definition.dataKey, loadedValue])
+  return { ...data, ...Object.fromEntries(former) }
 }
 
 async function importProduct(

@@ -86,7 +86,7 @@ export class ChangeRequest {
     try {
       return await this.session.getPostData(this.path, { data: this.data, signal })
     } catch (error) {
-      this.isUnanswered = error instanceof RequestError && error.mayHaveArrived
+      this.isUnanswered ||= error instanceof RequestError && error.mayHaveArrived
       if (await this.hasArrived()) return true
       throw error
     }

@@ -167,3 +167,44 @@ test('new goods whose data got lost are not saved either when somebody else has 
   await mine.save()
   expect([mine.head.data.remark, countSaves()]).toEqual(['theirs', count])
 })
+
+const refusal = { body: JSON.stringify({ err_code: 3, err_msg: '单据正在保存', result: null }) }
+
+test.each([
+  ['a new contract', -1, 'was refused', refusal],
+  ['new goods', 2989, 'was refused', refusal],
+  ['new goods', 2978, 'found no server', { status: 503 }],
+])(
+  '%s (%i) stored by a slow server: there once although a second save %s meanwhile',
+  async (_, id, _end, fault) => {
+    const page = await editBill(sale, id)
+    await fillContract(page)
+    const record = records.find(id)
+    const countStored = () => (record ? records.rowsOf('product', record) : records.all).length
+    const stored = countStored()
+    const release = await saveInVain(page)
+    server.disturb('sale/save', fault)
+    await page.save()
+    expect([overlay.content?.look, countStored()]).toEqual(['error', stored])
+    server.disturb('sale/save')
+    release()
+    await vi.waitFor(() => expect(countStored()).toBe(stored + 1))
+    await page.save()
+    expect([overlay.content?.look, countStored()]).toEqual(['success', stored + 1])
+  },
+)
+
+test('the user is asked again while the first of two saves may still be under way', async () => {
+  const page = await editBill(sale, 2977)
+  await fillContract(page)
+  const release = await saveInVain(page)
+  server.disturb('sale/save', { status: 503 })
+  await page.save()
+  server.disturb('sale/save')
+  const saves = countSaves()
+  vi.mocked(showConfirmDialog).mockClear().mockResolvedValueOnce('no')
+  await page.save()
+  release()
+  expect(showConfirmDialog).toHaveBeenCalledWith('common.may_be_saved')
+  expect(countSaves()).toBe(saves)
+})

@@ -44,8 +44,8 @@ export class BillSender {
     forgetWithdrawn(bill)
     const ownSave = module.buildOwnSave?.(bill)
     const { path, data } = ownSave ?? { path: pathOf(module, 'save'), data: buildSaveBody(bill) }
+    const before = this.sent
     this.sent = new Map(bill.recordsToSave.map((row) => [row, { ...row.data }]))
-    this.leftAt = -LONGEST_SAVE
     this.hasAdditions =
       bill.recordsToSave.some(isNew) || withBlocksBelow(bill.blocks).some(hasNewFiles)
     try {
@@ -58,13 +58,15 @@ export class BillSender {
       const isDone = answer && (ownSave || id > 0 || Object.keys(answer).length > 0)
       if (isDone) {
         this.sent = new Map()
+        this.leftAt = -LONGEST_SAVE
         return id
       }
       const message = translateKey('common.request_exception')
       throw new RequestError(message, { cause: new Error('the answer is empty') })
     } catch (error) {
       if (error instanceof RequestError && error.mayHaveArrived) this.markSent(bill)
-      else this.sent = new Map()
+      // A refusal tells nothing of what was sent before.
+      else this.sent = before
       if (error instanceof RequestError && error.mayGoOn) this.leftAt = performance.now()
       throw error
     }

@@ -1,8 +1,10 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import sale from '@/modules/sale'
+import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
 import {
+  addGoods,
   choose,
   editBill,
   fieldOf,
@@ -12,8 +14,9 @@ import {
   type,
 } from '../../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../../tests/unit/sample-server.ts'
+import type { BillEditPage } from '../bill-edit-page'
 
-await connectSampleServer()
+const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 afterEach(() => overlay.hide())
 
@@ -77,4 +80,63 @@ test('a weight that was worked out stays when the size of a carton is emptied an
   await theirs.save()
   await mine.save()
   expect((await storedGoods(id))[0]?.netweight).toBeCloseTo(Number(netweight), 2)
+})
+
+async function expectRightTotal(id: number) {
+  const amounts = (await storedGoods(id)).map(({ amount }) => Number(amount))
+  const { contractmoney } = (await editBill(sale, id)).head.data
+  expect(contractmoney).toBeCloseTo(amounts.reduce((sum, amount) => sum + amount))
+}
+
+test.each([
+  ['did not arrive', 2984, { status: 503 }],
+  ['got no answer', 2983, { loseAnswer: true }],
+])(
+  'the total follows the goods of both after a save that %s and had taken up what a colleague has saved',
+  async (_, id, fault) => {
+    const mine = await editBill(sale, id)
+    type(firstOf(mine), { goodsnum: '3' })
+    const saveOther = async (change: (page: BillEditPage) => void) => {
+      const theirs = await editBill(sale, id)
+      change(theirs)
+      await theirs.save()
+    }
+    await saveOther(({ head }) => type(head, { remark: 'theirs' }))
+    server.disturb('sale/save', fault)
+    await mine.save()
+    server.disturb('sale/save')
+    await saveOther((theirs) => {
+      const [, second] = goodsOf(theirs).table.rows.values()
+      if (second) type(second, { goodsnum: '111' })
+    })
+    await mine.save()
+    await expectRightTotal(id)
+  },
+)
+
+test('the total counts goods that a colleague has put back after a save without an answer had deleted them', async () => {
+  const [mine] = await openTwice(2988)
+  const { recordId, data } = firstOf(mine)
+  goodsOf(mine).removeRecords(recordId)
+  server.disturb('sale/save', { loseAnswer: true })
+  await mine.save()
+  server.disturb('sale/save')
+  const theirs = await editBill(sale, 2988)
+  const [goodsnum, price] = [`${data.goodsnum}`, `${data.price}`]
+  await addGoods(theirs, { goodscode: 'X1', goodscname: '铲', goodsunit: 'PC', goodsnum, price })
+  await theirs.save()
+  type(mine.head, { remark: 'mine' })
+  await mine.save()
+  await expectRightTotal(2988)
+})
+
+test('the total counts goods that were deleted, and stay because a colleague has changed them', async () => {
+  const [mine, theirs] = await openTwice(2987)
+  type(firstOf(theirs), { remark: 'theirs' })
+  await theirs.save()
+  goodsOf(mine).removeRecords(firstOf(mine).recordId)
+  vi.spyOn(panels, 'show').mockResolvedValueOnce('no')
+  await mine.save()
+  expect(await storedGoods(2987)).toContainEqual(expect.objectContaining({ remark: 'theirs' }))
+  await expectRightTotal(2987)
 })
