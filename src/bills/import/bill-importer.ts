@@ -62,7 +62,7 @@ export class BillImporter implements RuleImports {
   private readonly offers = new Map<number, ImportOffer>()
   private isChoosing = false
   /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
-  hasTakenBill = false
+  private hasTakenBill = false
 
   constructor(private readonly edited: ImportedBill) {}
 
@@ -213,8 +213,7 @@ export class BillImporter implements RuleImports {
     const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
-      const isFilled = this.hasTakenBill || !this.head.isNew || this.head.isCopy
-      const node = await new ImportLoader(request, isFilled).load()
+      const node = await new ImportLoader(request, this.isFilled).load()
       if (edited.isClosed || isGivenUp(request)) return 0
       const write = () =>
         changeRowsTogether(() => {
@@ -249,6 +248,11 @@ export class BillImporter implements RuleImports {
       if (isAdded) edited.rules?.followValues(row, placeOf(table))
     }
     await this.rulesOf(table).imported?.[detail.import_detail_id]?.(source, this.runImport, row)
+  }
+
+  /** Whether the bill holds already what it says of itself. */
+  get isFilled() {
+    return this.hasTakenBill || !this.head.isNew || this.head.isCopy
   }
 
   private get head() {

@@ -44,8 +44,8 @@ export interface OpenBill {
   readonly imports: RuleImports & {
     /** Answers what has come, and how many of the records there were not any more; undefined: no such import is set up. */
     importRecords(kind: number, source: ImportSource): Promise<ImportResult | undefined>
-    /** Whether another bill has come into this one as a whole. */
-    readonly hasTakenBill: boolean
+    /** Whether the bill holds already what it says of itself: it is stored, a copy, or made from another one. */
+    readonly isFilled: boolean
   }
   readonly rules: { takeUpImport(write: () => void): void } | undefined
   prepareRow(block: BillBlock, row: RecordRowModel): Promise<void>

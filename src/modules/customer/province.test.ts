@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import { editBill, fieldOf, type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
@@ -14,28 +15,35 @@ beforeEach(async () => {
 // Otherwise the device would know the dictionary.
 afterEach(() => deleteLocalDatabaseFile(currentSession().databaseName))
 
-it('keeps its key in a customer who is saved, also if the dictionary of provinces comes late', async () => {
-  const record = await currentSession().loadData('customer/get', { data: { bill_id: 7 } })
-  // The server tells the caption where a choice depends on another field.
-  const result = {
-    ...record,
-    country: 'CHINA',
-    province: '浙江',
-    approvestatus: '0',
-    opcode: 'boss',
-  }
-  server.disturb('customer/get', { body: JSON.stringify({ err_code: 0, result }) })
-  server.disturb('dictionary/list', { status: 502 })
-  const page = await editBill(customer, 7)
-  expect([page.isReadOnly, page.head.data.province]).toEqual([false, '浙江'])
-  server.disturb('dictionary/list')
+it.each([
+  ['with the save', []],
+  ['when the user looks at the provinces', ['DictProvince']],
+])(
+  'keeps its key in a customer who is saved, also if the dictionary of provinces comes only %s',
+  async (_, lookedAt) => {
+    const record = await currentSession().loadData('customer/get', { data: { bill_id: 7 } })
+    // The server tells the caption where a choice depends on another field.
+    const result = {
+      ...record,
+      country: 'CHINA',
+      province: '浙江',
+      approvestatus: '0',
+      opcode: 'boss',
+    }
+    server.disturb('customer/get', { body: JSON.stringify({ err_code: 0, result }) })
+    server.disturb('dictionary/list', { status: 502 })
+    const page = await editBill(customer, 7)
+    expect([page.isReadOnly, page.head.data.province]).toEqual([false, '浙江'])
+    server.disturb('dictionary/list')
 
-  type(page.head, { telno: '123' })
-  await page.save()
-  server.disturb('customer/get')
-  const sent = server.requests.findLast(({ path }) => path === 'customer/save')
-  expect(sent?.body).toMatchObject({ data: { fields: { telno: '123', province: '1' } } })
-})
+    await dictionaryCache().loadDictionaries(lookedAt)
+    type(page.head, { telno: '123' })
+    await page.save()
+    server.disturb('customer/get')
+    const sent = server.requests.findLast(({ path }) => path === 'customer/save')
+    expect(sent?.body).toMatchObject({ data: { fields: { telno: '123', province: '1' } } })
+  },
+)
 
 it('keeps its key in a customer whose data were imported before that dictionary has come', async () => {
   server.disturb('dictionary/list', { status: 502 })

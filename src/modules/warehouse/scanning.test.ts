@@ -36,10 +36,10 @@ vi.mock('@/ui/dialogs', async (load) => ({
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
 
-async function openBill(module: BillModule, id = -1) {
+async function openBill(module: BillModule, id = -1, options?: BillEditRouteArgs['options']) {
   const saved: number[] = []
   const opener = { onRowsChanged: vi.fn(), onRecordSaved: (key: number) => void saved.push(key) }
-  const page = new BillEditPage(module, new BillEditRouteArgs(id, opener), vi.fn())
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, opener, options), vi.fn())
   await page.start()
   expect(page.loadError).toBe('')
   const goods = page.bill.blocks.find(({ name }) => name === 'product')
@@ -57,8 +57,12 @@ async function findWay({ page, goods }: Awaited<ReturnType<typeof openBill>>) {
   return props.way
 }
 
-async function startScanning(module: BillModule, given?: ScanWay, id?: number) {
-  const bill = await openBill(module, id)
+async function startScanning(
+  module: BillModule,
+  given?: ScanWay,
+  ...opened: [id?: number, options?: BillEditRouteArgs['options']]
+) {
+  const bill = await openBill(module, ...opened)
   const way = given ?? (await findWay(bill))
   const scan = new ScanImport(bill.page.edited, bill.goods, way)
   await scan.start()
@@ -242,14 +246,16 @@ test('what somebody has written about a place stays when more is scanned there',
 
 const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
 
-test.each(['stored', 'made from another notice'])(
+test.each(['stored', 'copied', 'made from another notice'])(
   'a bill that was %s keeps its supplier when goods of another one are scanned',
   async (kind) => {
     const { bill: notice } = makeNotice(inboundNotice, { custname: 'one', stockno: 'A-1' })
     const other = makeNotice(inboundNotice, { custname: 'another', stockno: 'B-2' })
     const draft = server.store.recordsOf(purchaseInbound).all.find(isDraft)
-    const id = kind === 'stored' ? Number(draft?.id) : -1
-    const { page, scan, read } = await startScanning(inboundBills.purchase, { side: goingIn }, id)
+    const id = kind === 'made from another notice' ? -1 : Number(draft?.id)
+    const way = { side: goingIn }
+    const options = { copy: kind === 'copied' }
+    const { page, scan, read } = await startScanning(inboundBills.purchase, way, id, options)
     if (id < 0) await page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
     const { custname, stockno } = page.head.data
     expect(custname).toBeTruthy()
@@ -298,15 +304,22 @@ test('goods that go out are for the customer of the notice, also beside a produc
   expect(page.head.data.custname).toBe(notice.custname)
 })
 
-test('what was written in a new bill stays when its first box is scanned', async () => {
-  const { bill: notice, rows } = makeNotice(inboundNotice, { remark: 'by train' })
-  const { page, scan, read } = await startScanning(inboundBills.purchase, { side: goingIn })
-  fieldOf(page.head, 'remark').enterText('by truck')
-  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
-  await read(codeOf(rows[0]), 'scanImportBarcode')
-  expect(await scan.runScanImport()).toBe(true)
-  expect(page.head.data).toMatchObject({ remark: 'by truck', custname: notice.custname })
-})
+test.each(['new', 'stored'])(
+  'what was written in a %s bill stays when its first box is scanned',
+  async (kind) => {
+    const { bill: notice, rows } = makeNotice(inboundNotice, { remark: 'by train' })
+    const bills = server.store.recordsOf(purchaseInbound)
+    const draft = { ...bills.all.find(isDraft), id: bills.nextId, custname: '', remark: 'by truck' }
+    if (kind === 'stored') bills.put(draft)
+    const id = kind === 'stored' ? draft.id : -1
+    const { page, scan, read } = await startScanning(inboundBills.purchase, { side: goingIn }, id)
+    if (id < 0) fieldOf(page.head, 'remark').enterText('by truck')
+    await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    await read(codeOf(rows[0]), 'scanImportBarcode')
+    expect(await scan.runScanImport()).toBe(true)
+    expect(page.head.data).toMatchObject({ remark: 'by truck', custname: notice.custname })
+  },
+)
 
 test('goods leave from where they lie, and no more than there are', async () => {
   const { bill: notice, rows } = makeNotice(outboundNotice)

@@ -128,7 +128,7 @@ async function importGoods(
     return importProduct(edited, block, sourceGuid, source.product, importKind)
   // The first goods tell whose they are, and no box takes away what the user has written.
   const isFromBill = ({ isNew, data }: RecordRowModel) =>
-    !isNew || (imports.hasTakenBill && !!idUnder(data, 'sourceguid'))
+    !isNew || (imports.isFilled && !!idUnder(data, 'sourceguid'))
   const keepsHead = [...block.table.rows.values()].some(isFromBill)
   const before = withoutEntries(edited.bill.head)
   const result = await imports.importRecords(importKind, { ...source, keepsHead, before })
@@ -136,8 +136,11 @@ async function importGoods(
   return result.records.find(({ table, isAdded }) => table === block && isAdded)?.row
 }
 
-/** What a record would hold if the user had written nothing in it. */
-function withoutEntries({ data = {}, fields = [] }: Partial<RecordRowModel> = {}): JsonMap {
+/** What a record would hold if nobody had written in it. */
+function withoutEntries({ data = {}, fields = [], isNew }: Partial<RecordRowModel> = {}): JsonMap {
+  // A stored 0 stands for a choice that nobody has made.
+  const isOpen = ([, value]: [string, unknown]) => textOf(value) === '0'
+  if (!isNew) return Object.fromEntries(Object.entries(data).filter(isOpen))
   const isOfUser = (field: FormField) => field.isChangedByUser || !!field.cause?.isChangedByUser
   const entries = fields.filter(isOfUser)
   const former = entries.map(({ definition, loadedValue }) => [definition.dataKey, loadedValue])
