@@ -301,3 +301,14 @@ test('a total lacks deleted goods although new ones are given up while the data 
   const numbers = [...block.table.rows.values()].map(({ data }) => Number(data.goodsnum))
   expect(page.head.data.contractmoney).toBe(numbers.reduce((sum, number) => sum + number))
 })
+
+test('new goods keep the pieces in their carton when another number is discarded', async () => {
+  const page = await editBill(sale, 2984)
+  const goods = { goodscode: 'X1', goodscname: '铲', goodsunit: 'CTN', price: '2' }
+  const row = await addGoods(page, { ...goods, unitrate: '12', goodsnum: '10' })
+  const again = await visit(page, goodsOf(page), row)
+  type(row, { unitrate: '20' })
+  await discard(again)
+  await row.runBeforeSaveHooks()
+  expect(row.data).toMatchObject({ unitrate: 12, stdnum: 120 })
+})

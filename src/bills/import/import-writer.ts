@@ -67,9 +67,10 @@ export class ImportWriter {
     this.before = before ?? { ...record.data }
   }
 
-  /** What the user has changed since the import began. */
+  /** What the user has changed since the import began, and the keys of what he has chosen. */
   get keptFields() {
-    return this.record.fields.filter((field) => isChangedSince(this.before, field))
+    const changed = this.record.fields.filter((field) => isChangedSince(this.before, field))
+    return changed.flatMap((field) => [field, ...field.keyFields])
   }
 
   /** `owners`: what has come into the table above. */

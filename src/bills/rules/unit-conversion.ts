@@ -25,10 +25,10 @@ export function installUnitConversion(
   const isChanged = (name: string) => row.loadedValues.has(name)
   const unitWithRate = () => `${valueOf(unit)} ${valueOf('unitrate')}`
   /** Whoever has said how many pieces are in a unit knows better than its name. */
-  let said = ''
+  const said = new Set<string>()
   const takeUnit = () => {
     if (!valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
-    const isStandard = valueOf(unit) === valueOf('stdunit') && unitWithRate() !== said
+    const isStandard = valueOf(unit) === valueOf('stdunit') && !said.has(unitWithRate())
     if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
   }
 
@@ -62,7 +62,7 @@ export function installUnitConversion(
     // What a row has come in with is settled.
     const isCounted = isChanged(name) && (name === quantity || name === 'unitrate')
     if (isCounted) fieldOf('stdnum')?.workOut(convert())
-    if (name === 'unitrate' && !field.cause) said = unitWithRate()
+    if (name === 'unitrate' && !field.cause) said.add(unitWithRate())
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
     if (name === unit && !isOpen) takeUnit()

@@ -475,7 +475,7 @@ export class FormField {
   }
 
   /** The fields that take the keys of what is chosen here. Some forms keep that of a record twice. */
-  private get keyFields(): FormField[] {
+  get keyFields(): FormField[] {
     const { companion, linkedField, ownKey } = this
     return [companion, linkedField, companion && ownKey].filter((field) => field !== undefined)
   }

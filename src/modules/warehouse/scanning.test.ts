@@ -321,6 +321,20 @@ test.each(['new', 'stored'])(
   },
 )
 
+test('a customer who was chosen keeps his key, whose goods are scanned first', async () => {
+  const { bill: notice, rows } = makeNotice(outboundNotice)
+  const { all } = server.store.recordsOf(outboundNotice)
+  const other = all.find(({ custid }) => custid !== notice.custid)
+  const { page, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })
+  await choose(page.head, 'custname', `${other?.custname}`)
+  await page.head.settle()
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(await scan.runScanImport()).toBe(true)
+  const { custname, custid } = other ?? {}
+  expect(page.head.data).toMatchObject({ custname, custid, _custname: custid })
+})
+
 test('goods leave from where they lie, and no more than there are', async () => {
   const { bill: notice, rows } = makeNotice(outboundNotice)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale, { side: goingOut })

@@ -141,7 +141,9 @@ function withoutEntries({ data = {}, fields = [], isNew }: Partial<RecordRowMode
   // A stored 0 stands for a choice that nobody has made.
   const isOpen = ([, value]: [string, unknown]) => textOf(value) === '0'
   if (!isNew) return Object.fromEntries(Object.entries(data).filter(isOpen))
-  const isOfUser = (field: FormField) => field.isChangedByUser || !!field.cause?.isChangedByUser
+  // What a choice has emptied is open.
+  const isOfUser = ({ isChangedByUser, cause, value }: FormField) =>
+    isChangedByUser || (value !== undefined && !!cause?.isChangedByUser)
   const entries = fields.filter(isOfUser)
   const former = entries.map(({ definition, loadedValue }) => [definition.dataKey, loadedValue])
   return { ...data, ...Object.fromEntries(former) }
