@@ -200,7 +200,7 @@ export class RecordRowModel extends Model {
     const failure = this.lacksKeys && (await this.fetchDictionaries())
     if (failure instanceof RequestError && failure.isLost) throw failure
     // Their dictionaries may have come for another record.
-    this.findKeysOfCaptions(this.dependents.map(({ dataKey }) => dataKey))
+    this.findKeysOfCaptions(this.dependentChoices.map(({ dataKey }) => dataKey))
     for (const autoNumber of this.autoNumbers) await autoNumber.fixAutoNumberBeforeSave()
     return this.runRowHooks('beforeSave')
   }
@@ -239,14 +239,14 @@ export class RecordRowModel extends Model {
   /** Whether it holds choices that depend on others, and whose dictionaries are not there. */
   private get lacksKeys() {
     const dictionaries = dictionaryCache()
-    return this.dependents.some(
+    return this.dependentChoices.some(
       ({ dataKey, dict_name }) =>
         this.data[dataKey] && !dictionaries.getCachedDictionary(dict_name),
     )
   }
 
   /** The choices that depend on others, also where a page has made them so. */
-  private get dependents() {
+  private get dependentChoices() {
     return this.definitions.filter(
       ({ dict_name, parent_field_name, parent_dict_field_name }) =>
         dict_name && (parent_field_name || parent_dict_field_name),

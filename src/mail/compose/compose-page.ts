@@ -370,7 +370,7 @@ export class MailComposePage extends Page {
     if (saved.approver !== undefined) return this.finishSubmitted(saved.approver)
     // Whoever opened a draft sees that it is none any more.
     saved.mail.group_id = boxIds.sent
-    // A picture that got lost is still to be read of.
+    // The save may just have warned of a picture that got lost.
     if (!overlay.closable) showSuccessToast(sendingTexts().done)
     await this.finish(true)
   }

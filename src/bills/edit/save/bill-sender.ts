@@ -47,7 +47,8 @@ export class BillSender {
     const before = this.sent
     this.sent = new Map(bill.recordsToSave.map((row) => [row, { ...row.data }]))
     this.hasAdditions =
-      bill.recordsToSave.some(isNew) || withBlocksBelow(bill.blocks).some(hasNewFiles)
+      bill.recordsToSave.some(({ isNew }) => isNew) ||
+      withBlocksBelow(bill.blocks).some(hasNewFiles)
     try {
       const answer = await this.session.getPostData(path, { data, signal })
       const key = listMaps(answer?.data).find(
@@ -145,8 +146,6 @@ export class BillSender {
     )
   }
 }
-
-const isNew = (row: RecordRowModel) => row.isNew
 
 const hasNewFiles = ({ files, directories }: BillBlock) =>
   [...files, ...directories].some(({ editState }) => editState === 'added')

@@ -19,6 +19,7 @@ interface Place {
   block?: BillBlock
 }
 
+/** What the user has changed in a record, with the results that have followed from it. */
 export function changesOfValues(
   from: RecordRowModel,
   to: RecordRowModel,
