@@ -65,10 +65,19 @@ test.describe('on a phone', () => {
     expect(tokens.length).toBeGreaterThan(0)
     const stored = await page.evaluate(async () => {
       const texts = [JSON.stringify({ ...localStorage })]
+      // The database removes files of its own meanwhile; one that has gone holds nothing.
+      const read = async (file: FileSystemFileHandle) => {
+        try {
+          return await (await file.getFile()).text()
+        } catch (error) {
+          if ((error as DOMException).name === 'NotFoundError') return ''
+          throw error
+        }
+      }
       const walk = async (folder: FileSystemDirectoryHandle) => {
         for await (const entry of folder.values()) {
           if (entry.kind === 'directory') await walk(entry as FileSystemDirectoryHandle)
-          else texts.push(await (await (entry as FileSystemFileHandle).getFile()).text())
+          else texts.push(await read(entry as FileSystemFileHandle))
         }
       }
       await walk(await navigator.storage.getDirectory())
