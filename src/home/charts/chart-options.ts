@@ -9,6 +9,8 @@ interface ChartLook {
   text: string
   lines: string
   background: string
+  /** Of the whole chart, in pixels. */
+  width: number
 }
 
 type Draw = (chart: ChartDefinition, look: ChartLook) => EChartsCoreOption
@@ -21,8 +23,12 @@ const categories = ({ data }: ChartDefinition, { text, lines }: ChartLook) => ({
   axisTick: { show: false },
 })
 
-const values = ({ text, lines }: ChartLook) => ({
+const values = ({ data }: ChartDefinition, { text, lines }: ChartLook) => ({
   type: 'value',
+  // Nobody has signed 0.2 contracts.
+  minInterval: data.every(({ value = 0, value2 = 0 }) => [value, value2].every(Number.isInteger))
+    ? 1
+    : 0,
   axisLabel: { color: text, hideOverlap: true },
   splitLine: { lineStyle: { color: lines } },
 })
@@ -62,7 +68,7 @@ const upright =
   (chart, look) => ({
     grid,
     xAxis: categories(chart, look),
-    yAxis: values(look),
+    yAxis: values(chart, look),
     series: series(chart, look, shape),
   })
 
@@ -73,7 +79,7 @@ const lying =
     const { axisLabel, ...names } = categories(chart, look)
     return {
       grid: { ...grid, top: 4, right: 40 },
-      xAxis: values(look),
+      xAxis: values(chart, look),
       yAxis: {
         ...names,
         inverse: true,
@@ -88,8 +94,12 @@ const lying =
 
 /** Who can't tell the colours apart reads the names at the parts themselves. */
 const parts =
-  (shape: object, shapeParts: (chart: ChartDefinition) => object[] = () => []): Draw =>
-  (chart, { text, background }) => {
+  (
+    /** `beside`: the share of the width that a name may take. */
+    { beside, ...shape }: { beside: number; type: string; [option: string]: unknown },
+    shapeParts: (chart: ChartDefinition) => object[] = () => [],
+  ): Draw =>
+  (chart, { text, background, width }) => {
     const { data, showLabel } = chart
     const shapes = shapeParts(chart)
     const tell = ({ dataIndex }: { dataIndex: number }) => {
@@ -101,15 +111,19 @@ const parts =
         ...shape,
         data: data.map(({ name, value }, index) => ({ name, value: value ?? 0, ...shapes[index] })),
         itemStyle: { borderColor: background, borderWidth: 1 },
-        // As much as a phone has beside the shape.
-        label: { color: text, width: 90, overflow: 'break', formatter: showLabel ? tell : '{b}' },
+        label: {
+          color: text,
+          width: Math.max(beside * width - 40, 90),
+          overflow: 'break',
+          formatter: showLabel ? tell : '{b}',
+        },
         labelLayout: { hideOverlap: true },
         tooltip: { formatter: tell },
       },
     }
   }
 
-const funnel = { type: 'funnel', top: 8, bottom: 8, left: 8, width: '60%' }
+const funnel = { type: 'funnel', beside: 0.4, top: 8, bottom: 8, left: 8, width: '60%' }
 
 /** As high as their values, and as broad as the triangle is there. */
 function pyramidParts({ data }: ChartDefinition) {
@@ -151,7 +165,7 @@ const kinds: Record<ChartType, Draw> = {
   ctColumn2: upright({ type: 'bar', keys: ['value', 'value2'] }),
   ctBar: lying(['value']),
   ctBar2: lying(['value', 'value2']),
-  ctPie: parts({ type: 'pie', radius: '65%', labelLine: { length: 8, length2: 8 } }),
+  ctPie: parts({ type: 'pie', beside: 0.3, radius: '65%', labelLine: { length: 8, length2: 8 } }),
   ctPyramid: parts({ ...funnel, sort: 'ascending', min: 0, minSize: 0 }, pyramidParts),
   ctFunnel: parts({ ...funnel, sort: 'none', min: 0, minSize: '8%' }),
   ctRadial: radial,

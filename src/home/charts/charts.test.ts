@@ -36,7 +36,7 @@ it('every kind of chart is drawn from its values', async () => {
   const charts = lists.flatMap((list) => list.charts)
   expect(new Set(charts.map(({ chartType }) => chartType))).toEqual(new Set(chartTypes))
 
-  const look = { font: '', series: [], text: '', lines: '', background: '' }
+  const look = { font: '', series: [], text: '', lines: '', background: '', width: 320 }
   const { init } = await import('./chart-kit')
   for (const chart of charts) {
     const drawing = init(null, undefined, { renderer: 'svg', ssr: true, width: 320, height: 240 })

@@ -203,6 +203,34 @@ test('a server that knows no pages is not asked for ever', async () => {
   expect(list).toMatchObject({ allLoaded: true, rows: rowsFrom(1, 5) })
 })
 
+test.each<[string, (page: number) => { rows: Row[]; count: number }, number]>([
+  ['ignores the page and counts more rows', () => ({ rows: rowsFrom(1, 5), count: 5000 }), 5],
+  [
+    'counts the rows of the page alone',
+    (page) => {
+      const rows = rowsFrom(1, 11).slice(5 * page, 5 * page + 5)
+      return { rows, count: rows.length }
+    },
+    11,
+  ],
+])('a server that %s is asked three times', async (_, answer, rowCount) => {
+  const asked: number[] = []
+  const list = new PagedRows<Row>({
+    rowKey: ({ id }) => id,
+    pageSize: 5,
+    firstPage: 0,
+    query({ index, pageCounts }) {
+      asked.push(index)
+      const { rows, count } = answer(index)
+      Object.assign(pageCounts, { row_count: count, page_count: Math.ceil(count / 5) })
+      return Promise.resolve(rows)
+    },
+  })
+  for (let tries = 0; tries < 10; tries += 1) await list.loadMore()
+  expect(asked).toEqual([0, 1, 2])
+  expect(list.rows).toEqual(rowsFrom(1, rowCount))
+})
+
 test('rows are chosen, put in and replaced by their keys', async () => {
   const { server, list } = createServer(5, 5)
   await list.loadMore()

@@ -68,6 +68,8 @@ export class PagedRows<Row> extends Model {
   private covered = 0
   /** The rows that have left the server's list, as far as that has been taken into account. */
   private readonly left = new Set<RowKey>()
+  /** How many pages in a row have brought nothing new. */
+  private repeats = 0
   private life = new AbortController()
 
   constructor(readonly options: PagedRowsOptions<Row>) {
@@ -219,8 +221,11 @@ export class PagedRows<Row> extends Model {
     // The query itself may put in some of what it gets.
     const before = this.rows.length
     try {
-      const page = await this.options.query(request)
+      const page = (await this.options.query(request)) ?? []
       if (signal.aborted) return
+      // Some servers count the rows of the page alone, which tells nothing of all.
+      const place = pageNumber * this.pageSize + page.length
+      if (page.length && pageCounts.row_count < place) Object.assign(pageCounts, noCounts)
       // An answer without rows may count none at all.
       const counted = !startsOver && pageCounts.row_count > 0
       const gone = counted ? this.pageCounts.row_count - pageCounts.row_count : 0
@@ -235,12 +240,12 @@ export class PagedRows<Row> extends Model {
         this.left.clear()
         this.openedKey = undefined
       }
-      this.putPage(page ?? [])
-      this.countLeft(page ?? [])
-      // Some servers know no pages and answer the same rows each time.
-      const isRepeated =
-        !startsOver && this.rows.length === before && before >= pageCounts.row_count
-      this.allLoaded = isRepeated || (page?.length ?? 0) < this.pageSize
+      this.putPage(page)
+      this.countLeft(page)
+      // Some servers know no pages and answer the same rows each time; one such page alone may be due to rows that moved.
+      this.repeats = !startsOver && this.rows.length === before ? this.repeats + 1 : 0
+      const isRepeated = this.repeats > 1 || (this.repeats > 0 && before >= pageCounts.row_count)
+      this.allLoaded = isRepeated || page.length < this.pageSize
       this.pageCounts = pageCounts
       this.covered = (pageNumber + 1) * this.pageSize
     } catch (error) {

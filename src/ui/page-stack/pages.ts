@@ -59,6 +59,11 @@ class PageStack extends Model {
     return this.open.findLast(({ leaving }) => !leaving)
   }
 
+  /** A page that the user has asked for is still to come. */
+  get isLoading() {
+    return this.loading.size > 0
+  }
+
   /** Opens a page by its route name. The promise gives what the page is closed with. */
   async push<Result = unknown>(name: string, args?: unknown): Promise<Result | undefined> {
     // A second tap on what is already on its way.
