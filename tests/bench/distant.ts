@@ -11,8 +11,10 @@ import {
   ms,
   openSlowPage,
   report,
+  seen,
   showPhotographs,
   startApp,
+  usable,
 } from './slow-browser.ts'
 
 const erp = await startSampleServer()
@@ -40,7 +42,7 @@ async function measureDay() {
   }
   const top = page.locator('.page-holder').last()
   const button = (name: string) => top.getByRole('button', { name, exact: true })
-  const home = () => page.getByRole('tab', { name: '模块' }).click({ trial: true })
+  const home = () => usable(page.getByRole('tab', { name: '模块' }))
   const contracts = () => page.getByRole('button', { name: '销售合同', exact: true }).click()
   const firstRow = top.locator('.bill-row-card').first()
 
@@ -49,21 +51,21 @@ async function measureDay() {
   await page.waitForTimeout(REST)
   const signedIn = await time(() => loginButton(page).click(), home)
   await page.getByRole('tab', { name: '模块' }).click()
-  const firstEver = await time(contracts, () => firstRow.waitFor())
+  const firstEver = await time(contracts, () => seen(firstRow))
 
   const started = await time(() => page.reload({ waitUntil: 'commit' }), home)
   await page.getByRole('tab', { name: '模块' }).click()
-  const first = await time(contracts, () => firstRow.waitFor())
+  const first = await time(contracts, () => seen(firstRow))
   await button('返回').click()
   await page.waitForTimeout(GLANCE)
-  const second = await time(contracts, () => firstRow.waitFor())
+  const second = await time(contracts, () => seen(firstRow))
   const record = await time(
     () => firstRow.click(),
-    () => button('编辑').waitFor(),
+    () => seen(button('编辑')),
   )
   const edit = await time(
     () => button('编辑').click(),
-    () => button('保存').waitFor(),
+    () => seen(button('保存')),
   )
   await context.close()
   return { signedIn, started, firstEver, first, second, record, edit }

@@ -14,8 +14,10 @@ import {
   ms,
   openSlowPage as openPage,
   report,
+  seen,
   showPhotographs,
   startApp as startAt,
+  usable,
 } from './slow-browser.ts'
 import { measureCounting, measureMovement } from './warehouse.ts'
 
@@ -57,7 +59,7 @@ async function measureRoads() {
   const started = Date.now()
   await startApp(page)
   const login = loginButton(page)
-  await login.click({ trial: true })
+  await usable(login)
   const toLogin = Date.now() - started
   await page.waitForLoadState('networkidle')
   const loginSize = takeScriptSize()
@@ -65,7 +67,7 @@ async function measureRoads() {
   await fillLogin(page)
   const signedIn = Date.now()
   await login.click()
-  await page.getByRole('tab', { name: '我的' }).click({ trial: true })
+  await usable(page.getByRole('tab', { name: '我的' }))
   const toHome = Date.now() - signedIn
   await page.waitForLoadState('networkidle')
   const homeSize = takeScriptSize()
@@ -103,7 +105,7 @@ async function measureList() {
   await page.getByRole('tab', { name: '模块' }).click()
   const started = Date.now()
   await page.getByRole('button', { name: '销售合同', exact: true }).click()
-  await page.locator('.bill-row-card').first().waitFor()
+  await seen(page.locator('.bill-row-card').first())
   const opened = Date.now() - started
   const scrolled = await scrollThrough(page, 4)
   await context.close()
@@ -122,7 +124,7 @@ async function measureMails() {
   const took = () => Date.now() - started
   await page.getByRole('button', { name: '邮件', exact: true }).click()
   const rows = page.locator('.mail-row')
-  await rows.first().waitFor()
+  await seen(rows.first())
   const opened = took()
 
   const scrolled = await scrollThrough(page, 20)
@@ -130,10 +132,7 @@ async function measureMails() {
   const long = rows.filter({ hasText: longMail })
   started = Date.now()
   await long.click()
-  await page
-    .frameLocator('.mail-body iframe')
-    .getByText(endOfLongMail)
-    .waitFor({ timeout: 120_000 })
+  await seen(page.frameLocator('.mail-body iframe').getByText(endOfLongMail))
   const read = took()
   await page.getByRole('button', { name: '返回' }).last().click()
 
@@ -145,7 +144,7 @@ async function measureMails() {
   started = Date.now()
   await page.getByRole('button', { name: '收取全部' }).click()
   const status = page.locator('.receive-status')
-  await status.filter({ hasText: /业务公共邮箱.*收取完成/ }).waitFor({ timeout: 600_000 })
+  await seen(status.filter({ hasText: /业务公共邮箱.*收取完成/ }))
   const received = took()
   await context.close()
   return { opened, read, received, ...scrolled }
@@ -172,30 +171,30 @@ async function measureEditing() {
     await work()
     return Date.now() - started
   }
-  await button('编辑').waitFor()
+  await seen(button('编辑'))
   await page.waitForLoadState('networkidle')
   const opened = await time(async () => {
     await button('编辑').click()
-    await button('保存').waitFor()
+    await seen(button('保存'))
   })
   const goods = await time(async () => {
     await top.getByRole('tab', { name: '产品', exact: true }).click()
-    await top.locator('.row-card').first().waitFor()
+    await seen(top.locator('.row-card').first())
   })
   await top.locator('.row-card').first().click()
   const price = top.locator('[data-field=price] input')
-  await price.waitFor()
+  await seen(price)
   const total = top.locator('.bill-totals strong')
   const before = await total.innerText()
   const changed = await time(async () => {
     await price.fill('7')
-    await total.filter({ hasNotText: before }).waitFor()
+    await seen(total.filter({ hasNotText: before }))
   })
   await button('完成').click()
   await button('保存').click({ trial: true })
   const saved = await time(async () => {
     await button('保存').click()
-    await button('编辑').waitFor()
+    await seen(button('编辑'))
   })
   await context.close()
   return { opened, goods, changed, saved }

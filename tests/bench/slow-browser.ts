@@ -1,5 +1,6 @@
 // What all measurements in a browser need: one that is as slow as a phone, and the way into the app.
-import { chromium, devices, type BrowserContext, type Page } from '@playwright/test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { chromium, devices, type BrowserContext, type Locator, type Page } from '@playwright/test'
 
 export const browser = await chromium.launch({ executablePath: process.env.CHROMIUM })
 
@@ -8,6 +9,21 @@ export const median = (values: number[]) =>
   values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
 export const report = (what: string, value: string, aim = '') =>
   console.log(`${what.padEnd(52)} ${value.padStart(12)}  ${aim}`)
+
+/** Waits until something shows. The browser driver's own waiting soon looks only twice a second. */
+export async function seen(place: Locator) {
+  const limit = Date.now() + 600_000
+  while (!(await place.isVisible())) {
+    if (Date.now() > limit) throw new Error(`${place} doesn't show`)
+    await pause(20)
+  }
+}
+
+/** Waits until nothing lies over it any more, either. */
+export async function usable(place: Locator) {
+  await seen(place)
+  await place.click({ trial: true })
+}
 
 /** Runs the processor four times slower than this machine lets it. */
 export async function openSlowPage() {

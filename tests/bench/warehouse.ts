@@ -4,7 +4,14 @@ import { counting } from '../../sample-server/data/modules/counting.ts'
 import type { BillModule, Row } from '../../sample-server/data/modules/module.ts'
 import { movement } from '../../sample-server/data/modules/movement.ts'
 import type { SampleServer } from '../../sample-server/server.ts'
-import { fillLogin, loginButton, openSlowPage, showPhotographs, startApp } from './slow-browser.ts'
+import {
+  fillLogin,
+  loginButton,
+  openSlowPage,
+  seen,
+  showPhotographs,
+  startApp,
+} from './slow-browser.ts'
 
 const ROWS = 2000
 const PLACES = 500
@@ -79,7 +86,7 @@ async function openGoods(page: Page, port: number, module: string, number: strin
   const opened = await timeOf(async () => {
     await buttonOf(page, '编辑').click()
     await topOf(page).getByRole('tab', { name: '产品', exact: true }).click()
-    await goods.waitFor()
+    await seen(goods)
   })
   await goods.click()
   return opened
@@ -88,7 +95,7 @@ async function openGoods(page: Page, port: number, module: string, number: strin
 const save = (page: Page) =>
   timeOf(async () => {
     await buttonOf(page, '保存').click()
-    await buttonOf(page, '编辑').waitFor()
+    await seen(buttonOf(page, '编辑'))
   })
 
 /** Enters what was counted of one article, and saves. */
@@ -96,7 +103,7 @@ export async function measureCounting(erp: SampleServer, port: number) {
   const { context, page } = await openSlowPage()
   const opened = await openGoods(page, port, '库存盘点', makeStocktake(erp))
   const counted = topOf(page).locator('[data-field=actamount] input')
-  await counted.waitFor()
+  await seen(counted)
   const difference = topOf(page).locator('[data-field=caluamount] input')
   const before = await difference.inputValue()
   const entered = await timeOf(async () => {
@@ -114,12 +121,12 @@ export async function measureMovement(erp: SampleServer, port: number) {
   const { context, page } = await openSlowPage()
   await openGoods(page, port, '库存调拨', makeMovement(erp))
   const quantity = topOf(page).locator('[data-field=num] input')
-  await quantity.waitFor()
+  await seen(quantity)
   const spread = await timeOf(async () => {
     await quantity.fill(`${PLACES}`)
     await topOf(page).getByRole('tab', { name: '货位明细' }).click()
     const card = topOf(page).locator('.row-card').first()
-    await card.filter({ hasText: /调拨数量\D*1/ }).waitFor()
+    await seen(card.filter({ hasText: /调拨数量\D*1/ }))
   })
   await buttonOf(page, '完成').click()
   const saved = await save(page)
