@@ -1,32 +1,26 @@
-// The sample server, its mail server and the desktop host in one process, with the connection preset.
+// The desktop host, with the connection preset: to the company's server that is named, else to a sample server beside it.
 import { fileURLToPath } from 'node:url'
 import { startHost } from '../host/server.ts'
-import { startMailServer } from '../sample-server/mail/mail-server.ts'
-import { startSampleServer } from '../sample-server/server.ts'
+import { onPort, startSampleCompany } from './sample-company.ts'
 
-/** The usual port, or any free one when something else has it. */
-async function onPort<Server>(port: number, start: (port: number) => Promise<Server>) {
-  try {
-    return await start(port)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    return start(0)
-  }
+const [address] = process.argv.slice(2)
+
+function readAddress(text: string) {
+  const [, host, port = '9600'] = /^((?:https:\/\/)?[^\s:/]+)(?::(\d+))?$/.exec(text) ?? []
+  if (host) return { name: host, host, port: Number(port) }
+  console.error(`"${text}" is no server: write it as erp.example.com:9600.`)
+  return process.exit(1)
 }
 
-const erp = await onPort(9600, (port) => startSampleServer({ port }))
-erp.store.mail.server = await startMailServer()
+const server = address ? readAddress(address) : await startSampleCompany()
 const host = await onPort(9500, (port) =>
-  startHost({
-    port,
-    root: fileURLToPath(new URL('../dist', import.meta.url)),
-    servers: [{ name: 'Sample', host: '127.0.0.1', port: erp.port }],
-  }),
+  startHost({ port, root: fileURLToPath(new URL('../dist', import.meta.url)), servers: [server] }),
 )
 
+const signIn = `
+  Sign in:   demo / demo123   (boss, buyer, warehouse and accountant have the same password)`
 console.log(`
-  The app:   http://127.0.0.1:${host.port}
-  Sign in:   demo / demo123   (boss, buyer, warehouse and accountant have the same password)
-  Server:    127.0.0.1:${erp.port}
+  The app:   http://127.0.0.1:${host.port}${address ? '' : signIn}
+  Server:    ${server.host}:${server.port}
 
   Ctrl+C stops all.`)
