@@ -28,7 +28,7 @@ test('every translation key in the code has its texts', () => {
 })
 
 test('both languages have the same texts with the same values in them', () => {
-  expect(placeholders(english)).toEqual(placeholders(chinese))
+  expect(placeholders(english)).toStrictEqual(placeholders(chinese))
   expect(Object.entries(english).filter(([, text]) => !text)).toEqual([])
 })
 
