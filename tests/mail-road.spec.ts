@@ -314,7 +314,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   draft.file_guid = 'other'
   await tap(page, 'More')
   await choose(page, 'Send')
-  await expect(page.getByText('has been changed in the meantime')).toBeVisible()
+  await page.getByText('has been changed in the meantime').tap()
   await expect(body(page)).toContainText('price 12')
 
   // There it gets a copy for a colleague, and is sent while he goes on with it here.

@@ -1,15 +1,17 @@
 import { currentSession } from '@/core/session'
 import { debugLog } from '@/core/log'
 import { findRefusal, toRequestError, withoutSecrets } from '@/core/requests'
+import { fileTypeOf } from '@/platform/file-types'
 import { files, type Folder } from '@/platform/files'
 import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { openFile, type FileOpenResult } from '@/platform/open-file'
+import { reasonWithFile } from './picked-files'
 
 export type { FileOpenResult }
 
 interface DownloadOptions {
   signal?: AbortSignal
-  /** In bytes, where it is told: networks with a login page answer any address with that page. */
+  /** In bytes, where it is told. */
   size?: number | undefined
   /** `total` is -1 when the server doesn't tell. */
   onProgress?(received: number, total: number): void
@@ -54,8 +56,8 @@ export async function downloadServerFile(
     return false
   }
   const file = new Blob(pieces, { type: response.headers.get('content-type') ?? '' })
-  if (isOtherPage(file, path, size)) {
-    debugLog(`download: a page of ${file.size} bytes in place of ${path}`)
+  if (!isWhole(file, path, size)) {
+    debugLog(`download: ${file.size} bytes of ${file.type} in place of ${path}`)
     return false
   }
   const refused = file.size === size ? undefined : await findRefusal(file)
@@ -69,11 +71,17 @@ export async function downloadServerFile(
 }
 
 /**
- * The address may have led to somebody's login page. Another size alone says nothing: some servers tell the one that an
- * attachment had on its way, encoded.
+ * Whether a download brought the file that was asked for. The address may have led to somebody's login page, and where no
+ * length is told, an answer that broke off looks like any other. A somewhat smaller size says nothing: some servers tell
+ * the one that an attachment had on its way, encoded.
  */
-export const isOtherPage = (file: Blob, name: string, size?: number | null) =>
-  /text\/html/i.test(file.type) && !/\.html?$/i.test(name) && file.size !== size
+export function isWhole(file: Blob, name: string, size?: number | null): boolean {
+  if (file.size === size) return true
+  const isPage = /text\/html/i.test(file.type) && !/\.html?$/i.test(name)
+  // Encoded, a file grows by a third, but a text may become three times as large.
+  const isBinary = /^(?:application|audio|image|video)/.test(fileTypeOf(name) ?? '')
+  return !isPage && file.size >= (size ?? 0) * (isBinary ? 0.66 : 0.3)
+}
 
 /** Goes after a file that has moved. It tells nobody the session's token: the address may lead anywhere. */
 export async function requestFile(
@@ -100,6 +108,8 @@ export async function stagePickedFile(file: File): Promise<string> {
   oldPicksRemoved ??= files.remove('temporary', PICKED).catch(debugLog)
   await oldPicksRemoved
   const path = `${PICKED}/${crypto.randomUUID()}/${file.name}`
-  await files.write('temporary', path, file)
+  await files.write('temporary', path, file).catch(async (error: unknown) => {
+    throw await reasonWithFile(file, error)
+  })
   return path
 }

@@ -73,6 +73,15 @@ it("takes no network's login page for a file", async () => {
   expect(await findDownloadedFile('guid-1/合同.pdf', { size: size + 1 })).toBeUndefined()
 })
 
+it('takes no answer that broke off for the file, nor a smaller file for such an answer', async () => {
+  server.disturb(address, { body: 'x'.repeat(200) })
+  const options = { size: 608 }
+  expect(await downloadServerFile(address, path, options)).toBe(false)
+  expect(await downloadServerFile(address, 'download/prices.csv', options)).toBe(true)
+  expect(await downloadServerFile(address, path, { size: 274 })).toBe(true)
+  server.disturb(address)
+})
+
 it('takes no refusal for a file or a picture', async () => {
   const body = '{"err_code":5,"err_msg":"no right"}'
   server.disturb(address, { body })

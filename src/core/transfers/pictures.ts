@@ -1,6 +1,8 @@
 import { currentSession } from '@/core/session'
 import { debugLog } from '@/core/log'
 import { findRefusal, RequestError } from '@/core/requests'
+import { translateKey } from '@/core/translations'
+import { fileTypeOf } from '@/platform/file-types'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
 import { downloadServerFile, findDownloadedFile } from './downloads'
@@ -37,6 +39,21 @@ export async function compressImageForUpload(file: File): Promise<File> {
   return new File([content], file.name, { type: content.type })
 }
 
+/**
+ * A picture that everybody can see: many phones save photos in a format that few programs know. Fails where this device
+ * doesn't know it, either.
+ */
+export async function toCommonPicture(file: File): Promise<File> {
+  const start = new Uint8Array(await file.slice(0, 4).arrayBuffer())
+  if (formatOf(start) || fileTypeOf(file.name) === 'image/svg+xml') return file
+  const size = { minWidth: Infinity, minHeight: Infinity }
+  const content = await compressPicture(file, { quality: 90, ...size }).catch((error: unknown) => {
+    debugLog(error)
+    throw new Error(translateKey('common.picture_unreadable'))
+  })
+  return new File([content], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: content.type })
+}
+
 /** The picture of a field; undefined when the server has none. */
 export function loadFieldImageBytes(key: string) {
   return loadPicture('/file/field-image', { image_str: key })
@@ -59,11 +76,15 @@ export async function getPictureCopy(
 }
 
 async function keepBytes(bytes: Uint8Array<ArrayBuffer>) {
-  const start = String.fromCharCode(...bytes.subarray(0, 4))
-  const extension = SIGNATURES.find(([signature]) => start.startsWith(signature))?.[1] ?? 'jpg'
-  const path = `download/images/${Date.now()}.${extension}`
+  const path = `download/images/${Date.now()}.${formatOf(bytes) ?? 'jpg'}`
   await files.write('storage', path, new Blob([bytes]))
   return path
+}
+
+/** The extension of a common kind of pictures. */
+function formatOf(bytes: Uint8Array) {
+  const start = String.fromCharCode(...bytes.subarray(0, 4))
+  return SIGNATURES.find(([signature]) => start.startsWith(signature))?.[1]
 }
 
 async function keepCopy(

@@ -1,3 +1,6 @@
+import { mkdtempSync, openAsBlob, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -31,6 +34,15 @@ it('tells a cancel, a refusal and an empty answer apart', async () => {
     server.disturb(path, nothing)
     expect(await uploadFile(file, 1)).toBeUndefined()
   }
+})
+
+it('names a file that was changed after it had been chosen', async () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'picked-')), 'quote.csv')
+  writeFileSync(path, 'price 10')
+  const file = new File([await openAsBlob(path)], 'quote.csv')
+  writeFileSync(path, 'price 12.50')
+  await expect(uploadFile(file, 1)).rejects.toThrow('common.file_changed')
+  rmSync(dirname(path), { recursive: true })
 })
 
 it('knows a file of which the server tells only the guid', async () => {

@@ -3,6 +3,7 @@ import { parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { withoutSecrets, readJsonMap, refusal } from '@/core/requests'
+import { reasonWithFile } from './picked-files'
 
 /** What the server tells of a file that it keeps. */
 export interface UploadedFile {
@@ -61,11 +62,15 @@ export const addressOfFile = (kind: number, guid: string) =>
   guid && `/file/download/${kind}/${guid}`
 
 async function upload(file: File, kind: number, query: string, options: UploadOptions = {}) {
-  const response = await currentSession().postMultipart(
-    `/file/upload/${kind}${query}`,
-    [{ name: 'upload', fileName: file.name, content: file }],
-    { basePath: '', signal: options.signal, onSendProgress: options.onProgress },
-  )
+  const response = await currentSession()
+    .postMultipart(
+      `/file/upload/${kind}${query}`,
+      [{ name: 'upload', fileName: file.name, content: file }],
+      { basePath: '', signal: options.signal, onSendProgress: options.onProgress },
+    )
+    .catch(async (error: unknown) => {
+      throw await reasonWithFile(file, error)
+    })
   debugLog(`upload: ${withoutSecrets(response.text())}`)
   if (response.status !== 200 || !response.body.length) return undefined
   const answer = readJsonMap(response)

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { parseMailRecord } from '../record/mail-record'
-import { loadMailAttachments, loadSourceAttachments } from './mail-files'
+import { loadMailAttachments, loadSourceAttachments, mayHaveFiles } from './mail-files'
 
 const server = await connectSampleServer()
 setCurrentSession(await login('demo123', 'demo'))
@@ -30,6 +30,20 @@ it('names an attachment that the server has lost, and fails where only the way t
   await expect(loadSourceAttachments(mail, signal)).rejects.toThrow('common.request_error')
   server.disturb('/files/b.csv', { status: 503 })
   await expect(loadSourceAttachments(mail, signal)).rejects.toThrow('common.request_exception')
+})
+
+it('a photo that came with a mere text shows below it, and goes along when the mail is passed on', async () => {
+  const photo = { name: 'damage.jpg', url: '/files/damage.jpg', is_atta: '0' }
+  const answer = { body: JSON.stringify({ err_code: 0, result: [photo] }) }
+  server.disturb('mail/get-attachments', answer)
+  server.disturb(photo.url, { body: 'photo' })
+  const mail = parseMailRecord({ id: 1, in_out: '0', content_type: '1', attached: '0' })
+  expect(mayHaveFiles(mail)).toBe(true)
+  await loadMailAttachments(mail)
+  expect(mail.attachments).toMatchObject([{ name: photo.name }])
+  expect(server.requests.at(-1)?.body).toMatchObject({ include_image: true })
+  const { files } = await loadSourceAttachments(mail, new AbortController().signal)
+  expect(files.map(({ name }) => name)).toEqual([photo.name])
 })
 
 it.each([

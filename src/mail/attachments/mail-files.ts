@@ -13,10 +13,20 @@ import type { MailAttachment } from '../record/mail-attachment'
 import type { MailRecord } from '../record/mail-record'
 import { attachmentSourceOf, fetchAttachedFile, listAttachments } from '../record/server-files'
 
+/** A received mail without HTML shows no pictures, so they count as attached like any other file that came with it. */
+const showsNoPictures = ({ in_out, content_type }: MailRecord) =>
+  in_out === '0' && content_type === '1'
+
+/** Whether the server may have files besides the text. */
+export const mayHaveFiles = (mail: MailRecord) => mail.attached === '1' || showsNoPictures(mail)
+
+const listFiles = (mail: MailRecord) =>
+  listAttachments(attachmentSourceOf(mail), showsNoPictures(mail) ? { include_image: true } : {})
+
 /** Gets what is attached to a mail, once. Where nothing is, files may still be on their way to the server. */
 export async function loadMailAttachments(mail: MailRecord) {
   if (mail.attachments) return
-  const found = await listAttachments(attachmentSourceOf(mail))
+  const found = await listFiles(mail)
   if (found.length) mail.attachments = found
 }
 
@@ -25,8 +35,8 @@ export async function loadMailAttachments(mail: MailRecord) {
  * `isUnknown`: it lists none, though the mail has some.
  */
 export async function loadSourceAttachments(mail: MailRecord, signal: AbortSignal) {
-  const listed = await listAttachments(attachmentSourceOf(mail))
-  const attached = listed.filter((file) => file.is_atta === '1')
+  const listed = await listFiles(mail)
+  const attached = listed.filter((file) => file.is_atta === '1' || showsNoPictures(mail))
   // Servers answer nothing also where they can't tell yet.
   const isUnknown = mail.attached === '1' && !listed.length
   const missing = isUnknown ? [translateKey('common.attachment_file')] : []
@@ -54,13 +64,13 @@ export async function downloadAttachmentAndShare(attachment: MailAttachment) {
 }
 
 /** The path of its copy on the device, which is made once. */
-async function getCopy({ guid, name, url }: MailAttachment) {
+async function getCopy({ guid, name, url, size }: MailAttachment) {
   const copy = `${guid || url}/${name}`
   // Some servers tell the size that it had on its way, encoded, so that says nothing.
   const found = await findDownloadedFile(copy)
   if (found) return found
   const path = `download/${copy}`
-  const options = { errorKey: 'mail.file_download_failure_check' }
+  const options = { size: size ?? 0, errorKey: 'mail.file_download_failure_check' }
   return (await downloadFileWithProgress(url ?? '', path, options)) ? path : undefined
 }
 

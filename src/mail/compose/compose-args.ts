@@ -1,5 +1,5 @@
 import { translateKey } from '@/core/translations'
-import { showWarningToast } from '@/ui/overlay'
+import { dismissLoading, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { PickOption } from '@/ui/sheets'
@@ -52,6 +52,8 @@ export async function editMail(existing: MailRecord) {
     showWarningToast(translateKey('mail.changed_meanwhile'))
     return true
   }
+  // Whoever was asked to look at it again does so now.
+  dismissLoading({ kind: 'warning' })
   const args: MailComposeArgs = {
     type: 'ctEdit',
     to: existing.to_addr ?? '',

@@ -114,6 +114,39 @@ it('leaves no draft of a mail that could not be sent and is given up', async () 
   await vi.waitFor(async () => expect(await findStored('given up')).toEqual([]))
 })
 
+it('gives an edited draft back what it said when it could not be sent and its changes are given up', async () => {
+  const first = new MailComposePage(
+    { to: 'buyer@example.com', subject: 'prices', files: [new File(['10'], 'prices.csv')] },
+    () => {},
+  )
+  await first.start()
+  await first.save()
+  const [draft] = await findStored('prices')
+  const existing = await fetchMailById(currentSession(), draft?.id ?? 0)
+  if (!existing) throw new Error('no draft')
+  const args = { type: 'ctEdit', existing, to: 'buyer@example.com', subject: 'prices' } as const
+  const page = new MailComposePage(args, () => {})
+  await page.start()
+  expect(page.isChanged).toBe(false)
+  const { sendingAccount } = page
+  page.sendingAccount = undefined
+  expect(page.isChanged).toBe(true)
+  page.sendingAccount = sendingAccount
+  // As large as the first one.
+  page.files = [new File(['12'], 'prices.csv', { lastModified: 1 })]
+  expect(page.isChanged).toBe(true)
+  page.to.push({ name: '', address: 'nobody@example.com' })
+  await page.sendMailFromPage()
+  const stored = async () => {
+    const [file] = server.store.mail.attachmentsOf(existing.id ?? 0)
+    const [mail] = await findStored('prices')
+    return [server.store.files.get(file?.guid ?? '')?.content.toString(), mail?.to_addr]
+  }
+  expect(await stored()).toEqual(['12', 'buyer@example.com;nobody@example.com'])
+  expect(await page.confirmLeave()).toBe(true)
+  expect(await stored()).toEqual(['10', 'buyer@example.com'])
+})
+
 it('still tells that a picture got lost when the server has sent the mail', async () => {
   const page = await write('with a picture')
   page.editor.html.setEditorContent('<img src="data:image/png;base64,YQ==">')

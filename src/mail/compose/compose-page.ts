@@ -21,7 +21,7 @@ import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
 import type { MailControlSet } from '../accounts/control-set'
 import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../record/mail-owner'
-import { loadSourceAttachments } from '../attachments/mail-files'
+import { loadSourceAttachments, mayHaveFiles } from '../attachments/mail-files'
 import { mailService } from '../mail-service'
 import type { MailAddress } from '../mime/addresses'
 import { loadMailBodyText } from '../record/mail-body'
@@ -30,6 +30,7 @@ import { boxIds, type MailRecord } from '../record/mail-record'
 import { checkRecipientsFiled } from '../send/filing-check'
 import { findMailByBody } from '../send/find-mail'
 import { mailSending, wantsToSendAgain } from '../send/mail-sending'
+import type { ComposedMail } from '../send/save-mail'
 import { sendingTexts } from '../send/stored-mail'
 import type { MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
@@ -83,6 +84,8 @@ export class MailComposePage extends Page {
   private hasMissedFiles = false
   /** What the page has begun with. */
   private beginning = ''
+  /** Gives a stored mail back what it said then. */
+  private restore: ((job: Job) => Promise<void>) | undefined
 
   constructor(
     private readonly args: MailComposeArgs,
@@ -169,11 +172,24 @@ export class MailComposePage extends Page {
 
   /** Tells one state of the mail from another. */
   get state() {
-    const { to, cc, bcc, subject, note, files, colleagues, editor } = this
-    const people = [to, cc, bcc].map(writeRecipients)
+    const { files, colleagues, sendingAccount, editor } = this
     const codes = colleagues.map(({ key }) => key)
-    const attached = files.map(({ name, size }) => [name, size])
-    return JSON.stringify([people, subject, note, attached, codes, editor.html.changes])
+    // A corrected one may be as large as before.
+    const attached = files.map(({ name, size, lastModified }) => [name, size, lastModified])
+    const { changes } = editor.html
+    return JSON.stringify([this.head, attached, codes, sendingAccount?.id, changes])
+  }
+
+  /** What stands above the text, as a mail's record keeps it. */
+  private get head() {
+    const { to, cc, bcc, subject, note } = this
+    return {
+      to: writeRecipients(to),
+      cc: writeRecipients(cc),
+      bcc: writeRecipients(bcc),
+      subject,
+      note,
+    }
   }
 
   get isChanged() {
@@ -194,6 +210,28 @@ export class MailComposePage extends Page {
     Object.assign(this.openRows, { cc: showCc, bcc: showBcc, colleagues: showInternalForward })
     const isShared = this.isNew && this.type === 'ctNew' && !!args.body
     this.beginning = args.draft || isShared ? '' : this.state
+    const { existing, draft } = args
+    // The app's end has taken along what the mail said before.
+    if (existing && !draft && this.sendingAccount) {
+      this.restore = this.rememberStored(existing, this.sendingAccount)
+    }
+  }
+
+  /** Keeps what a stored mail says now; run, it gives the mail that back. */
+  private rememberStored(existing: MailRecord, account: SmtpAccount) {
+    const { colleagues } = this
+    const { trace_date } = existing
+    const composed = {
+      ...this.compose(account),
+      existing: { ...existing },
+      ...(trace_date && { followUpDate: trace_date }),
+    }
+    return async (job: Job) => {
+      const { mail } = await mailSending().saveComposedMail(composed, { skipApproval: true, job })
+      this.keepStored(mail)
+      this.colleagues = colleagues
+      await this.updateTransits(mail)
+    }
   }
 
   private async loadRulesAndAccounts() {
@@ -235,7 +273,7 @@ export class MailComposePage extends Page {
     const { existing, spec_id } = args
     const template = spec_id && (await editor.pickProductMailTemplate())
     if (spec_id && !template) return this.leave(false)
-    const source = existing?.attached === '1' ? existing : args.attachments_of
+    const source = existing && mayHaveFiles(existing) ? existing : args.attachments_of
     const [attached, colleagues, body] = await Promise.all([
       source ? loadSourceAttachments(source, this.signal) : undefined,
       existing ? this.loadTransits(existing) : [],
@@ -270,15 +308,11 @@ export class MailComposePage extends Page {
   /** Keeps it on the device, for the case that the app ends before the user has finished. */
   readonly keepDraft = inTurn(async () => {
     if (!this.isChanged || this.closed) return
-    const { args, to, cc, bcc, subject, note, files, colleagues, editor, handedOver } = this
+    const { args, head, files, colleagues, editor, handedOver } = this
     await this.drafts.save(this.draftId, {
       ...args,
+      ...head,
       ...(handedOver && { handedOver }),
-      to: writeRecipients(to),
-      cc: writeRecipients(cc),
-      bcc: writeRecipients(bcc),
-      subject,
-      note,
       files,
       colleagues,
       account: this.sendingAccount?.email_addr ?? undefined,
@@ -308,22 +342,39 @@ export class MailComposePage extends Page {
       showCancel: true,
     })
     if (answer === 'yes') return !!(await this.saveMailFromPage())
-    if (answer === 'no') this.takeBack().catch(debugLog)
+    if (answer === 'no') await this.takeBack()
     return answer === 'no'
   }
 
-  /** A save without an answer may have left a mail that the user doesn't want. */
+  /** A try to send it, or a save without an answer, may have stored what the user doesn't want. */
   private async takeBack() {
-    const { session, stored, handedOver, type } = this
-    if (type === 'ctEdit' || !handedOver) return
+    const { args, session, type, handedOver, restore } = this
+    if (!handedOver) return
+    const mayBeKept = translateKey('mail.changes_kept')
+    await prepareOperation(
+      async (job) => {
+        const mail = await this.findUnwanted(handedOver, job.signal)
+        if (!mail) return
+        // What he has saved as a new mail isn't the one that he opened.
+        const isEdited = type === 'ctEdit' && mail.id === args.existing?.id
+        if (!isEdited) await session.postForResult('mail/delete', { id: mail.id })
+        else if (restore) await restore(job)
+        else showWarningToast(mayBeKept)
+      },
+      { failed: mayBeKept },
+    )
+  }
+
+  /** Nothing if others have changed it since, or it has left or may have. */
+  private async findUnwanted(handedOver: string, signal: AbortSignal) {
+    const { session, stored } = this
     const found = await (stored?.id
-      ? findMailById(session, stored.id)
-      : findMailByBody(session, handedOver))
+      ? findMailById(session, stored.id, signal)
+      : findMailByBody(session, handedOver, signal))
     const isOwn = found?.file_guid === handedOver && !isDeleted(found)
     // The server may be sending it just now.
     const isWaiting = isOwn && found.sent !== '1' && !found.handle_at_server
-    if (isWaiting && !(await mailSending().mayHaveLeft(found)))
-      await this.session.postForResult('mail/delete', { id: found.id })
+    return isWaiting && !(await mailSending().mayHaveLeft(found)) ? found : undefined
   }
 
   /** Whatever became of the mail, the device need not keep it any more. Who stayed here would send it twice. */
@@ -429,7 +480,7 @@ export class MailComposePage extends Page {
   private async store({ handleAtServer, ...options }: StoreOptions) {
     // The server may not have told them when the page began.
     if (!this.rules || !this.sendingAccount) await this.loadRulesAndAccounts()
-    const { args, rules, colleagues } = this
+    const { args, rules } = this
     // Whoever wrote the mail may have no account any more.
     const account =
       this.sendingAccount ?? defaultSmtpAccount((await this.service.ensureSmtpAccounts()) ?? [])
@@ -453,20 +504,8 @@ export class MailComposePage extends Page {
     const follows = rules?.auto_add_trace && addDays(new Date(), rules.trace_days ?? 0)
     const followUpDate = known ? known.trace_date : follows
     const composed = {
-      composeType: this.type,
-      account,
-      to: writeRecipients(this.to),
-      cc: writeRecipients(this.cc),
-      bcc: writeRecipients(this.bcc),
-      subject: this.subject,
-      body: this.editor.html.getEditorDocumentHtml(),
-      files: this.files,
-      note: this.note,
-      innerOperator: colleagues[0]?.key ?? '',
-      customerId: args.customer_id,
-      contactId: args.contact_id,
+      ...this.compose(account),
       handleAtServer,
-      ...(args.mail_id && { sourceMailId: args.mail_id }),
       ...(existing && { existing }),
       ...(followUpDate && { followUpDate }),
     }
@@ -482,6 +521,21 @@ export class MailComposePage extends Page {
     await this.keepDraft().catch(debugLog)
     await this.updateTransits(saved.mail)
     return { ...saved, mail: this.stored ?? saved.mail }
+  }
+
+  private compose(account: SmtpAccount): ComposedMail {
+    const { args, type, head, files, colleagues, editor } = this
+    return {
+      composeType: type,
+      account,
+      ...head,
+      body: editor.html.getEditorDocumentHtml(),
+      files,
+      innerOperator: colleagues[0]?.key ?? '',
+      customerId: args.customer_id,
+      contactId: args.contact_id,
+      ...(args.mail_id && { sourceMailId: args.mail_id }),
+    }
   }
 
   /**

@@ -54,6 +54,21 @@ export function bareAddresses(text: string | null | undefined): string[] {
   return splitMailAddressList(text).map(extractAngleBracketAddress)
 }
 
+/**
+ * The address as it travels: many mail servers refuse a domain with other letters than ASCII, which has a second name
+ * without them.
+ */
+export function asciiAddress(address: string): string {
+  const domain = /@([^\s/?#:\\%@]*\P{ASCII}[^\s/?#:\\%@]*)$/u.exec(address)?.[1]
+  if (!domain) return address
+  try {
+    return address.slice(0, -domain.length) + new URL(`http://${domain}`).hostname
+  } catch {
+    // The mail server will say what it thinks of it.
+    return address
+  }
+}
+
 /** What stands for somebody where there is room for one text: a name that poses as an address would hide the real one. */
 export function nameOrAddress({ name, address }: MailAddress): string {
   return name.trim() && !/[@＠﹫]/.test(name) ? name.trim() : address

@@ -1,6 +1,6 @@
 import { fileTypeOf } from '@/platform/file-types'
 import { toBase64 } from '@/platform/streams/base64'
-import { extractAngleBracketAddress, type MailAddress } from './addresses'
+import { asciiAddress, extractAngleBracketAddress, type MailAddress } from './addresses'
 
 export interface OutgoingFile {
   name: string
@@ -39,7 +39,8 @@ const WORD_BYTES = 42
 /** The mail as it travels; all of it is ASCII, in short lines. */
 export async function writeMail(message: OutgoingMailMessage): Promise<Blob> {
   const { from, to, cc, replyTo, inReplyTo, subject } = message
-  const domain = from.address.slice(from.address.lastIndexOf('@') + 1)
+  const sender = asciiAddress(from.address)
+  const domain = sender.slice(sender.lastIndexOf('@') + 1)
   const content = await contentPart(message)
   const headers = [
     `From: ${writeAddress(from)}`,
@@ -94,7 +95,9 @@ async function textPart(kind: 'plain' | 'html', text: string): Promise<Part> {
 }
 
 async function filePart({ name, content, contentId }: OutgoingFile): Promise<Part> {
-  const type = fileTypeOf(name) ?? 'application/octet-stream'
+  const known = fileTypeOf(name)
+  // A mail within a mail must not be encoded: many programs would show the code.
+  const type = !known || known.startsWith('message/') ? 'application/octet-stream' : known
   return {
     headers: [
       // Older programs look for the name here.
@@ -122,14 +125,16 @@ function answerHeaders(messageId: string) {
 }
 
 function addressHeader(name: string, addresses: string[]) {
-  return addresses.length ? [`${name}: ${addresses.map(clean).join(',\r\n ')}`] : []
+  return addresses.length ? [`${name}: ${addresses.map(writeBareAddress).join(',\r\n ')}`] : []
 }
 
+const writeBareAddress = (address: string) => clean(asciiAddress(address))
+
 function writeAddress({ name, address }: MailAddress) {
-  if (!name) return clean(address)
+  if (!name) return writeBareAddress(address)
   const written = writeText(name)
   const phrase = written === name ? `"${name.replace(/["\\]/g, '\\$&')}"` : written
-  return `${phrase}\r\n <${clean(address)}>`
+  return `${phrase}\r\n <${writeBareAddress(address)}>`
 }
 
 /** A text of a header: as it is when it is short and plain, else in encoded words on lines of their own. */

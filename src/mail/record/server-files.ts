@@ -1,6 +1,6 @@
 import { findRefusal, toRequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
-import { isOtherPage, requestFile } from '@/core/transfers/downloads'
+import { isWhole, requestFile } from '@/core/transfers/downloads'
 import { translateKey } from '@/core/translations'
 import { decodeMailText } from './charsets'
 import { parseMailAttachment, type MailAttachment } from './mail-attachment'
@@ -14,6 +14,13 @@ export const ATTACHMENT_KIND = 201
 export function isOnServer(address: string) {
   const server = currentSession().resolveServerUrl('/').toLowerCase()
   return [server, new URL(server).href].some((start) => address.toLowerCase().startsWith(start))
+}
+
+/** Whether an address on the server is that of a file that belongs to a mail. */
+export function isFileOfMail(address: string) {
+  const { pathname } = new URL(address)
+  // With slashes in disguise it could lead on to any other file.
+  return pathname.startsWith(`/file/download/${ATTACHMENT_KIND}/`) && !/%(?:2f|5c)/i.test(pathname)
 }
 
 /** A file of the server; undefined when it hasn't got it. The address alone opens it, the token stays here. */
@@ -57,7 +64,7 @@ export async function listAttachments(
 /** What is attached to a mail, to be sent: one that leaves without it looks sent, and isn't. */
 export async function fetchAttachedFile({ name, url, size }: MailAttachment, signal?: AbortSignal) {
   const content = url && (await fetchServerFile(url, signal))
-  if (!content || isOtherPage(content, name ?? '', size)) {
+  if (!content || !isWhole(content, name ?? '', size)) {
     throw new Error(`${translateKey('common.file_download_error')}: ${name ?? ''}`)
   }
   return new File([content], name ?? '')

@@ -12,6 +12,7 @@ import {
   listAttachments,
 } from '../record/server-files'
 import type { MailContent } from './approval-rules'
+import { agreeToLack, collectInlinePictures, namesOwnPictures } from './inline-pictures'
 
 /** A message to the recipients of a mail, still without content. */
 export function addressMessage(mail: MailRecord, account: SmtpAccount): OutgoingMailMessage {
@@ -34,11 +35,23 @@ export async function buildMailMessage(
   signal?: AbortSignal,
 ): Promise<OutgoingMailMessage> {
   const message = { ...addressMessage(mail, account), ...(await fetchBody(mail, signal)) }
+  if (message.html) {
+    // A draft keeps the addresses of those that didn't come when it was saved.
+    const { html, pictures, unreachable } = await collectInlinePictures(message.html, { signal })
+    await agreeToLack(unreachable)
+    Object.assign(message, { html, attachments: pictures })
+  }
   for (const attachment of await listStoredFiles(mail, signal)) {
     const content = await fetchAttachedFile(attachment, signal)
     message.attachments.push({ name: content.name, content, ...pictureOf(attachment) })
   }
   return message
+}
+
+/** Whether the server would send it without some of its pictures, which didn't come when it was saved. */
+export async function isWithoutPictures(mail: MailRecord, signal?: AbortSignal) {
+  const { html } = await fetchBody(mail, signal)
+  return !!html && namesOwnPictures(html)
 }
 
 /** What the approval rules look at in such a mail, without its files. */
@@ -66,7 +79,10 @@ const pictureOf = ({ is_image, content_id }: MailAttachment) =>
   is_image && content_id ? { contentId: content_id } : {}
 
 /** One that doesn't come would leave as an empty mail. */
-async function fetchBody(mail: MailRecord, signal?: AbortSignal) {
+async function fetchBody(
+  mail: MailRecord,
+  signal?: AbortSignal,
+): Promise<{ html?: string; text?: string }> {
   const address = `/file/download/${BODY_KIND}/${mail.file_guid}`
   const html = mail.content_type === '0' && (await fetchMailText(address, mail.charset, signal))
   if (html) return { html }

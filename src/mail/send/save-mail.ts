@@ -8,7 +8,7 @@ import { showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
 import type { SmtpAccount } from '../accounts/accounts'
 import type { OutgoingFile, OutgoingMailMessage } from '../mime/write-mail'
-import { mailAttachmentToMap, type MailAttachment } from '../record/mail-attachment'
+import { mailAttachmentToMap } from '../record/mail-attachment'
 import {
   approval,
   boxIds,
@@ -18,7 +18,7 @@ import {
 } from '../record/mail-record'
 import { addressMessage } from './build-message'
 import { findMailByBody } from './find-mail'
-import { collectInlinePictures } from './inline-pictures'
+import { agreeToLack, collectInlinePictures } from './inline-pictures'
 import { ATTACHMENT_KIND, BODY_KIND } from '../record/server-files'
 
 /** In the order of their numbers on the wire. */
@@ -81,7 +81,11 @@ export async function saveComposedMail(
   const { account, existing, files } = composed
   const mail = fillRecord(composed)
   const message = addressMessage(mail, account)
-  const { html, pictures } = await collectInlinePictures(composed.body, job?.signal)
+  const { html, pictures, unreachable } = await collectInlinePictures(composed.body, {
+    signal: job?.signal,
+    // Only what is to leave needs somebody's approval.
+    isDraft: !findApprover,
+  })
   job?.signal.throwIfAborted()
   message.html = html
   message.attachments = [...files.map((file) => ({ name: file.name, content: file })), ...pictures]
@@ -98,9 +102,11 @@ export async function saveComposedMail(
     mail.approve_status = approval.none
   }
 
-  const attachments = await uploadAttachments(message.attachments, job)
+  const { attachments, lost } = await uploadAttachments(message.attachments, job)
   const page = new File([html], mail.file_guid ?? '')
   const body = await upload(page, BODY_KIND, { signal: job?.signal })
+  // Had the whole server been silent, the body wouldn't have got there either.
+  await agreeToLack([...unreachable, ...lost])
   job?.commit()
   mail.file_guid = body.guid
   mail.file_size = body.size
@@ -163,11 +169,9 @@ const originField = {
   ctEdit: 'origin_id',
 } as const
 
-/** All at once; what each has sent counts for all of them. */
-async function uploadAttachments(
-  files: readonly OutgoingFile[],
-  job?: Job,
-): Promise<MailAttachment[]> {
+/** All at once; what each has sent counts for all of them. `lost` names pictures that another try may bring there. */
+async function uploadAttachments(files: readonly OutgoingFile[], job?: Job) {
+  const lost: string[] = []
   const size = files.reduce((sum, { content }) => sum + content.size, 0)
   const sent = new Map<OutgoingFile, number>()
   const attachments = await Promise.all(
@@ -182,7 +186,11 @@ async function uploadAttachments(
         },
       })
       const uploaded = await (contentId
-        ? uploading.catch((error: unknown) => leaveOut(name, error))
+        ? uploading.catch(async (error: unknown) => {
+            job?.signal.throwIfAborted()
+            if (error instanceof RequestError && error.isLost) lost.push(name)
+            else await leaveOut(name, error)
+          })
         : uploading)
       if (!uploaded) return []
       return {
@@ -199,13 +207,11 @@ async function uploadAttachments(
       }
     }),
   )
-  return attachments.flat()
+  return { attachments: attachments.flat(), lost }
 }
 
 /** A picture of the body that the server doesn't take, or fails at, is no reason to keep back the mail. */
 async function leaveOut(name: string, error: unknown) {
-  // Where it hasn't answered itself, it may take it the next time. What is stored without it has lost it for good.
-  if (error instanceof RequestError && (error.cause || Number(error.status) > 500)) throw error
   await logMessage(withCaption('public.image_upload_failed', name), `${error}`)
   showWarningToast(translateKey('public.image_upload_failed'))
 }

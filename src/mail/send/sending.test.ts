@@ -119,12 +119,36 @@ it('carries the pictures of a quoted mail along, but no page that it names as it
   const { message } = await mailSending().saveComposedMail(compose(account, { body, files: [] }))
   expect(message.attachments.map(({ name }) => name)).toEqual(['2.png', 'quoted.gif'])
 
-  // Where only the way to it breaks, the mail doesn't leave without it.
+  expect(message.html).not.toContain('http')
+})
+
+it('a picture that cannot be fetched holds up no draft, and no mail whose writer goes on without it', async () => {
+  const { account } = await signIn()
   const path = '/file/download/201/quoted'
-  server.disturb(path, { loseAnswer: true })
-  const save = mailSending().saveComposedMail(compose(account, { body, files: [] }))
-  await expect(save).rejects.toThrow('common.request_error')
+  const address = currentSession().resolveServerUrl(path)
+  const composed = compose(account, { body: `<img src="${address}">`, files: [] })
+  server.disturb(path, { status: 502 })
+  const draft = await mailSending().saveComposedMail(composed, { skipApproval: true })
+  expect(draft.message.html).toContain(address)
+  const listed = { ...draft.mail, op_code: 'demo' }
+  sendAnyway()
+  // The server itself would only send the address.
+  await sendStoredMailByServer(listed, () => {})
+  expect([overlay.content?.text, listed.sent]).toEqual(['mail.pictures_missing', '0'])
+
+  const question = answer('no')
+  await expect(mailSending().saveComposedMail(composed)).rejects.toMatchObject({ message: '' })
+  expect(question.mock.lastCall?.[0].props).toMatchObject({
+    message: 'mail.go_on_without_pictures',
+  })
+  answer('yes')
+  const { message } = await mailSending().saveComposedMail(composed)
+  expect([message.html, message.attachments]).toEqual([expect.stringMatching(/src="cid:/), []])
   server.disturb(path)
+  expect(await buildMailMessage(draft.mail, account)).toMatchObject({
+    html: expect.stringMatching(/src="cid:/),
+    attachments: [{ name: 'quoted.gif' }],
+  })
 })
 
 it('a mail that was sent stays sent, though the server could not be told', async () => {
@@ -343,9 +367,13 @@ it('sends nothing but the whole mail, and names what it answers', async () => {
 it('a picture that the server refuses is left out, and an answer without a result is one', async () => {
   const { account } = await signIn()
   const save = () => mailSending().saveComposedMail(compose(account, { files: [] }))
+  // The next try may get it there: that is for the writer to decide.
   for (const unanswered of [{ loseAnswer: true }, { status: 503 }]) {
     server.disturb('/file/upload/201', unanswered)
-    await expect(save()).rejects.toThrow('common.request_')
+    const question = answer('no')
+    await expect(save()).rejects.toMatchObject({ message: '' })
+    expect(question).toHaveBeenCalledOnce()
+    question.mockRestore()
   }
   server.disturb('/file/upload/201', { status: 413 })
   await save()

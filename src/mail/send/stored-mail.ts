@@ -7,7 +7,7 @@ import { refreshMail } from '../record/fetch-mail'
 import { isCurrentUserCode } from '../record/mail-owner'
 import { approval, type MailRecord } from '../record/mail-record'
 import type { MailContent } from './approval-rules'
-import { buildMailMessage, describeStoredMail } from './build-message'
+import { buildMailMessage, describeStoredMail, isWithoutPictures } from './build-message'
 import { checkRecipientsFiled, recipientsOf } from './filing-check'
 import { mailSending, wantsToSendAgain } from './mail-sending'
 
@@ -39,6 +39,10 @@ export async function sendStoredMail(mail: MailRecord, { isApproved = false } = 
 export async function sendStoredMailByServer(mail: MailRecord, onListChanged: () => void) {
   if (!(await mayLeave(mail))) return
   const isFree = await prepareOperation(async ({ signal }) => {
+    if (await isWithoutPictures(mail, signal)) {
+      showWarningToast(translateKey('mail.pictures_missing'))
+      return false
+    }
     return needsNoApproval(mail, await describeStoredMail(mail, signal))
   }, preparingTexts())
   if (!isFree) return

@@ -1,5 +1,7 @@
+import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { joinBytes } from '@/platform/http/connection'
+import { preferences } from '@/platform/preferences'
 import { openStream, StreamError, type ByteStream, type StreamFailure } from '@/platform/streams'
 
 /** Where a mailbox is, and who opens it. */
@@ -18,8 +20,11 @@ export interface MailServerOptions {
   timeout?: number
 }
 
-/** "unconfirmed": a mail is on its way, and the server didn't say whether it took it. */
-type MailServerFailure = StreamFailure | 'refused' | 'unconfirmed'
+/**
+ * "unconfirmed": a mail is on its way, and the server didn't say whether it took it. "unprotected": the connection was
+ * encrypted before, and now can't be.
+ */
+type MailServerFailure = StreamFailure | 'refused' | 'unconfirmed' | 'unprotected'
 
 const messageKeys: Partial<Record<MailServerFailure, string>> = {
   timeout: 'common.request_receive_timeout',
@@ -27,6 +32,7 @@ const messageKeys: Partial<Record<MailServerFailure, string>> = {
   certificate: 'common.request_certificate',
   closed: 'mail.connection_lost',
   unconfirmed: 'mail.send_unconfirmed',
+  unprotected: 'mail.connection_unprotected',
 }
 
 /** What a mail server refused, with its own words, or how it got lost. */
@@ -49,27 +55,51 @@ interface MailClient {
   ask(command: string): Promise<unknown>
 }
 
+/**
+ * How a connection that begins open goes on. "required": encrypted or not at all, as somebody in between could withhold
+ * what the server has offered before.
+ */
+type Upgrade = 'none' | 'offered' | 'required'
+
 /** Opens a connection and does the first steps of the conversation; where one fails, the connection ends. */
 export async function openMailServer<Client>(
   login: MailServerLogin,
+  options: MailServerOptions,
+  greet: (connection: MailConnection) => Promise<Client>,
+): Promise<Client> {
+  if (login.tls) return converse(login, options, greet, 'none')
+  const mark = markOf(login)
+  const wasEncrypted = await preferences.get(mark).catch(debugLog)
+  try {
+    return await converse(login, options, greet, wasEncrypted ? 'required' : 'offered')
+  } catch (error) {
+    const isRefused = error instanceof MailServerError && error.kind === 'certificate'
+    if (!isRefused) throw error
+    if (wasEncrypted) throw new MailServerError('unprotected')
+    // Companies' own servers often have no certificate for their name; this account never asked for one.
+    return converse(login, options, greet, 'none')
+  }
+}
+
+/** Under it the device remembers that it has spoken to this server in secret for this account. */
+const markOf = ({ host, port, userName }: MailServerLogin) =>
+  ['mail_encrypted', `${host}:${port}`, userName].join('|').toLowerCase()
+
+async function converse<Client>(
+  login: MailServerLogin,
   { signal, timeout = TIMEOUT }: MailServerOptions,
   greet: (connection: MailConnection) => Promise<Client>,
-  upgrades = !login.tls,
+  upgrade: Upgrade,
 ): Promise<Client> {
   const { host, port, tls } = login
   const stream = await openStream({ host, port, tls, timeout, signal }).catch((error: unknown) => {
     throw toMailServerError(error)
   })
-  const connection = new MailConnection(stream, { host, upgrades }, timeout, signal)
+  const connection = new MailConnection(stream, login, upgrade, timeout, signal)
   try {
     return await greet(connection)
   } catch (error) {
     connection.close()
-    // Companies' own servers often have no certificate for their name; this account never asked for one.
-    const isRefused = error instanceof MailServerError && error.kind === 'certificate'
-    if (upgrades && isRefused) {
-      return openMailServer(login, { signal, timeout }, greet, false)
-    }
     throw error
   }
 }
@@ -83,7 +113,8 @@ export class MailConnection {
 
   constructor(
     private readonly stream: ByteStream,
-    private readonly server: { host: string; upgrades: boolean },
+    private readonly login: MailServerLogin,
+    private readonly upgrade: Upgrade,
     /** Milliseconds: the longest silence of the server. */
     public timeout: number,
     private readonly signal?: AbortSignal,
@@ -130,12 +161,16 @@ export class MailConnection {
 
   /** Goes on encrypted if that is wanted and the server offers it as `command`; answers what it can do. */
   async secure(client: MailClient, command: string) {
+    const { login, upgrade } = this
     const abilities = await client.abilities()
-    if (!this.server.upgrades || !abilities.includes(command)) return abilities
+    const isOffered = abilities.includes(command)
+    if (upgrade === 'required' && !isOffered) throw new MailServerError('unprotected')
+    if (upgrade === 'none' || !isOffered) return abilities
     await client.ask(command)
     // Whoever sits in between could have sent ahead what seems to come encrypted.
     this.arrived = new Uint8Array()
-    await this.limited(this.stream.startTls(this.server.host))
+    await this.limited(this.stream.startTls(login.host))
+    await preferences.set(markOf(login), 'true').catch(debugLog)
     return client.abilities()
   }
 

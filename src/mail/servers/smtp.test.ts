@@ -9,7 +9,8 @@ import type { MailServerLogin } from './connection'
 import { sendOverSmtp } from './smtp'
 
 const identity = makeCertificate()
-installStreamOpener(nodeStreams({ ca: identity?.cert }))
+const streams = nodeStreams({ ca: identity?.cert })
+installStreamOpener(streams)
 
 const credentials = { userName: '王@example.com', password: 'ge"heim 密码' }
 const envelope = { from: 'a@example.com', to: ['b@example.com', 'c@example.com'] }
@@ -72,6 +73,22 @@ describe.skipIf(!identity)('with a server that others wrote', () => {
     const open = await startServer()
     await sendOverSmtp({ ...open.login, ...other }, envelope, mail)
     expect([asked.received.length, open.received.length]).toEqual([0, 1])
+  })
+
+  it.each<[string, SMTPServerOptions]>([
+    ['without encryption', { disabledCommands: ['STARTTLS'] }],
+    ['with a certificate of his own', { ...makeCertificate() }],
+  ])('who poses as a server that was encrypted before gets no password, %s', async (_, options) => {
+    const { login } = await startServer()
+    const mail = new Blob(['x'])
+    await sendOverSmtp(login, envelope, mail)
+    const onAuth = vi.fn()
+    const other = await startServer({ ...options, onAuth })
+    installStreamOpener((target) => streams({ ...target, port: other.login.port }))
+    const sending = sendOverSmtp(login, envelope, mail)
+    await expect(sending).rejects.toMatchObject({ kind: 'unprotected' })
+    installStreamOpener(streams)
+    expect(onAuth).not.toHaveBeenCalled()
   })
 
   it('an address brings no command of its own along', async () => {

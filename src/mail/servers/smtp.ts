@@ -1,4 +1,5 @@
 import { joinBytes } from '@/platform/http/connection'
+import { asciiAddress } from '../mime/addresses'
 import {
   encodeBase64,
   MailServerError,
@@ -141,5 +142,5 @@ function doubleDots(piece: Uint8Array<ArrayBuffer>, before: number) {
 /** An address can't bring options of its own along. */
 function bare(address: string) {
   if (/[\s<>\p{Cc}]/u.test(address)) throw new MailServerError('refused', address)
-  return address
+  return asciiAddress(address)
 }

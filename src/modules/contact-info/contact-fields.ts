@@ -13,7 +13,11 @@ function contactValue(field: FormField) {
   if (value === undefined && !isNumber) return null
   switch (definition.dataKey) {
     case 'linkemail':
-      return textOf(value).split(';').filter(Boolean).join(';')
+      return textOf(value)
+        .split(';')
+        .map((address) => address.trim())
+        .filter(Boolean)
+        .join(';')
     case 'reminded':
       return isTrue(value) ? '1' : '0'
     case 'isbreak':

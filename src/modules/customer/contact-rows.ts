@@ -5,7 +5,7 @@ import type { BillTag } from '@/bills/model/standing'
 
 const disabledTag: BillTag = { caption: 'customer.terminated', colour: 'grey' }
 
-const isDisabled = ({ isbreak }: JsonMap) => isTrue(isbreak)
+export const isDisabled = ({ isbreak }: JsonMap) => isTrue(isbreak)
 
 export const contactTags = (contact: JsonMap) => (isDisabled(contact) ? [disabledTag] : [])
 

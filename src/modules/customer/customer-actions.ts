@@ -17,7 +17,9 @@ import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
 import { hasSameOwner } from '../common/owner'
+import { isDisabled } from './contact-rows'
 import { customerMarks, type MarkKind } from './customer-marks'
+import { mayEditCustomer } from './edit-right'
 import { importantFields } from './important-fields'
 
 export const IN_PUBLIC_POOL = '2'
@@ -77,7 +79,7 @@ export class CustomerActions {
 
   /** Those that the user may use. */
   async load(): Promise<ActionMenuEntry[]> {
-    await this.marks.load()
+    const [mayGiveAway] = await Promise.all([this.mayGiveAway(), this.marks.load()])
     const { opcode, custname } = this.customer
     const customer = { id: this.id, name: textOf(custname) }
     const openPage = (route: string) => openModulePage(route, { customer_id: this.id, custname })
@@ -90,7 +92,7 @@ export class CustomerActions {
       ...entryOf('mail', 'send_email', 'email', () => this.mailCustomerContact()),
       entry('customer_contact', 'contacts', () => this.noteContact()),
       ...entryOf('mail', 'mail_exchange', 'mark_email_unread', () => openPage('/mail')),
-      ...this.ownerEntries,
+      ...this.ownerEntries(mayGiveAway),
       ...entryOf('file', 'view_files', 'folder', () => openPage('/file')),
       ...entryOf('product', 'view_products', 'category', openProducts),
       ...(mayShare ? [entry('share', 'share', () => this.share())] : []),
@@ -121,11 +123,23 @@ export class CustomerActions {
   }
 
   /** Whoever is free can be claimed first of all. He has nobody who could give him away. */
-  private get ownerEntries() {
-    const isFree = textOf(this.customer.status) === IN_PUBLIC_POOL
-    if (!isFree) return this.place === 'pool' ? [] : this.ownEntries
+  private ownerEntries(mayGiveAway: boolean) {
+    if (!this.isFree) {
+      if (this.place === 'pool') return []
+      return [...this.markEntries, ...(mayGiveAway ? this.partingEntries : [])]
+    }
     const claim = this.place === 'claims' ? [] : [this.claimEntry]
     return this.place === 'pool' ? claim : [...claim, ...this.markEntries]
+  }
+
+  private get isFree() {
+    return textOf(this.customer.status) === IN_PUBLIC_POOL
+  }
+
+  /** Whoever may only look at a customer would take him from his owner. */
+  private async mayGiveAway() {
+    // The server decides where nobody can be asked.
+    return this.isFree || mayEditCustomer(this.customer).catch(() => true)
   }
 
   private get claimEntry() {
@@ -141,9 +155,8 @@ export class CustomerActions {
     )
   }
 
-  private get ownEntries() {
+  private get partingEntries() {
     return [
-      ...this.markEntries,
       ...(hasUserRight(KEEP_RIGHT)
         ? []
         : [
@@ -190,13 +203,14 @@ export class CustomerActions {
       return
     }
     const isSecret = importantFields(this.session).isSecret('contact', 'linkemail', this.customer)
-    const options = contacts.map(({ linkid, linkname, linkemail }) => {
+    // Who has left is hardly meant.
+    const inOrder = contacts.toSorted((one, other) => +isDisabled(one) - +isDisabled(other))
+    const options = inOrder.map((contact) => {
+      const { linkid, linkname, linkemail } = contact
       const address = linkemail && isSecret ? SECRET_TEXT : linkemail
-      return {
-        key: textOf(linkid),
-        text: address ? `${textOf(linkname)} <${textOf(address)}>` : textOf(linkname),
-        extra: { linkemail },
-      }
+      const text = address ? `${textOf(linkname)} <${textOf(address)}>` : textOf(linkname)
+      const mark = isDisabled(contact) ? ` (${textOfKey('terminated')})` : ''
+      return { key: textOf(linkid), text: text + mark, extra: { linkemail } }
     })
     const title = textOfKey('please_select_a_contact')
     const chosen = await openSelectionSheet(options, { title })

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { setCurrentSession, UserSession } from '@/core/session'
 import { composeWord } from '../../../../tests/unit/compose-word.ts'
 import type { MailAddress } from '../../mime/addresses'
+import RecipientContactPicker from './RecipientContactPicker.vue'
 import RecipientField from './RecipientField.vue'
 
 function showField() {
@@ -60,4 +61,44 @@ test('suggests those who are meant by what has been typed', async () => {
   expect(load).toHaveBeenCalledExactlyOnceWith('mail/find-address', { data: { pattern: 'le' } })
   suggestion.click()
   expect(recipients.value).toEqual([{ name: 'Lee', address: 'lee@mugs.example' }])
+})
+
+test('whoever was ticked stays so while one searches for the next', async () => {
+  class Observer {
+    observe() {}
+    disconnect() {}
+  }
+  for (const name of ['ResizeObserver', 'IntersectionObserver']) vi.stubGlobal(name, Observer)
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  const session = new UserSession(undefined)
+  vi.spyOn(session, 'loadDataList').mockImplementation(async (_, options) => {
+    const { pattern } = Object(options?.data)
+    return [{ contact_id: 1, customer_id: 1, name: pattern, email: `${pattern}@mugs.example` }]
+  })
+  setCurrentSession(session)
+  const onClose = vi.fn()
+  const place = document.createElement('div')
+  document.body.append(place)
+  const app = createApp(RecipientContactPicker, { onClose })
+  app.mount(place)
+  onTestFinished(() => {
+    app.unmount()
+    place.remove()
+  })
+  const input = place.querySelector('input')
+  for (const name of ['vidal', 'ferreira']) {
+    if (input) input.value = name
+    input?.dispatchEvent(new Event('input'))
+    await nextTick()
+    input?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+    await vi.waitFor(() => expect(place.querySelector('.contact')?.textContent).toContain(name))
+    place.querySelector<HTMLElement>('.contact input')?.click()
+  }
+  await nextTick()
+  const buttons = [...place.querySelectorAll('button')]
+  buttons.find(({ textContent }) => textContent.includes('common.ok (2)'))?.click()
+  expect(onClose).toHaveBeenCalledWith([
+    expect.objectContaining({ name: 'vidal' }),
+    expect.objectContaining({ name: 'ferreira' }),
+  ])
 })

@@ -70,7 +70,6 @@ const defaultFlags = {
 const signBegin = '<span id="zarn_sign_begin"></span>'
 const signEnd = '<span id="zarn_sign_end"></span>'
 const signMarks = /<span id="zarn_sign_(begin|end)"><\/span>/g
-const beginsEmpty = /^\s*(?:<style[^]*?<\/style>\s*)*<div>&nbsp;<\/div>/i
 
 interface ComposeSource {
   customerId?: number | null
@@ -110,9 +109,9 @@ export class MailComposeEditor extends Model {
       this.loadDefault('mail/get-signature', this.loadMailSignatures),
       this.loadComposeCustomerContact(source),
     ])
-    // A stored mail has got all that before. There must be room to write above whatever it begins with.
+    // A stored mail has got all that before.
     if (this.composeType === 'ctEdit') {
-      return this.html.setEditorContent(beginsEmpty.test(body) ? body : emptyLine + body)
+      return this.html.setEditorContent(hasFirstLine(body) ? body : emptyLine + body)
     }
     nameRecipients(this.recipients, textOf(this.contact.name), textOf(this.contact.email))
     const isAnswer = this.composeType === 'ctReply' || this.composeType === 'ctTransit'
@@ -320,6 +319,18 @@ async function pickFrom<Item>(
 
 function isId(id: number | null | undefined): id is number {
   return (id ?? 0) > 0
+}
+
+/** Nobody could write above a table, a picture or a quotation. */
+function hasFirstLine(html: string) {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const sheet of body.querySelectorAll('style')) sheet.remove()
+  const first = body.querySelector('blockquote, br, img, table')
+  if (first?.matches('br')) return true
+  const before = new Range()
+  before.selectNodeContents(body)
+  if (first) before.setEndBefore(first)
+  return /[^ \t\r\n]/.test(before.toString())
 }
 
 function bodyOf(html: string) {
