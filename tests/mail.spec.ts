@@ -30,6 +30,9 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   await page.getByRole('option', { name: 'buyer@example.com' }).tap()
   const body = page.frameLocator('.mail-html-editor iframe').locator('#editor')
   await expect(body).toContainText('Jenny Shen')
+  // A line that is too long for the phone gets no higher than it was.
+  const line = body.locator('img[height="4"]')
+  await expect.poll(async () => (await line.boundingBox())?.height).toBeLessThan(4)
   await body.tap({ position: { x: 20, y: 12 } })
   await page.getByRole('button', { name: 'Bold' }).tap()
   await page.keyboard.type('Yes, gladly')
@@ -38,14 +41,26 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   await expect(body).not.toContainText('gladly')
   await page.getByRole('button', { name: 'Redo' }).tap()
 
+  // A line becomes a list where it stands, and an empty entry ends it.
+  await page.getByRole('button', { name: 'Bullet list' }).tap()
+  await page.keyboard.type('!')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('soon')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Regards')
+  await expect(body.locator('li')).toHaveText(['Yes, gladly!', 'soon'])
+
   // A picture from a web page comes with an address, too, which the mail must not depend on.
-  await body.evaluate((editor) => {
+  await body.evaluate(async (editor) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 30 })
+    const photo = await new Promise<Blob | null>((done) => canvas.toBlob(done))
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/html', '<img src="https://shop.example.com/a.png">')
-    clipboardData.items.add(new File(['picture'], 'a.png', { type: 'image/png' }))
+    clipboardData.items.add(new File([photo ?? ''], 'a.png', { type: 'image/png' }))
     editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
   })
-  await expect(body.locator('img[src^="data:image/png"]')).toHaveCount(1)
+  await expect(body.locator('img[src^="data:image/png"][width="600"]')).toHaveCount(1)
 
   // A spreadsheet keeps the lines of its tables in a style sheet.
   await body.evaluate((editor) => {

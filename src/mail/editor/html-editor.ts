@@ -1,5 +1,7 @@
+import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
-import { compressImageForUpload } from '@/core/transfers/pictures'
+import { compressImageForUpload, toCommonPicture } from '@/core/transfers/pictures'
+import { fileTypeOf } from '@/platform/file-types'
 import { isComposingKey } from '@/ui/form-items/composing-key'
 import { tryOperation } from '@/ui/overlay/run-operation'
 import { theme } from '@/ui/theme'
@@ -7,6 +9,7 @@ import { showPaper, showTurnedColours } from '../html/night-colours'
 import { dissolveStyleSheets } from '../html/quotable-html'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { htmlToPlainText } from '../record/mail-body'
+import { keepCursor } from './cursor'
 import { markQuotation } from './quotation'
 
 /** What can be switched on for the text at the cursor. */
@@ -22,13 +25,17 @@ export const textStyles = [
 type EditorCommand =
   | (typeof textStyles)[number]
   | 'foreColor'
+  | 'forwardDelete'
   | 'insertHTML'
-  | 'insertImage'
   | 'insertLineBreak'
   | 'insertNewlineInQuotedContent'
+  | 'insertParagraph'
   | 'redo'
   | 'styleWithCSS'
   | 'undo'
+
+/** What a picture takes of it at most; photos are several times as wide. */
+const PAGE_WIDTH = 600
 
 export const emptyLine = '<div>&nbsp;</div>'
 
@@ -58,7 +65,7 @@ export class HtmlEditor extends Model {
   /** What stood there before the browser began to undo it. */
   private latest: string | undefined
   /** WebKit announces what a command does as if the user did it. */
-  private isLeaving = false
+  private isCommanding = false
   /** What the places of each name hold, and held before: undoing must not bring that back. */
   private readonly places = new Map<string, { value: string; before: Set<string> }>()
 
@@ -87,7 +94,11 @@ export class HtmlEditor extends Model {
 
   private show(html: string) {
     // A mail that was written here brings the style along.
-    this.content = sanitizeMailHtml(html).replaceAll(`<style>${mailStyle}</style>`, '')
+    this.content = sanitizeMailHtml(html, (body) => {
+      for (const sheet of body.querySelectorAll('style')) {
+        if (sheet.textContent === mailStyle) sheet.remove()
+      }
+    })
     this.root = undefined
     const page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })
     // The same page again would not load anew, and nobody would hear of what is typed into it.
@@ -119,6 +130,7 @@ export class HtmlEditor extends Model {
     const canRedo = page?.queryCommandEnabled('redo') ?? false
     if (command === 'undo' && !canRedo) this.latest = this.getEditorInnerHtml()
     if (isStep && !page?.queryCommandEnabled(command)) this.step(command, canRedo)
+    else if (page && isList(command)) keepCursor(page, () => page.execCommand(command))
     else page?.execCommand(command, false, value)
     this.followSelection()
   }
@@ -152,9 +164,15 @@ export class HtmlEditor extends Model {
 
   async insertPictures(files: Iterable<File>) {
     for (const file of files) {
-      if (!file.type.startsWith('image/')) continue
-      const insert = async () =>
-        this.runEditorCommand('insertImage', await dataUrlOf(await compressImageForUpload(file)))
+      // Some systems know no type for the photos of phones.
+      const type = file.type || fileTypeOf(file.name)
+      if (!type?.startsWith('image/')) continue
+      const insert = async () => {
+        const picture = await compressImageForUpload(await toCommonPicture(file))
+        const address = await dataUrlOf(picture)
+        const width = Math.min(await widthOf(address), PAGE_WIDTH)
+        this.runEditorCommand('insertHTML', `<img src="${address}"${width && ` width="${width}"`}>`)
+      }
       // One that can't be read keeps back no other.
       await tryOperation(insert, { failed: file.name })
     }
@@ -171,7 +189,7 @@ export class HtmlEditor extends Model {
     page.addEventListener('click', (event) => event.preventDefault())
     root.addEventListener('click', () => goBeforeBlank(page))
     root.addEventListener('keydown', (event) => this.breakLine(event))
-    root.addEventListener('beforeinput', (event) => this.leaveQuotation(event))
+    root.addEventListener('beforeinput', (event) => this.beginParagraph(event))
     const showColours = theme.brightness === 'dark' ? showTurnedColours(page, root) : () => {}
     showColours()
     root.addEventListener('input', (event) => {
@@ -202,14 +220,19 @@ export class HtmlEditor extends Model {
     this.runEditorCommand('insertLineBreak')
   }
 
-  /** Opens a quotation at the cursor, so that one can answer in between; the browser leaves its tables whole. */
-  private leaveQuotation(event: InputEvent) {
-    if (event.inputType !== 'insertParagraph' || this.isLeaving) return
-    if (!markQuotation(this.root)) return
+  /**
+   * Opens a quotation at the cursor, so that one can answer in between; the browser leaves its tables whole. The blank of an
+   * empty line stays behind: with it no entry of a list would be empty, and so the last one.
+   */
+  private beginParagraph(event: InputEvent) {
+    if (event.inputType !== 'insertParagraph' || this.isCommanding) return
+    const isQuoted = markQuotation(this.root)
+    if (!isQuoted && !isBeforeBlank(this.root?.ownerDocument)) return
     event.preventDefault()
-    this.isLeaving = true
-    this.runEditorCommand('insertNewlineInQuotedContent')
-    this.isLeaving = false
+    this.isCommanding = true
+    if (!isQuoted) this.runEditorCommand('forwardDelete')
+    this.runEditorCommand(isQuoted ? 'insertNewlineInQuotedContent' : 'insertParagraph')
+    this.isCommanding = false
   }
 
   private paste(event: ClipboardEvent) {
@@ -234,6 +257,13 @@ function goBeforeBlank(page: Document) {
   const selection = page.getSelection()
   const place = selection?.anchorNode
   if (selection?.isCollapsed && place?.nodeValue === '\u00a0') selection.collapse(place, 0)
+}
+
+/** Whether only the blank of an empty line follows the cursor. */
+function isBeforeBlank(page: Document | undefined) {
+  const selection = page?.getSelection()
+  const after = selection?.anchorNode?.nodeValue?.slice(selection.anchorOffset)
+  return !!selection?.isCollapsed && after === '\u00a0'
 }
 
 function isList(style: string) {
@@ -282,6 +312,14 @@ const keptStyles = [
 /** Stays out of the mail. A template's place for the recipient's name must not look as if it had been forgotten. */
 const editorStyle = `#editor { min-height: 300px; outline: 0; }
 span[class^='zarn_']:empty::before { content: '…'; }`
+
+/** 0 for one that can't be shown, or has no size. */
+async function widthOf(address: string) {
+  const picture = new Image()
+  picture.src = address
+  await picture.decode().catch(debugLog)
+  return picture.naturalWidth
+}
 
 function dataUrlOf(file: File) {
   return new Promise<string>((resolve, reject) => {

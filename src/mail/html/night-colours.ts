@@ -11,6 +11,10 @@ const attributes = { color: 'color', bgcolor: 'background-color' }
 const colouring = ['style', ...Object.keys(attributes)]
 const coloured = colouring.map((name) => `[${name}]`).join()
 
+/** With as many rules as some mails have colours, a browser would need minutes: they show none. */
+const MOST_RULES = 5000
+const colourless = `${coloured} { color: inherit !important; background-color: transparent !important }`
+
 /** The class of the style sheets that are for the dark only. */
 export const NIGHT = 'night'
 
@@ -22,6 +26,7 @@ export const NIGHT = 'night'
 export function showTurnedColours(page: Document, content: HTMLElement) {
   // Quoted tables have thousands of cells that look alike.
   const known = new Set<string>()
+  let count = 0
   const sheet = page.head.appendChild(newNightSheet(page))
   for (const own of content.querySelectorAll('style')) {
     const copy = newNightSheet(page, own)
@@ -45,8 +50,10 @@ export function showTurnedColours(page: Document, content: HTMLElement) {
       if (!known.has(colours)) rules.push(...describe(element))
       known.add(colours)
     }
+    count += rules.length
+    if (count > MOST_RULES) sheet.textContent = colourless
     // The browser reads the whole sheet anew each time.
-    if (rules.length) sheet.append(rules.join(''))
+    else if (rules.length) sheet.append(rules.join(''))
   }
 }
 

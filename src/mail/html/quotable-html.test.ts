@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest'
+import { setCurrentSession, UserSession } from '@/core/session'
 import { quotableHtml } from './quotable-html'
 import { sanitizeMailHtml } from './safe-html'
 
@@ -51,6 +52,21 @@ it('nothing in it leaves its place or waits for the name of the next recipient',
   )
   expect(frame.innerHTML).not.toMatch(/fixed|zarn_/)
   expect(frame.textContent).toBe('PaidDear ,')
+})
+
+it("of the pictures on the company's server only its own are quoted", () => {
+  setCurrentSession(new UserSession({ host: 'erp.example', port: 80 }))
+  const own = 'http://erp.example:80/file/download/201/a1'
+  const foreign = 'https://shop.example/logo.png'
+  const others = [
+    'http://erp.example/file/thumbnail?product_id=1',
+    'http://ERP.example:80/file/image/avatar?user_code=boss',
+    'http://erp.example:80/file/download/201/../501/a1',
+    'http://erp.example:80/file/download/201/..%2f501/a1',
+  ]
+  const html = [own, foreign, ...others].map((address) => `<img src="${address}">`).join('')
+  const sources = [...quote(html).querySelectorAll('img')].map(({ src }) => src)
+  expect(sources.filter(Boolean)).toEqual([own.replace(':80', ''), foreign])
 })
 
 it('the style sheet of an office program stays with its mail', () => {

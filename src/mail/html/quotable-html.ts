@@ -1,3 +1,5 @@
+import { isFileOfMail, isOnServer } from '../record/server-files'
+
 /** What a style sheet may say of a mail that stands within another one: how it looks, and what nobody sees of it. */
 const looks =
   /^(?:color|background-color|font-(?:family|size|style|weight)|line-height|text-(?:align|decoration-line|indent|transform)|vertical-align|white-space|direction|list-style-type|display|box-sizing|(?:m(?:ax|in)-)?width|height|(?:margin|padding)-\w+|border-(?:(?:top|right|bottom|left)-(?:width|style|color|\w+-radius)|collapse|spacing))$/
@@ -10,7 +12,8 @@ interface Rule {
 
 /**
  * A mail as another one can quote it: its looks stand in its own elements, so that no style sheet of others reaches the
- * writer's words, nothing of it is drawn outside its place, and the places that once waited for a name are filled for good.
+ * writer's words, nothing of it is drawn outside its place, the places that once waited for a name are filled for good, and of
+ * the pictures on the company's server only its own are left.
  */
 export function quotableHtml(html: string): string {
   const page = new DOMParser().parseFromString(html, 'text/html')
@@ -22,6 +25,11 @@ export function quotableHtml(html: string): string {
     else if (style.position !== 'relative') style.removeProperty('position')
   }
   for (const place of page.querySelectorAll('[class*="zarn_"]')) place.removeAttribute('class')
+  for (const picture of page.querySelectorAll('img[src]')) {
+    const address = picture.getAttribute('src') ?? ''
+    // What is on the company's server leaves with the answer, and a mail may name any file there as its picture.
+    if (isOnServer(address) && !isFileOfMail(address)) picture.removeAttribute('src')
+  }
 
   const content = page.createElement('div')
   content.style.cssText = `${page.documentElement.style.cssText};${page.body.style.cssText}`

@@ -1,6 +1,7 @@
 import DOMPurify from 'dompurify'
 import { currentSession } from '@/core/session'
 import { theme } from '@/ui/theme'
+import { removeEndlessSheets, withoutEndlessTags } from './endless-mails'
 import { NIGHT } from './night-colours'
 
 /** What a mail has no use for: it sends the reader's words elsewhere, or leads the page away. */
@@ -17,21 +18,30 @@ const FORBIDDEN = [
 ]
 
 /** The signs of a comment in which office programs hide their style sheets from browsers of the last century. */
-const styleComment = /(<style\b[^>]*>\s*)<!--|-->(?=\s*<\/style>)/gi
+const styleComment = /(<style\b[^<>]*>\s*)<!--|-->(?=\s*<\/style>)/gi
 /** What a mail has for a dark phone would stand on this app's white paper, or be turned into light colours. */
 const darkMedia = /(prefers-color-scheme\s*:\s*)dark/gi
 
-/** The body of a mail without anything that runs or asks for input. */
-export function sanitizeMailHtml(html: string): string {
+/**
+ * The body of a mail without anything that runs or asks for input. `finish` changes its elements: once they are written out,
+ * a change of the text could turn what an attribute holds into elements.
+ */
+export function sanitizeMailHtml(html: string, finish?: (page: HTMLElement) => void): string {
   // With them the whole sheet would pass for a trick.
   const plain = html.replace(styleComment, '$1').replace(darkMedia, '$1none')
   const options = { FORBID_TAGS: FORBIDDEN, ADD_ATTR: ['text'], FORCE_BODY: true }
-  return withBackground(DOMPurify.sanitize(plain, { ...options, RETURN_DOM: true }))
+  const page: Element | null = DOMPurify.sanitize(withoutEndlessTags(plain), {
+    ...options,
+    RETURN_DOM: true,
+  })
+  if (!(page instanceof HTMLElement)) return ''
+  removeEndlessSheets(page)
+  finish?.(page)
+  return withBackground(page)
 }
 
 /** What stands in a page; white letters keep the background that the page has given them. */
-function withBackground(page: Element | null) {
-  if (!(page instanceof HTMLElement)) return ''
+function withBackground(page: HTMLElement) {
   // One of the app's own document would load foreign pictures.
   const frame = page.ownerDocument.createElement('div')
   const { style } = frame
@@ -74,7 +84,7 @@ body { margin: 0; }
 body > div { padding: 8px 16px; overflow-wrap: break-word; }
 a { overflow-wrap: anywhere; }
 body > div * { max-width: 100%; }
-img { height: auto; }
+blockquote { margin-right: 0; }
 pre { margin: 0; font: inherit; white-space: pre-wrap; }`
 
 /** What a mail doesn't say; the colours that it brings are turned one by one. */

@@ -50,7 +50,7 @@ class AccountMenu extends OptionMenu {
 
 /** The mails of a box. */
 export class MailListPage extends Page {
-  readonly rows = new MailRows(() => this.buildMailListQuery())
+  readonly rows = new MailRows(() => this.buildMailListQuery(), this.signal)
   readonly boxes: MailBoxes
   readonly dates = new DateRangeFilter(moduleIds.mail)
   readonly kinds: OptionFilter = new OptionFilter(

@@ -13,7 +13,8 @@ const mails = await server.store.mail.mailsOf(users.find(({ code }) => code === 
 for (const mail of mails) Object.assign(mail, { group_id: 0, read: '0', sort_id: 0 })
 
 const data = { group_id: 0, un_read: true, un_reply: false, attached: false }
-const newList = () => new MailRows(() => ({ path: 'mail/batch-get', data })).list
+const newList = () =>
+  new MailRows(() => ({ path: 'mail/batch-get', data }), new AbortController().signal).list
 
 it('no unread mail is missing below those that have been read meanwhile', async () => {
   const list = newList()
@@ -53,6 +54,22 @@ it.each([
   vi.spyOn(pages, 'push').mockImplementation(async () => void (row.approve_status = '0'))
   await list.openRow(row)
   expect(list.rows.includes(row)).toBe(stays)
+})
+
+it('what is done in one list shows in the one below it, too', async () => {
+  const [below, above] = [newList(), newList()]
+  for (const list of [below, above]) await list.loadMore()
+  const [noted, deleted] = above.rows
+  if (!noted || !deleted) throw new Error('too few mails')
+  vi.spyOn(pages, 'push').mockImplementation(async (_, mail) => {
+    if (mail === deleted) return true
+    return void (noted.note_content = 'urgent')
+  })
+  for (const mail of [noted, deleted]) await above.openRow(mail)
+  for (const list of [below, above]) {
+    expect(list.rows[0]?.note_content).toBe('urgent')
+    expect(list.findRow(list.rowKey(deleted))).toBeUndefined()
+  }
 })
 
 it('an account stays chosen when an older answer tells of them once more', async () => {

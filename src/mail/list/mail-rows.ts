@@ -1,4 +1,5 @@
 import { shallowReactive, toRaw } from 'vue'
+import { fireAppEvent, onAppEvent } from '@/core/events'
 import { isJsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
@@ -21,6 +22,14 @@ import { mailService } from '../mail-service'
 import { omitDeleted } from '../record/fetch-mail'
 import { isPinned, parseMailRecord, type MailRecord } from '../record/mail-record'
 
+/** Told to all lists: what is done among the results of a search concerns the one below them, too. */
+class MailsChanged {
+  constructor(
+    readonly mails: readonly MailRecord[],
+    readonly change: 'edited' | 'gone',
+  ) {}
+}
+
 /** The mails of a list, and what one can do with them there. */
 export class MailRows extends Model {
   readonly list: PagedRows<MailRecord>
@@ -29,9 +38,14 @@ export class MailRows extends Model {
   /** Those that were pinned when they came. */
   private readonly cameOnTop = new WeakSet<MailRecord>()
 
-  /** `query` answers nothing as long as nothing is asked. */
-  constructor(private readonly query: () => ListQuery | undefined) {
+  /** `query` answers nothing as long as nothing is asked. `signal`: ends with the page that shows them. */
+  constructor(
+    private readonly query: () => ListQuery | undefined,
+    signal: AbortSignal,
+  ) {
     super()
+    const stop = onAppEvent(MailsChanged, (event) => this.follow(event))
+    signal.addEventListener('abort', stop)
     this.list = new PagedRows<MailRecord>({
       // It never changes, so nobody need watch thousands of mails for it.
       rowKey: (mail) => toRaw(mail).id ?? 0,
@@ -84,13 +98,18 @@ export class MailRows extends Model {
     const hasLeft = await pages.push<boolean>('/mail/view', mail)
     const isSent = mail.sent === '1' && !wasSent
     const isJudged = wasForApproval && !isMailOwnedByCurrentUser(mail)
-    if (hasLeft || isSent || isJudged) this.removeMails([mail])
-    else this.showChanges(mail)
+    tell([mail], hasLeft || isSent || isJudged ? 'gone' : 'edited')
   }
 
-  /** A refresh meanwhile may have put another record of it into the list. */
-  private showChanges(mail: MailRecord) {
-    if (this.list.findRow(this.list.rowKey(mail))) this.list.putRow(mail)
+  private follow({ mails, change }: MailsChanged) {
+    const { list, cameOnTop } = this
+    if (change === 'gone') return list.removeRows(mails.map(list.rowKey))
+    for (const mail of mails) {
+      // Another list, or a refresh meanwhile, has a record of its own.
+      const row = list.findRow(list.rowKey(mail))
+      if (row && cameOnTop.has(row)) cameOnTop.add(mail)
+      if (row) list.putRow(mail)
+    }
   }
 
   private rowActions(mail: MailRecord): SwipeAction[] {
@@ -112,8 +131,8 @@ export class MailRows extends Model {
     return showMailActionSheet(mail, {
       from: 'list',
       rules: this.rules,
-      onListChanged: () => this.removeMails([mail]),
-      onMailChanged: () => this.showChanges(mail),
+      onListChanged: () => tell([mail], 'gone'),
+      onMailChanged: () => tell([mail], 'edited'),
     })
   }
 
@@ -170,18 +189,17 @@ export class MailRows extends Model {
     const { selectedRows, selection } = this.list
     const texts = { waiting, done: operationDone() }
     if (!(await runOperation(() => change(selectedRows), texts))) return
-    for (const mail of selectedRows) this.showChanges(mail)
+    tell(selectedRows, 'edited')
     selection.exitMultiSelectMode()
   }
 
   private async deleteMails(mails: readonly MailRecord[]) {
     const id = (await omitDeleted(mails)).map((mail) => mail.id)
     if (id.length && !(await this.session.postForResult('mail/batch-delete', { id }))) return false
-    this.removeMails(mails)
+    tell(mails, 'gone')
     return true
   }
-
-  private removeMails(mails: readonly MailRecord[]) {
-    this.list.removeRows(mails.map(this.list.rowKey))
-  }
 }
+
+const tell = (mails: readonly MailRecord[], change: MailsChanged['change']) =>
+  fireAppEvent(new MailsChanged(mails, change))

@@ -11,7 +11,7 @@ const ATTACHMENTS = 20002
 
 /** The mails that contain a text, or that meet the conditions of a search form. */
 export class MailSearchPage extends AreaSearchPage {
-  readonly rows = new MailRows(() => this.query)
+  readonly rows = new MailRows(() => this.query, this.signal)
 
   constructor(private readonly scheme?: QueryScheme) {
     super({ module_id: moduleIds.mail, query_kind: MAILS, name: 'mail' })

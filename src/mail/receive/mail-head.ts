@@ -5,7 +5,7 @@ import { nameAlone, shownPeople } from '../accounts/masking'
 import { parseNamedMailAddress } from '../mime/addresses'
 
 const HEAD = 65_536
-const encodedWord = /=\?([^?*]+)[^?]*\?([BQ])\?([^?]*)\?=(?:\s+(?==\?))?/gi
+const encodedWord = /=\?([^?*]+)(?:\*[^?]*)?\?([BQ])\?([^?]*)\?=(?:\s+(?==\?))?/gi
 
 /** A line of a mail's head, or an empty text. */
 export function headerOf(content: Uint8Array, name: string): string {

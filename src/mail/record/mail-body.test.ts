@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest'
+import { sanitizeMailHtml } from '../html/safe-html'
 import { alignColumns, htmlToPlainText } from './mail-body'
 
 it.each([
@@ -7,8 +8,16 @@ it.each([
   [`Item    Qty\nMug     500\n${'long '.repeat(30)}`, 'pre-wrap'],
   ['Dear Anna,\n\n    thank you.\nBest   regards', undefined],
 ])('shows a plain mail in letters of one width if it has columns: %#', (text, space) => {
-  const found = /monospace.*white-space: ([\w-]+)/.exec(alignColumns(`<pre>${text}</pre>`))
-  expect(found?.[1]).toBe(space)
+  const html = sanitizeMailHtml(`<pre>${text}</pre>`, alignColumns)
+  expect(/monospace.*white-space: ([\w-]+)/.exec(html)?.[1]).toBe(space)
+})
+
+it('no attribute becomes an element while columns are aligned', () => {
+  const trap = '<pre>a    b\nc    d<meta http-equiv=refresh content=0;url=//x>\n</pre>'
+  const html = sanitizeMailHtml(`<p title="${trap}">x</p><pre>a    b\nc    d</pre>`, alignColumns)
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  expect([...body.children].map(({ tagName }) => tagName)).toEqual(['P', 'PRE'])
+  expect(body.querySelector('p')?.title).toBe(trap)
 })
 
 it.each([

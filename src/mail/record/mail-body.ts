@@ -12,25 +12,30 @@ export async function loadMailBodyText(
   { id, charset }: Pick<MailRecord, 'id' | 'charset'>,
   signal?: AbortSignal,
 ): Promise<string> {
+  const session = currentSession()
   const page = await fetchMailText(`email/view/${id}`, charset, signal)
   if (page === undefined) {
-    const mail = await findMailById(currentSession(), id ?? 0)
+    const mail = await findMailById(session, id ?? 0)
     throw new Error(translateKey(mail ? 'mail.content_acquisition_failed' : 'mail.mail_gone'))
   }
-  const html = sanitizeMailHtml(page)
-  const server = currentSession().resolveServerUrl('/')
-  return alignColumns(html.replace(/ src="\/(?!\/)/g, ` src="${server}`))
+  return sanitizeMailHtml(page, (body) => {
+    for (const picture of body.querySelectorAll('[src^="/"]:not([src^="//"])')) {
+      picture.setAttribute('src', session.resolveServerUrl(picture.getAttribute('src') ?? ''))
+    }
+    alignColumns(body)
+  })
 }
 
 /** Plain mails make tables of blanks, which need letters of one width and whole lines. */
-export function alignColumns(html: string) {
-  return html.replace(/<pre>([^]*?)<\/pre>/g, (whole, text: string) => {
+export function alignColumns(body: HTMLElement) {
+  for (const element of body.querySelectorAll('pre')) {
+    const text = element.textContent
     const rows = text.match(/^.*\S(?: {3,}|\t+)\S.*$/gm) ?? []
+    if (element.attributes.length || rows.length < 2) continue
     const isProse = text.split('\n').some((line) => line.length > WIDEST_ROW)
-    if (rows.length < 2) return whole
     const space = isProse ? 'pre-wrap' : 'pre'
-    return `<pre style="font-family: monospace; font-size: 13px; white-space: ${space}">${text}</pre>`
-  })
+    element.style.cssText = `font-family: monospace; font-size: 13px; white-space: ${space}`
+  }
 }
 
 /** What begins a line; many mails hold no other line breaks. */

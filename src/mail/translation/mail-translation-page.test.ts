@@ -4,6 +4,7 @@ import { users } from '../../../sample-server/data/users.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
 import { fetchMailById } from '../record/fetch-mail'
+import { parseMailRecord } from '../record/mail-record'
 
 const server = await connectSampleServer()
 await simulateBrowser()
@@ -26,4 +27,20 @@ it('never asks for the translation of nothing, though a link fills a cell of a t
   expect(page.translated).toContain(`\t${link}`)
   // The word before it, and the link in two pieces.
   expect(server.requests.filter(({ path }) => path === '/translate')).toHaveLength(3)
+})
+
+it.each([
+  [
+    '<p>Dear Ms Shen,</p><p><br></p><p>500 mugs.</p>',
+    [[{ tgt: '沈女士：' }], [{ tgt: '500 只杯子。' }]],
+    '沈女士：\n\n500 只杯子。',
+  ],
+  ['<p>One. Two.</p>', [[{ tgt: 'A' }, { tgt: 'B' }], { tgt: 'C' }], 'ABC'],
+])('keeps the lines of %s', async (html, translateResult, translated) => {
+  server.disturb('/email/view/1', { body: html })
+  server.disturb('/translate', { body: JSON.stringify({ errorCode: 0, translateResult }) })
+  const page = new MailTranslationPage(parseMailRecord({ id: 1 }))
+  await page.start()
+  for (const path of ['/email/view/1', '/translate']) server.disturb(path)
+  expect(page.translated).toBe(translated)
 })

@@ -47,10 +47,25 @@ export class MailTranslationPage extends Page {
     const response = await sendHttp({ method: 'GET', url: url.href, signal: this.signal })
     const answer = response.status === 200 ? parseJsonMap(response.text()) : undefined
     if (answer?.errorCode !== 0) throw new Error(translateKey('mail.translation_failed'))
-    const results = Array.isArray(answer.translateResult) ? answer.translateResult.flat() : []
-    return results
-      .filter(isJsonMap)
-      .map(({ tgt }) => textOf(tgt))
-      .join('')
+    const results: unknown[] = Array.isArray(answer.translateResult) ? answer.translateResult : []
+    const texts = results.map((result) =>
+      [result]
+        .flat()
+        .filter(isJsonMap)
+        .map(({ tgt }) => textOf(tgt)),
+    )
+    return joinLines(text, texts)
   }
+}
+
+/** Some services answer line by line, and leave out the breaks and the empty lines. */
+function joinLines(source: string, results: readonly (readonly string[])[]) {
+  const lines = source.split('\n')
+  const written = lines.filter((line) => line.trim())
+  const translated = [results.map((texts) => texts.join('')), results.flat()]
+    .map((texts) => texts.filter((text) => text.trim()))
+    .find((texts) => texts.length === written.length)
+  if (!translated) return results.flat().join('')
+  const next = translated.values()
+  return lines.map((line) => (line.trim() ? next.next().value?.trimEnd() : line)).join('\n')
 }

@@ -13,6 +13,13 @@ it.each([
   ['https://notbank.example/a', 'www.bank.example', false],
   ['https://trap.example/bank.example', 'https://bank.example', false],
   ['www.bank.example/a', 'more', true],
+  ['https://trap.example/a', ' bank.example/login ', false],
+  ['https://trap.example/a', 'bank.example', false],
+  ['https://trap.example/a', 'bank.example/offer.pdf', false],
+  ['https://trap.example/a', 'https://bank.zip', false],
+  ['https://www.bank.example/a', 'Bank.example', true],
+  ['https://bank.example/a', 'offer.pdf', true],
+  ['https://bank.example/a', 'No. 12.50, see below', true],
   ['javascript:alert(1)', 'more', undefined],
 ])('the link to %s that reads %j opens at once: %s', async (href, text, isHonest) => {
   const question = vi.spyOn(panels, 'show').mockResolvedValue('no')

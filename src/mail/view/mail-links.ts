@@ -1,10 +1,13 @@
 import { translateKey } from '@/core/translations'
+import { fileTypeOf } from '@/platform/file-types'
 import { openInBrowser, openLink } from '@/platform/links'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { pages } from '@/ui/page-stack/pages'
 
 /** An address of the web in a text. */
 const webAddress = /(?:https?:\/\/|www\.)[^\s/?#]+/i
+/** One that is the whole text. */
+const bareAddress = /^(?:[\p{L}\d-]+\.)+\p{L}[\p{L}\d-]+(?::\d+)?(?=(?:[/?#]\S*)?$)/u
 
 /** Opens what a link in a mail leads to. One that pretends to lead elsewhere must not take anybody in. */
 export async function openMailLink(address: string, text: string) {
@@ -17,9 +20,15 @@ export async function openMailLink(address: string, text: string) {
   }
   if (/^tel:/i.test(href)) return openLink(href)
   if (!/^https?:/i.test(href)) return undefined
-  const shown = webAddress.exec(text)?.[0].toLowerCase()
+  const shown = findAddress(text.trim())?.toLowerCase()
   const { host } = new URL(href)
   const isHonest = !shown || `.${host}`.endsWith(`.${shown.replace(/^(\w+:\/\/)?(www\.)?/, '')}`)
   const question = translateKey('mail.link_leads_elsewhere', host)
   if (isHonest || (await showConfirmDialog(question)) === 'yes') await openInBrowser(href)
+}
+
+function findAddress(text: string) {
+  const [address] = webAddress.exec(text) ?? bareAddress.exec(text) ?? []
+  const isFileName = address === text && !webAddress.test(text) && fileTypeOf(text)
+  return isFileName ? undefined : address
 }

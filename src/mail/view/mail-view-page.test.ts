@@ -11,10 +11,22 @@ await simulateBrowser()
 const { MailViewPage } = await import('./mail-view-page')
 setCurrentSession(await login('demo123', 'demo'))
 
+const user = users.find(({ code }) => code === 'demo')
+const [stored, other] = user ? await server.store.mail.mailsOf(user) : []
+
+it('a mail that was approved while its list stood open can be sent', async () => {
+  Object.assign(other ?? {}, { in_out: '1', group_id: -1, approve_status: '1' })
+  const mail = await fetchMailById(currentSession(), other?.id ?? 0)
+  if (!mail) throw new Error('no mail')
+  const page = new MailViewPage(mail, () => {})
+  expect(page.canSend).toBe(false)
+  Object.assign(other ?? {}, { approve_status: '2' })
+  await page.start()
+  await vi.waitUntil(() => page.canSend)
+})
+
 it('an answer quotes no text that the mail has lost, though the new one comes late', async () => {
   const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
-  const user = users.find(({ code }) => code === 'demo')
-  const [stored] = user ? await server.store.mail.mailsOf(user) : []
   const mail = stored && (await fetchMailById(currentSession(), stored.id))
   const file = stored && server.store.files.get(stored.file_guid)
   if (!mail || !file) throw new Error('no mail')

@@ -47,7 +47,6 @@ export class MailViewPage extends Page {
   private readonly session = currentSession()
   /** The user has to say whether the mail may leave. */
   private readonly isApproverView: boolean
-  private readonly isOwnUnsent: boolean
   private isSending = false
 
   constructor(
@@ -57,11 +56,13 @@ export class MailViewPage extends Page {
   ) {
     super()
     this.body = new MailText(mail)
-    const { in_out, group_id } = mail
     this.isApproverView = isMailOwnedByCurrentUser(mail)
-    this.isOwnUnsent =
-      in_out === '1' && (group_id === boxIds.drafts || group_id === boxIds.toBeSent)
     if (!mail.read) setTimeout(() => this.markRead().catch(debugLog), READ_AFTER)
+  }
+
+  private get isOwnUnsent() {
+    const { in_out, group_id } = this.mail
+    return in_out === '1' && (group_id === boxIds.drafts || group_id === boxIds.toBeSent)
   }
 
   /** One that has passed its approval, or needed none. */
@@ -95,6 +96,8 @@ export class MailViewPage extends Page {
   /** The rules come first: they say whose addresses must stay hidden. */
   protected override async load() {
     void this.body.start()
+    // It may have been approved or sent since the list was loaded.
+    if (this.isOwnUnsent && !this.isApproverView) refreshMail(this.mail).catch(debugLog)
     this.rules = await mailService().getMailControlSet()
   }
 
