@@ -405,6 +405,17 @@ describe('the picker of a dictionary', () => {
     expect([selection.isChosen(a), selection.isChosen(b)]).toEqual([true, false])
   })
 
+  it('finds places under the names that their dictionary has for keys and captions', async () => {
+    const columns = { key_field: 'DistinctID', value_field: 'DistinctName' }
+    const searched = { dict_name: 'Dict_Location', save_mode: 1, use_sysNo: 1, ...columns }
+    const dictionary = new DictionaryDefinition(searched)
+    const picker = new DictionaryPicker({ dictionary })
+    await picker.start()
+    expect(picker.items[0]).toMatchObject({ key: '101', value: 'A-01' })
+    // Records keep numbers, and show what these stand for.
+    expect([dictionary.savesKeys, dictionary.captionsOf('101')]).toEqual([true, 'A-01'])
+  })
+
   it('finds goods by the spelling of their Chinese names', async () => {
     const picker = await openDictionary('DictHSCode')
     await picker.searchDictionary('saShuiQi')

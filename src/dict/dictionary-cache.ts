@@ -170,13 +170,20 @@ class DictionaryCache {
     }
     const path = 'dictionary/fetch-data'
     const rows = await this.session.loadDataList(path, { data, pageCounts, signal })
-    const [key, value] = dictionaryKind(definition.dict_name).searchColumns ?? ['id', 'name']
-    return rows.map((row) => ({
-      key: textOf(row[key]),
-      value: textOf(row[value]),
+    const { searchColumns } = dictionaryKind(definition.dict_name)
+    const [key, value] = searchColumns ?? ['id', 'name']
+    // Some answer under the names that the dictionary has for them.
+    const [ownKey, ownValue] = searchColumns ?? [definition.key_field, definition.value_field]
+    const items = rows.map((row) => ({
+      key: textOf(row[key] ?? row[ownKey.toLowerCase()]),
+      value: textOf(row[value] ?? row[ownValue.toLowerCase()]),
       filter: '',
       extra: row,
     }))
+    // Nothing else tells the captions of the keys that records keep.
+    const isAsked = definition.usesSystemNumbers && definition.savesKeys
+    for (const item of isAsked ? items : []) definition.addItem(item)
+    return items
   }
 
   private startLoad(names: string[]) {

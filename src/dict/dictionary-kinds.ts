@@ -10,6 +10,8 @@ interface DictionaryKind {
   tree?: DictionaryTree
   /** Who searches its entries, whatever its definition says. */
   searchedBy?: 'app' | 'server'
+  /** Records always keep its keys, also where the server searches it. */
+  keepsKeys?: boolean
   /** Where a search by the server answers key and caption, if not under "id" and "name". */
   searchColumns?: readonly [key: string, caption: string]
   /** In which columns the app searches besides the captions. */
@@ -99,6 +101,7 @@ const kinds: Record<string, DictionaryKind> = {
       column('common.dict_hs_unit', 'hsunit', 100),
     ],
   },
+  dict_location: { keepsKeys: true },
   // Brands are few enough to be held.
   dicttrademark: {
     searchedBy: 'app',

@@ -37,9 +37,9 @@ export class DictionaryDefinition {
     this.value_field = textOf(row.value_field)
     this.filter_field = textOf(row.filter_field)
     this.edit_num = Number(row.edit_num ?? 0)
-    this.usesSystemNumbers =
-      isTrue(row.use_sysNo) && dictionaryKind(this.dict_name).searchedBy !== 'app'
-    this.savesKeys = isTrue(row.save_mode) && !this.usesSystemNumbers
+    const { searchedBy, keepsKeys } = dictionaryKind(this.dict_name)
+    this.usesSystemNumbers = isTrue(row.use_sysNo) && searchedBy !== 'app'
+    this.savesKeys = !!keepsKeys || (isTrue(row.save_mode) && !this.usesSystemNumbers)
     this.isFull = this.usesSystemNumbers
     return shallowReactive(this)
   }
@@ -75,7 +75,7 @@ export class DictionaryDefinition {
     if (!text) return []
     const parts = isOne ? [text] : this.splitEntries(text)
     const holdsKeys = this.savesKeys && parts.some((part) => this.findEntry(part))
-    if (this.usesSystemNumbers || (keys && !holdsKeys)) {
+    if ((this.usesSystemNumbers && !this.savesKeys) || (keys && !holdsKeys)) {
       const ownKeys = splitMultiValue(keys)
       // Captions that are unknown here can be joined by "," as well: no key may be left over.
       const captions = parts.length < ownKeys.length ? splitMultiValue(text) : parts

@@ -1,16 +1,19 @@
 // Below the goods of a bill stand the places of their warehouse which they go to, or come from.
-import { watchEffect } from 'vue'
+import { nextTick, watchEffect } from 'vue'
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { asExclamation, translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
-import type { BillModule, CheckResult } from '@/bills/model/module'
-import type { RecordPlace } from '@/bills/model/edit-rules'
+import type { EditRules, RecordPlace } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
+import { findEntriesOf } from '@/bills/rules/field-rules'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
+import { areMoved } from './standing'
 
 /** Where goods keep their warehouse and their quantity: it depends on which way they go. */
 export interface StockSide {
@@ -37,12 +40,6 @@ export const placesOf = (places: BillBlock, { data }: RecordRowModel) =>
 /** How much of the goods has its place. */
 export const placedIn = (places: BillBlock, { data }: RecordRowModel) =>
   sumOf(places.recordsOf(data), 'stocknum')
-
-/** How much lay in a place when it was put in; undefined: nobody has looked, or it is another place by now. */
-export function stockFoundIn({ isNew, data, received }: RecordRowModel) {
-  const isSamePlace = textOf(data.locationid) === textOf(received.locationid)
-  return isNew && isSamePlace ? received.storagenum : undefined
-}
 
 /** The key of the warehouse that is chosen in a field; empty for none. */
 export const warehouseKey = (value: unknown) => (Number(value) > 0 ? textOf(value) : '')
@@ -81,6 +78,16 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     // Red bills take back what has come in: they count below 0.
     return open * quantity > 0 ? open : undefined
   }
+  const putInto = (warehouse: string, place: RecordRowModel, where: RecordPlace) => {
+    const own = place.findFormField('instorageid')
+    // As a change it goes again with that of the goods, if the user gives this up.
+    if (own && warehouseKey(own.value) !== warehouse) own.setFormFieldValue(warehouse)
+    if (place.data.stocknum !== undefined) return
+    const open = openQuantity(place, where)
+    for (const name of ['stocknum', 'goodsnum']) {
+      place.findFormField(name)?.setFieldValue(open)
+    }
+  }
   return {
     type: 'rows',
     isOfAnyName: true,
@@ -96,23 +103,27 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
       warehouseKey(goods?.data[side.warehouse])
         ? undefined
         : asExclamation(translateKey('warehouse.select_warehouse')),
-    afterChange: (places, goods) => sumUpPlaces(places, goods, side),
+    afterChange(places, goods, changed) {
+      // A quantity that was typed since stays where only the place is another one.
+      const isSame = changed && !changed.some(({ definition }) => definition.dataKey === 'stocknum')
+      if (!isSame) sumUpPlaces(places, goods, side)
+    },
     // Two rows for the same goods in one place make no sense: only the user knows what lies in the other.
-    copiedWith: { locationid: undefined, stocknum: undefined, goodsnum: undefined },
+    copiedWith: Object.fromEntries(
+      ['locationid', 'stocknum', 'goodsnum', 'storagenum'].map((name) => [name, undefined]),
+    ),
     rows: {
-      fields: { instorageid: { readOnly: true } },
-      prepare(place, where) {
+      fields: {
+        instorageid: { readOnly: true },
+        // Not 0: nobody has looked yet.
+        storagenum: { definition: { default_value: '' } },
+      },
+      async prepare(place, where) {
         const warehouse = warehouseKey(place.owner?.data[side.warehouse])
         offerPlacesOf(warehouse, place)
-        if (!place.isNew) return
-        const own = place.findFormField('instorageid')
-        // As a change it goes again with that of the goods, if the user gives this up.
-        if (own && warehouseKey(own.value) !== warehouse) own.setFormFieldValue(warehouse)
-        if (place.data.stocknum !== undefined) return
-        const open = openQuantity(place, where)
-        for (const name of ['stocknum', 'goodsnum']) {
-          place.findFormField(name)?.setFieldValue(open)
-        }
+        if (place.isNew) putInto(warehouse, place, where)
+        // Where only the server knows the places, it names the one that was chosen.
+        await findEntriesOf('Dict_Location', warehouse).catch(debugLog)
       },
       presets: { unitrate: { valueIfEmpty: 1 } },
       follow(place) {
@@ -131,23 +142,48 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
           run: ({ field }, { fill }) => fill({ unitrate: 1, goodsnum: Number(field.value) || 0 }),
           isCalculation: true,
         },
+        locationid: { run: (_change, { fill }) => fill({ storagenum: undefined }) },
       },
     },
     ...kind,
   }
 }
 
-/** The warehouse of the whole bill is that of all goods which name none. */
+/** The warehouse that was chosen last for the whole of a bill. */
+const chosenForBill = new WeakMap<FormField, string>()
+
+/**
+ * The warehouse of the whole bill is that of all goods which name none, or have followed it so far. Those that somebody has
+ * put elsewhere stay, and so does what has moved already.
+ */
 export const passWarehouseOn = ({ warehouse }: StockSide): FieldRule => ({
-  run({ field }, { bill }) {
+  run({ field }, { bill, isImported }) {
+    const chosen = warehouseKey(field.value)
+    if (!chosen) return
+    const former = chosenForBill.get(field) ?? warehouseKey(field.loadedValue)
+    chosenForBill.set(field, chosen)
+    const follows = (own: FormField) => {
+      const key = warehouseKey(own.value)
+      const isGiven = own.assigned && !own.cause
+      // An import says nothing of the goods that were here before.
+      return !key || (key === former && key !== chosen && !isGiven && !isImported)
+    }
     for (const { kind, table } of bill.blocks) {
       for (const goods of kind.goods ? table.rows.values() : []) {
         const own = goods.findFormField(warehouse)
-        if (own && !warehouseKey(own.value)) own.setFormFieldValue(field.value)
+        if (own && follows(own) && !areMoved(goods, { bill })) own.setFormFieldValue(field.value)
       }
     }
   },
 })
+
+/** A colleague may have put in more goods since it was corrected in an older version of the bill. */
+export const passWarehouseOnAgain: EditRules['follow'] = (head) => {
+  const field = head.findFormField('storageid')
+  if (head.isNew || !field?.assigned) return
+  // Nothing follows for the goods before those of the head do.
+  head.saveAfter(nextTick(() => head.announceChange({ field })))
+}
 
 /** Goods that come in later begin with it, too. */
 export const warehouseOfBill = ({ owner }: RecordRowModel) =>
@@ -163,30 +199,4 @@ export function sumByGoods(places: BillBlock) {
     sums.set(key, addDecimals(sums.get(key) ?? 0, Number(place.stocknum) || 0))
   }
   return (goods: JsonMap) => sums.get(keyOf(goods[parentField])) ?? 0
-}
-
-/** Before a save: the places of all goods must add up to their quantity. */
-export const checkLocationQuantities =
-  ({ quantity }: StockSide): BillModule['checkBeforeSave'] =>
-  async ({ blocks }): Promise<CheckResult> => {
-    for (const block of blocks) {
-      const places = placesBelow(block)
-      if (!places?.isShownInEdit) continue
-      // Those of goods that nobody has opened are not here yet.
-      await places.load()
-      const placed = sumByGoods(places)
-      for (const goods of block.table.rows.values()) {
-        const field = goods.findFormField(quantity)
-        const problem = problemOf(Number(field?.value) || 0, placed(goods.data))
-        if (!field || !problem) continue
-        const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
-        return { block, field, message }
-      }
-    }
-    return true
-  }
-
-function problemOf(quantity: number, placed: number) {
-  if (!quantity) return 'warehouse.quantity_is_0'
-  return quantity === placed ? undefined : 'warehouse.quantity_does_not_match'
 }

@@ -4,11 +4,11 @@ import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordPlace } from '@/bills/model/edit-rules'
-import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
+import type { FieldRule, FieldRules, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { readWarehouseParam, warehouseParams } from './parameters'
-import { goingOut, placedIn, placesBelow, placesOf, stockFoundIn, warehouseKey } from './places'
+import { goingOut, placedIn, placesBelow, placesOf, warehouseKey } from './places'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
 
 /** Spreads a quantity over places in their order, each as far as it goes: how much every one of them gives. */
@@ -93,17 +93,18 @@ const isStrayed = (goods: RecordRowModel) => strayed.get(goods) === whereabouts(
  * The places of goods follow from their warehouse and their quantity. One rule for both fields: of two quick changes only
  * the last one counts. `otherwise`: what follows where the warehouses have no places. `path`: who knows the stock.
  */
-export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => ({
+export const takeFromStock = (path: string, otherwise: FieldRules): FieldRule => ({
   async run(change, context) {
     const { row, block, isImported, signal, fill } = context
-    const isOtherWarehouse = change.field.definition.dataKey === goingOut.warehouse
+    const { dataKey } = change.field.definition
+    const isOtherWarehouse = dataKey === goingOut.warehouse
     // What has come with its places stays there.
     const isPlaced = isImported && !!placesBelow(block)?.recordsOf(row.data).length
     if (isOtherWarehouse && !isPlaced) strayed.set(row, whereabouts(row))
     else if (isOtherWarehouse) strayed.delete(row)
     try {
       if (await readWarehouseParam(warehouseParams.places)) await followStock(path, context)
-      else if (isOtherWarehouse) await otherwise.run?.(change, context)
+      else await otherwise[dataKey]?.run?.(change, context)
     } catch (error) {
       // The user chooses the warehouse once more. That of an import stays, and he can say himself where the goods lie.
       if (isStrayed(row)) fill({ [goingOut.warehouse]: undefined })
@@ -114,16 +115,14 @@ export const takeFromStock = (path: string, otherwise: FieldRule): FieldRule => 
 })
 
 /**
- * The places that could not be looked up for a quantity are so once more before a save, and those of copied goods for the
- * first time. Those that the user has chosen meanwhile stay.
+ * The places that could not be looked up for a quantity are so once more before a save. Those that the user has chosen
+ * meanwhile stay.
  */
 export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: RecordPlace) {
   row.addRowHook('finished', async () => {
     await row.settle()
     const quantity = row.findFormField(goingOut.quantity)
-    const places = placesBelow(place.block)
-    const isCopyWithoutPlaces = row.isCopy && !!places && !placesOf(places, row).length
-    if (!quantity || !(quantity.isIncomplete || isCopyWithoutPlaces)) return true
+    if (!quantity?.isIncomplete) return true
     if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })
     quantity.isIncomplete = false
     return true
@@ -156,9 +155,9 @@ const placeKey = ({ locationid }: JsonMap) => textOf(locationid) || '0'
 const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
 
 /** What a place keeps of what was found there. */
-const stockIn = (entry: JsonMap) => ({
+const stockIn = (entry?: JsonMap) => ({
   storagenum: amountIn(entry),
-  storagestdunit: entry.stdunit,
+  storagestdunit: entry?.stdunit,
 })
 
 /** The places of the goods, and if these don't have enough all others where such goods lie. */
@@ -167,9 +166,11 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
   const known = placesOf(places, goods).map((place): Source => {
     const index = others.findIndex((entry) => placeKey(entry) === placeKey(place.data))
     const [entry] = index < 0 ? [] : others.splice(index, 1)
-    // Whoever has scanned a place, or put it in by hand, has not looked how much lies there.
-    const isUnknown = place.isNew && !textOf(stockFoundIn(place))
-    if (entry && isUnknown) places.addRecord({ ...place.data, ...stockIn(entry) }, goods)
+    // Others may have taken some since, and who has put it in by hand has not looked.
+    for (const [name, value] of Object.entries(stockIn(entry))) {
+      const field = place.findFormField(name)
+      if (field && field.value !== value) field.setFormFieldValue(value)
+    }
     return { place, limit: amountIn(entry) }
   })
   const room = known.reduce((sum, { limit }) => addDecimals(sum, limit), 0)

@@ -30,7 +30,7 @@ interface NumberedField {
   readonly row: NumberedRecord
   readonly definition: FieldDefinition
   readonly value: FieldValue
-  is_readonly: boolean
+  readonly is_readonly: boolean
   /** A value that is there from the start. */
   setFieldValue(value: unknown): void
   /** One that counts as a change. */
@@ -62,6 +62,11 @@ export class AutoNumberField extends Model {
     this.loaded = this.loadAutoNumberRules()
   }
 
+  /** Whether nobody but the rules numbers the field. */
+  get isLocked() {
+    return this.config?.createMode === 'save' || this.isGenerated
+  }
+
   /** Whether the user may type a number. */
   get allowsInput() {
     const { field } = this.options
@@ -72,7 +77,7 @@ export class AutoNumberField extends Model {
 
   /** Whether the user may ask for a number. */
   get canGenerate() {
-    return !this.options.field.is_readonly && !!this.config && this.config.createMode !== 'save'
+    return !this.options.field.is_readonly && !!this.config
   }
 
   /** Shows a new record's number as soon as it opens, where the rules say so and nobody has given it one. */
@@ -124,7 +129,6 @@ export class AutoNumberField extends Model {
     } catch (error) {
       debugLog('loadAutoNumberRules: ', error)
     }
-    if (this.config?.createMode === 'save' || this.isGenerated) field.is_readonly = true
   }
 
   private get comesAtOnce() {
@@ -253,8 +257,8 @@ function formatRuleDate(pattern: string, date: Date) {
   }
   return pattern.replace(/([ymdhns])\1*/gi, (letters, letter: string) => {
     const digits = `${parts[letter.toLowerCase()]}`
-    // One or two letters stand for the last two digits of the year.
-    if (/^yy?$/i.test(letters)) return digits.slice(-2)
+    // One letter stands for them only where it is all of the pattern.
+    if (/^yy$/i.test(letters) || /^y$/i.test(pattern)) return digits.slice(-2)
     return digits.padStart(letters.length, '0')
   })
 }

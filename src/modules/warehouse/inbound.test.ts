@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
+import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { ModuleDefinition } from '@/bills/definition'
@@ -191,6 +192,97 @@ test('the quantity of goods follows places that are copied or imported, too', as
   for (const path of Object.keys(answers)) server.disturb(path)
 })
 
+const draftId = () => {
+  const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
+  return Number(server.store.recordsOf(purchaseInbound).all.find(isDraft)?.id)
+}
+
+test('a corrected quantity stays when its place is corrected, too', async () => {
+  const opened = await open(purchase, draftId())
+  const [row] = opened.rows
+  if (!row) throw new Error('no goods')
+  const bought = Number(row.data.num)
+  enter(row, { num: bought - 1 })
+  await row.settle()
+  const [place] = placesOf(opened.places, row)
+  const otherPlace = Number(place?.data.locationid) + 1
+  await fillPlace(opened, row, { locationid: `${otherPlace}` }, place)
+  expect([row.data.num, place?.data.stocknum]).toEqual([bought - 1, bought - 1])
+
+  // Of several places nobody can tell which one has more.
+  await fillPlace(opened, row, { locationid: '103', stocknum: 5 })
+  enter(row, { num: bought })
+  await fillPlace(opened, row, { locationid: '104' }, place)
+  expect(row.data.num).toBe(bought)
+  await opened.page.save()
+  expect(overlay.snackBar).toBe(`${row.data.goodscode} warehouse.quantity_does_not_match`)
+})
+
+test.each(['new', 'stored'])(
+  'goods of a %s bill follow when its warehouse is corrected, and need other places',
+  async (state) => {
+    const orders = server.store.recordsOf(purchaseOrder)
+    const hasSeveral = (order: JsonMap) => orders.rowsOf('product', order).length > 1
+    const order = orders.all.findLast((one) => one.execstatus === '1' && hasSeveral(one))
+    const source = { importKind: 631228, ids: [`${order?.id}`] }
+    let opened = await open(purchase, -1, { source })
+    enter(opened.page.head, { storageid: '1' })
+    for (const row of opened.rows) await fillPlace(opened, row, { locationid: '101' })
+    if (state === 'stored') {
+      await opened.page.save()
+      opened = await open(purchase, opened.savedId())
+    }
+    const { page, rows, places } = opened
+    const [own, ...others] = rows
+    if (!own) throw new Error('nothing was bought')
+    enter(own, { instorageid: '2' })
+    enter(own, { instorageid: '1' })
+    // Who looks for the right one can have none for a moment.
+    enter(page.head, { storageid: undefined })
+    enter(page.head, { storageid: '3' })
+    await Promise.all(rows.map((row) => row.settle()))
+    expect(rows.map(({ data }) => data.instorageid)).toEqual(['1', ...others.map(() => '3')])
+    expect(others.length).toBeGreaterThan(0)
+    for (const { data } of others) {
+      expect(places.recordsOf(data)).toMatchObject([{ instorageid: '3', locationid: undefined }])
+    }
+    await page.save()
+    expect(overlay.snackBar).toContain('common.table_field_value_required')
+  },
+)
+
+test('goods need no place in a warehouse that has none', async () => {
+  const { page, rows } = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -4) })
+  const check = async (instorageid: string) => {
+    for (const row of rows) enter(row, { instorageid })
+    return purchase.checkBeforeSave?.(page.bill)
+  }
+  expect(await check('99')).toBe(true)
+  expect(await check('1')).toMatchObject({ field: { field_name: 'num' } })
+})
+
+test('a lot that is numbered by itself stays so when its goods are opened once more', async () => {
+  const rule = { id: 1, power_id: 6312, child_no: 631203, auto_create_mode: 2 }
+  let release = () => {}
+  const until = new Promise<void>((resolve) => (release = resolve))
+  currentSession().cache.forgetCachedValue('AutoNumberConfig')
+  server.disturb('autonumber/list', {
+    until,
+    body: JSON.stringify({ err_code: 0, result: [rule] }),
+  })
+  const { page, goods, rows } = await open(purchase, draftId())
+  const [row] = rows
+  if (!row) throw new Error('no goods')
+  const lot = row.findFormField('lotno')
+  expect(lot?.is_readonly).toBe(false)
+  release()
+  await vi.waitFor(() => expect(lot?.is_readonly).toBe(true))
+  await page.edited.prepareRow(goods, row)
+  expect(lot?.is_readonly).toBe(true)
+  server.disturb('autonumber/list')
+  currentSession().cache.forgetCachedValue('AutoNumberConfig')
+})
+
 test('half a piece that lies in a place counts, also where the form tells of no decimals', async () => {
   const opened = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -4) })
   const [goods] = opened.rows
@@ -246,6 +338,32 @@ test('two who receive the same goods at once are told what no longer fits', asyn
   const [row] = mine.page.bill.blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
   expect(row?.num).toBe(quantity + 2)
   expect(overlay.snackBar).toBe(`${row?.goodscode} warehouse.quantity_does_not_match`)
+})
+
+test('goods that a colleague adds meanwhile follow a corrected warehouse, too', async () => {
+  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -6) })
+  enter(first.page.head, { storageid: '1' })
+  for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
+  await first.page.save()
+  const mine = await open(purchase, first.savedId())
+  const theirs = await open(purchase, first.savedId())
+  enter(mine.page.head, { storageid: '3' })
+  for (const row of mine.rows) {
+    await row.settle()
+    await fillPlace(mine, row, { locationid: '301' }, placesOf(mine.places, row)[0])
+  }
+  const guid = { recguid: undefined, instorageid: undefined }
+  const added = theirs.goods.addRecord({ ...theirs.rows[0]?.data, ...guid })
+  if (!added) throw new Error('no goods')
+  await theirs.page.edited.prepareRow(theirs.goods, added)
+  expect(added.data.instorageid).toBe('1')
+  await fillPlace(theirs, added, { locationid: '101' })
+  await theirs.page.save()
+  expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
+  await mine.page.save()
+  const goods = mine.page.bill.blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
+  expect(goods.map(({ instorageid }) => instorageid)).toEqual([...mine.rows, added].map(() => '3'))
+  expect(overlay.snackBar).toContain('common.table_field_value_required')
 })
 
 test('goods that change their warehouse leave their places, and a quick second choice counts alone', async () => {

@@ -7,11 +7,12 @@ import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, FieldLock } from '@/bills/model/edit-rules'
 import { installUnitConversion } from '@/bills/rules/unit-conversion'
+import { checkLocationQuantities } from '@/warehouse/location-quantities'
 import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import {
-  checkLocationQuantities,
   goingIn,
   passWarehouseOn,
+  passWarehouseOnAgain,
   placesPart,
   warehouseOfBill,
 } from '@/warehouse/places'
@@ -26,11 +27,11 @@ import {
   giftOrNot,
   operatorFields,
 } from '../common/trade-rules'
-import { changeWarehouse } from './place-rules'
+import { changeWarehouse, passQuantityOn } from './place-rules'
 
 interface Inbound {
   module_name: string
-  /** What formulas call its form, and their number where that isn't the module's first; 0: there are none. */
+  /** What formulas call its form, and their number where that isn't the module's first. */
   formula: readonly [form: string, kind?: number]
   /** What the warehouse calls this way in. */
   storeType?: number
@@ -43,7 +44,7 @@ interface Inbound {
   /** What nobody changes in its goods any more once they are in, besides what is so in all. */
   settled: readonly string[]
   imports?: EditRules['imports']
-  /** What comes back can be saved before all of it has its places. */
+  /** What comes back can be saved before all of it has its places, and need not have formulas. */
   isReturn?: true
   /** The field of the places with the id of the bill. */
   placesKey?: string
@@ -106,6 +107,7 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
       ...codeOfChosen('inopname', 'inopcode'),
       storageid: passWarehouseOn(goingIn),
     },
+    follow: passWarehouseOnAgain,
     prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
   }
 }
@@ -119,7 +121,7 @@ const rows = ({ settled, goodsRules }: Inbound, moduleId: number): EditRules => 
   },
   locks: [{ when: areMoved, fields: [...settledInAll, ...settled] }],
   numbers: { lotno: { module_id: moduleId, rule: moduleId * 100 + 3 } },
-  rules: { instorageid: changeWarehouse(), ...goodsRules?.rules },
+  rules: { instorageid: changeWarehouse(), num: passQuantityOn, ...goodsRules?.rules },
   follow: (row) => installUnitConversion(row, { unit: 'goodsunit', quantity: goingIn.quantity }),
   async prepare(row) {
     const warehouse = row.findFormField('instorageid')
@@ -158,7 +160,9 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
     formulaKey: `{${form}.FTTable1}`,
     formulaKind,
     head: { ...head(moduleId, storeType), ...(bill.imports && { imports: bill.imports }) },
-    ...(!bill.isReturn && { checkBeforeSave: checkLocationQuantities(goingIn) }),
+    ...(bill.isReturn
+      ? { mayLackFormulas: true }
+      : { checkBeforeSave: checkLocationQuantities(goingIn) }),
     blocks: {
       product: goodsPart({
         keyField: 'instoreproductid',
@@ -166,7 +170,7 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
         goods: inboundGoods,
         formulaKey: '{InstoreProductInfo.ftwrtprdctInstore}',
         keepsRows: isAudited,
-        keepsSingleRows: isBooked,
+        keepsStoredRows: isBooked,
         rows: rows(bill, moduleId),
         blocks: {
           location: placesPart(goingIn, {
@@ -216,7 +220,7 @@ export const inboundBills = {
   }),
   materialBack: inbound(moduleIds.materialReturn, {
     module_name: 'productionBack',
-    formula: ['frmProduceMatBackEdit', 0],
+    formula: ['frmProduceMatBackEdit'],
     isReturn: true,
     editRights: [631308, 631340],
     revokeRight: 631315,
@@ -227,7 +231,7 @@ export const inboundBills = {
   }),
   saleBack: inbound(moduleIds.saleReturn, {
     module_name: 'saleBack',
-    formula: ['frmSaleBackEdit', 0],
+    formula: ['frmSaleBackEdit'],
     isReturn: true,
     editRights: [631412, 631440],
     revokeRight: 631415,

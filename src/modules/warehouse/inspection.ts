@@ -63,7 +63,7 @@ export default defineModule({
       formulaKey: '{EXAMINEPRODUCTINFO.FTWriteProductExamine}',
       goods: { hidesProducts: true },
       keepsRows: isAudited,
-      keepsSingleRows: isBooked,
+      keepsStoredRows: isBooked,
       filledBy: 'bill',
       scans: scanProducts({ ...goingIn, quantity: 'goodsnum' }),
       rows: {

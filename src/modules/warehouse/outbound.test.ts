@@ -26,13 +26,13 @@ import {
   saleOutbound,
 } from '../../../sample-server/data/modules/outbound.ts'
 import { movement as movementData } from '../../../sample-server/data/modules/movement.ts'
-import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import movement from './movement'
 import { chooseContract, ContractChoicePage } from './movement/contract-choice'
 import { ContractChoiceRouteArgs } from './movement/route-args'
 import outboundNotice from './outbound-notice'
+import { inboundBills } from './inbound'
 import { outboundBills } from './outbound'
 
 vi.mock('@/ui/dialogs', () => ({
@@ -362,6 +362,49 @@ test('a place goes back to its warehouse with the goods when their change is giv
   expect(place.data).toMatchObject({ instorageid: '1', locationid: '101', stocknum: 5 })
 })
 
+test('a place tells how much lies there now, or nothing', async () => {
+  layOut('otherOutstore/storage', [27])
+  const { row, places } = await openWithGoods(20, '1')
+  await row.settle()
+  const [place] = placesOf(places, row)
+  expect(place?.data.storagenum).toBe(27)
+  // Somebody else has taken the others meanwhile.
+  layOut('otherOutstore/storage', [7])
+  enter(row, { goodsnum: 7 })
+  await row.settle()
+  server.disturb('otherOutstore/storage')
+  expect(place?.data).toMatchObject({ stocknum: 7, storagenum: 7 })
+  enter(place, { locationid: '102' })
+  expect(place?.data.storagenum).toBeUndefined()
+
+  const { page, goods } = await open(outboundBills.purchaseBack)
+  const returned = goods.addRecord({ goodscode, specno, outstorageid: '1', goodsnum: 5 })
+  const placesOfReturn = placesBelow(goods)
+  const byHand = placesOfReturn?.addRecord({}, returned)
+  if (!placesOfReturn || !byHand) throw new Error('no place')
+  await page.edited.prepareRow(placesOfReturn, byHand)
+  expect(byHand.data.storagenum).toBeUndefined()
+})
+
+test.each(['purchaseBack', 'saleBack', 'materialBack'] as const)(
+  'what comes back has an amount: %s',
+  async (name) => {
+    const module = { ...outboundBills, ...inboundBills }[name]
+    const { page, goods } = await open(module)
+    const row = goods.addRecord({ goodscode, specno })
+    if (!row) throw new Error('no goods')
+    await page.edited.prepareRow(goods, row)
+    enter(row, { [name === 'purchaseBack' ? 'goodsnum' : 'num']: 10, price: 79.4 })
+    await page.edited.engine?.finishCalculation()
+    expect(row.data.amount).toBe(794)
+    // Not every server knows formulas for it.
+    const refusal = { err_code: 5, err_msg: 'no such form', result: null }
+    server.disturb('formula/get', { body: JSON.stringify(refusal) })
+    await open(module)
+    server.disturb('formula/get')
+  },
+)
+
 test('goods that go out are taken from where they lie, once for each choice of a warehouse', async () => {
   const { page, row, taken } = await openWithGoods(10)
   await vi.waitFor(() => expect(taken()).toHaveLength(inStock().length))
@@ -383,8 +426,13 @@ test('goods that go out are taken from where they lie, once for each choice of a
   const sent = () => server.requests.filter(({ path }) => path === 'otherOutstore/save').length
   enter(row, { goodsnum: total() + 1 })
   await page.save()
-  expect(overlay.snackBar).toBe(`${textOf(goodscode)} warehouse.quantity_does_not_match`)
+  expect(overlay.snackBar).toBe(`${textOf(goodscode)} warehouse.not_enough_in_stock`)
+  enter(row, { outstorageid: '3' })
+  await page.save()
+  expect(overlay.snackBar).toBe(`${textOf(goodscode)} public.stock_not_exist`)
+  expect(openPage.mock.lastCall?.[1]).toMatchObject({ options: { fieldName: 'outstorageid' } })
   expect(sent()).toBe(0)
+  enter(row, { outstorageid: `${article.warehouseId}` })
   enter(row, { goodsnum: 12 })
   await page.save()
   expect(sent()).toBe(1)
@@ -475,54 +523,41 @@ test('a warehouse is chosen once more if nobody could tell whether it has places
   expect(taken()).toEqual([4])
 })
 
-test('goods that have left stay in their bill, and what was only just put in can go again', async () => {
-  const isOut = ({ status, approvestatus, execstatus }: JsonMap) =>
-    status === '0' && approvestatus === '2' && execstatus === '1'
-  const bill = server.store.recordsOf(saleOutbound).all.find(isOut)
-  const { page, goods } = await open(outboundBills.sale, undefined, Number(bill?.id))
-  const rows = effectScope().run(() => new DetailRows(page.edited, goods))
-  const offered = (row: JsonMap = {}) =>
-    rows?.list.options.rowActions?.(row).map(({ title }) => title)
-  expect(offered(goods.recordsOf()[0])).not.toContain('common.delete')
-  expect(offered(goods.addRecord()?.data)).toContain('common.delete')
-})
+test.each([
+  ['left', outboundBills.sale, saleOutbound],
+  ['been moved', movement, movementData],
+])(
+  'goods that have %s stay in their bill, and what was only just put in can go again',
+  async (...of) => {
+    const [, module, data] = of
+    const isDone = ({ status, approvestatus, execstatus }: JsonMap) =>
+      status === '0' && approvestatus === '2' && execstatus === '1'
+    const bill = server.store.recordsOf(data).all.find(isDone)
+    const { page, goods } = await open(module, undefined, Number(bill?.id))
+    const rows = effectScope().run(() => new DetailRows(page.edited, goods))
+    const offered = (row: JsonMap = {}) =>
+      rows?.list.options.rowActions?.(row).map(({ title }) => title)
+    const stored = offered(goods.recordsOf()[0])
+    expect([rows?.mayClear, stored?.includes('common.delete')]).toEqual([false, false])
+    const added = offered(goods.addRecord()?.data)
+    expect(added).toContain('common.delete')
+    // They would count for the same notice twice.
+    expect(added).not.toContain('common.copy')
+  },
+)
 
-test('goods are not copied by half: without an answer there is no copy', async () => {
-  const { page, goods } = await open(outboundBills.other)
-  const row = goods.addRecord({ goodscode, specno })
-  if (!row) throw new Error('no row')
-  currentSession().cache.clearExpiringCache()
-  server.disturb('dictionary/storage', { status: 502 })
-  await expect(page.edited.copyRow(goods, row)).rejects.toThrow()
-  server.disturb('dictionary/storage')
-  expect(goods.recordsOf()).toHaveLength(1)
-  await page.edited.copyRow(goods, row)
-  expect(goods.recordsOf()).toHaveLength(2)
-})
-
-test('copied goods are taken from where such goods lie', async () => {
-  layOut('otherOutstore/storage', [100])
-  const { page, row, places } = await openWithGoods(5, '1')
-  await row.settle()
-  const goods = page.bill.blocks.find(({ kind }) => kind.goods)
-  if (!goods) throw new Error('no goods')
-  await page.edited.copyRow(goods, row)
-  expect(await checkBeforeSave(page.edited)).toBe(true)
-  expect(places.recordsOf()).toMatchObject([{ stocknum: 5 }, { stocknum: 5 }])
-  server.disturb('otherOutstore/storage')
-})
-
-test('a copy that was cancelled does not come later', async () => {
-  const release = server.hold('otherOutstore/storage')
-  const { page, row } = await openWithGoods(3)
-  const goods = partOf(page.bill, 'product')
-  const list = effectScope().run(() => new DetailRows(page.edited, goods))
-  const copying = act(list, row, 'common.copy')
-  await vi.waitFor(() => expect(overlay.content?.cancel).toBeDefined())
-  overlay.content?.cancel?.()
-  release()
-  await copying
-  expect(goods.recordsOf()).toHaveLength(1)
+test('goods that were taken out of a draft stay if a colleague has sent them off meanwhile', async () => {
+  const records = server.store.recordsOf(saleOutbound)
+  const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
+  const draft = { ...records.all.find(isDraft) }
+  const { page, goods } = await open(outboundBills.sale, undefined, Number(draft.id))
+  goods.removeRecords(...goods.table.rows.keys())
+  records.put({ ...draft, approvestatus: '2', execstatus: '1' })
+  const count = records.rowsOf('product', draft).length
+  await page.save()
+  expect(overlay.content?.text).toContain('common.not_editable_any_more')
+  expect(records.rowsOf('product', draft)).toHaveLength(count)
+  records.put(draft)
 })
 
 test('goods that an import brings without a rate keep their standard quantity when they go out', async () => {

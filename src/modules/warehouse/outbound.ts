@@ -6,12 +6,14 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import type { ApprovalRow, BillModule } from '@/bills/model/module'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
+import type { FieldRules } from '@/bills/model/field-rule'
 import type { FieldSetups } from '@/bills/model/field-setups'
+import { checkLocationQuantities } from '@/warehouse/location-quantities'
 import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import {
-  checkLocationQuantities,
   goingOut,
   passWarehouseOn,
+  passWarehouseOnAgain,
   placesPart,
   warehouseOfBill,
 } from '@/warehouse/places'
@@ -33,13 +35,12 @@ import {
   operatorChoice,
   unitOfDictionary,
 } from '../common/trade-rules'
-import { changeWarehouse } from './place-rules'
+import { changeWarehouse, passQuantityOn } from './place-rules'
 
 interface Outbound {
   module_name: string
-  /** What formulas call its form, and their number where that isn't the module's first; 0: there are none. */
+  /** What formulas call its form. */
   form: string
-  formulaKind?: number
   /** What the warehouse calls this way out. */
   outType?: number
   /** The rights to change what is approved, and what waits for it. */
@@ -92,13 +93,20 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
     moneykind: { rates: { exchangerate: '1' } },
     storageid: passWarehouseOn(goingOut),
   },
+  follow: passWarehouseOnAgain,
   prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
   ...(imports && { imports }),
 })
 
+/** Where the user says from which places goods come. */
+const rulesByHand: FieldRules = {
+  outstorageid: changeWarehouse(),
+  goodsnum: passQuantityOn,
+}
+
 /** The places of the goods are those where such goods lie. */
 function takePlacesFromStock(path: string): Pick<EditRules, 'rules' | 'follow'> {
-  const take = takeFromStock(path, changeWarehouse())
+  const take = takeFromStock(path, rulesByHand)
   return {
     rules: { outstorageid: take, goodsnum: take },
     // Other goods lie in other places.
@@ -117,7 +125,7 @@ const rows = ({ settled, goodsPresets, stockPath }: Outbound): EditRules => ({
   fields: { ...unitOfDictionary, unitrate: { valueIfEmpty: 1 }, skuno: { readOnly: true } },
   presets: goodsPresets ?? {},
   locks: [{ when: areMoved, fields: [...settledInAll, ...settled] }],
-  ...(stockPath ? takePlacesFromStock(stockPath) : { rules: { outstorageid: changeWarehouse() } }),
+  ...(stockPath ? takePlacesFromStock(stockPath) : { rules: rulesByHand }),
   async prepare(row) {
     const warehouse = row.findFormField(goingOut.warehouse)
     if (warehouse) warehouse.required = true
@@ -150,17 +158,18 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     numbers: { rule: own(1) },
     report: { right: own(3), module_id: own(1) },
     formulaKey: `{${form}.FTTable1}`,
-    formulaKind: bill.formulaKind ?? own(1),
     head: head(bill),
-    // What goes back to a supplier can be saved before all of it has its places.
-    ...(stockPath && { checkBeforeSave: checkLocationQuantities(goingOut) }),
+    // What goes back to a supplier can be saved before all of it has its places, and need not have formulas.
+    ...(stockPath
+      ? { checkBeforeSave: checkLocationQuantities(goingOut) }
+      : { mayLackFormulas: true }),
     blocks: {
       product: goodsPart({
         masterKey: 'outstoreid',
         goods: { pictures, hidesProducts: true },
         formulaKey: '{OutStoreProductInfo.ftwrtprdctOutStore}',
         keepsRows: isAudited,
-        keepsSingleRows: isBooked,
+        keepsStoredRows: isBooked,
         rows: rows(bill),
         blocks: {
           location: placesPart(goingOut, {
@@ -215,7 +224,6 @@ export const outboundBills = {
   purchaseBack: outbound(moduleIds.purchaseReturn, {
     module_name: 'purchaseBack',
     form: 'frmPurchaseBackEdit',
-    formulaKind: 0,
     editRights: [633313, 633340],
     revokeRight: 633315,
     returnRight: 633330,

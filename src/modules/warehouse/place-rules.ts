@@ -1,7 +1,23 @@
 import { textOf } from '@/core/json'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
+import { asConsequence } from '@/forms/record/causes'
 import { offerPlacesOf, placesBelow, placesOf, warehouseKey } from '@/warehouse/places'
+
+/** Goods that lie in a single place do so with their new quantity, too: nobody has to say it twice. */
+export const passQuantityOn: FieldRule = {
+  async run({ field }, { row, block, signal, isImported }) {
+    const places = placesBelow(block)
+    // What an import brings tells itself how much lies where.
+    if (!places || isImported) return
+    // Those that nobody has looked at yet are stored all the same.
+    await places.load()
+    const [only, other] = placesOf(places, row)
+    const placed = only?.findFormField('stocknum')
+    if (!placed || other || signal.aborted || placed.value === field.value) return
+    asConsequence(field, () => placed.setFormFieldValue(field.value))
+  },
+}
 
 interface PlaceChoice {
   /** Where the new warehouse has a single place, the goods go there, also those that an import brings without one. */

@@ -9,7 +9,7 @@ import { BillEditRouteArgs } from '@/bills/model/route-args'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
-import { showBottomSheetPanel, showTextInputSheet } from '@/ui/dialogs'
+import { showBottomSheetPanel, showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { goingIn, goingOut, placesBelow, sumOf } from '@/warehouse/places'
@@ -31,15 +31,16 @@ vi.mock('@/ui/dialogs', async (load) => ({
   ...(await load<object>()),
   showTextInputSheet: vi.fn(),
   showBottomSheetPanel: vi.fn(),
+  showConfirmDialog: vi.fn(),
 }))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
 
-async function openBill(module: BillModule, id = -1, options?: BillEditRouteArgs['options']) {
+async function openBill(module: BillModule, id = -1) {
   const saved: number[] = []
   const opener = { onRowsChanged: vi.fn(), onRecordSaved: (key: number) => void saved.push(key) }
-  const page = new BillEditPage(module, new BillEditRouteArgs(id, opener, options), vi.fn())
+  const page = new BillEditPage(module, new BillEditRouteArgs(id, opener), vi.fn())
   await page.start()
   expect(page.loadError).toBe('')
   const goods = page.bill.blocks.find(({ name }) => name === 'product')
@@ -57,12 +58,8 @@ async function findWay({ page, goods }: Awaited<ReturnType<typeof openBill>>) {
   return props.way
 }
 
-async function startScanning(
-  module: BillModule,
-  given?: ScanWay,
-  ...opened: [id?: number, options?: BillEditRouteArgs['options']]
-) {
-  const bill = await openBill(module, ...opened)
+async function startScanning(module: BillModule, given?: ScanWay, id?: number) {
+  const bill = await openBill(module, id)
   const way = given ?? (await findWay(bill))
   const scan = new ScanImport(bill.page.edited, bill.goods, way)
   await scan.start()
@@ -198,6 +195,32 @@ test('goods that an import has brought go where they are scanned to', async () =
   )
 })
 
+test('of an article that a notice has twice, each row gets its boxes', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const twice = rows.map((row) => ({ ...row, specno: rows[0]?.specno, goodscode: 'both' }))
+  server.store.recordsOf(inboundNotice).putRows('product', notice, twice)
+  const { goods, scan, read } = await startScanning(inboundBills.purchase)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  for (const row of rows) {
+    await read('both', 'scanImportBarcode')
+    expect(scan.booked).toBe(0)
+    expect(await scan.runScanImport()).toBe(true)
+    expect(goods.recordsOf().at(-1)).toMatchObject({ sourceguid: row.recguid, num: row.goodsnum })
+  }
+})
+
+test('of several specifications with one code the user chooses', async () => {
+  const { scan, read } = await startScanning(inboundBills.other)
+  const data = { value: 'K1124', module_id: inboundBills.other.module_id }
+  const products = listMaps((await currentSession().loadData('product/code', { data }))?.data)
+  expect(products.length).toBeGreaterThan(1)
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(undefined).mockResolvedValueOnce(1)
+  await read('K1124', 'scanImportBarcode')
+  expect(scan.found).toBeUndefined()
+  await read('K1124', 'scanImportBarcode')
+  expect(scan.found?.sourceGuid).toBe(products[1]?.recguid)
+})
+
 test('goods that have come in stay as they are, and more of the same comes beside them', async () => {
   const { bill: notice, rows } = makeNotice(inboundNotice)
   const isIn = ({ status, approvestatus, execstatus }: JsonMap) =>
@@ -220,6 +243,7 @@ test('goods that have come in stay as they are, and more of the same comes besid
   await read('any', 'scanImportBarcode')
   server.disturb('purchaseInstore/code')
   expect(scan.booked).toBe(row?.num)
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('yes')
   expect(await scan.runScanImport()).toBe(true)
   expect(quantities()).toEqual([...before, [5, 5]])
 })
@@ -246,22 +270,33 @@ test('what somebody has written about a place stays when more is scanned there',
 
 const isDraft = ({ status, approvestatus }: JsonMap) => status === '0' && approvestatus === '0'
 
-test.each(['stored', 'copied', 'made from another notice'])(
-  'a bill that was %s keeps its supplier when goods of another one are scanned',
+test.each(['stored', 'made from another notice'])(
+  'a bill that was %s takes goods of another supplier only after one question, and keeps its own',
   async (kind) => {
-    const { bill: notice } = makeNotice(inboundNotice, { custname: 'one', stockno: 'A-1' })
-    const other = makeNotice(inboundNotice, { custname: 'another', stockno: 'B-2' })
+    const named = (custname: string, custid: number) => ({ custname, custid, _custname: custid })
+    const { bill: notice } = makeNotice(inboundNotice, { ...named('one', 901), stockno: 'A-1' })
+    const other = makeNotice(inboundNotice, { ...named('another', 902), stockno: 'B-2' })
     const draft = server.store.recordsOf(purchaseInbound).all.find(isDraft)
     const id = kind === 'made from another notice' ? -1 : Number(draft?.id)
-    const way = { side: goingIn }
-    const options = { copy: kind === 'copied' }
-    const { page, scan, read } = await startScanning(inboundBills.purchase, way, id, options)
+    const opened = await startScanning(inboundBills.purchase, { side: goingIn }, id)
+    const { page, goods, scan, read } = opened
     if (id < 0) await page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
     const { custname, stockno } = page.head.data
     expect(custname).toBeTruthy()
+    const count = goods.recordsOf().length
     await read(`${other.bill.scheduleno}`, 'scanDocumentNumber')
     await read(codeOf(other.rows[0]), 'scanImportBarcode')
+    const asked = vi.mocked(showConfirmDialog).mockClear()
+    asked.mockResolvedValueOnce('no').mockResolvedValueOnce('yes')
+    expect([await scan.runScanImport(), goods.recordsOf().length, scan.count]).toEqual([
+      false,
+      count,
+      0,
+    ])
     expect(await scan.runScanImport()).toBe(true)
+    await read(codeOf(other.rows[1]), 'scanImportBarcode')
+    expect(await scan.runScanImport()).toBe(true)
+    expect([asked.mock.calls.length, goods.recordsOf().length]).toEqual([2, count + 2])
     expect(page.head.data).toMatchObject({ custname, stockno })
   },
 )
@@ -535,7 +570,8 @@ async function scanFromSecondPlace(module: BillModule, path: string, second = 10
     locationid,
     lotno: `L${locationid}`,
   }))
-  server.disturb(path, answer({ data: found, select_fields: [] }))
+  const select_fields = [{ field_name: 'specno', field_caption: 'No.' }]
+  server.disturb(path, answer({ data: found, select_fields }))
   server.disturb('otherOutstore/storage', answer(found.map((row) => ({ ...row, amount: 50 }))))
   vi.mocked(scanCodeText).mockResolvedValueOnce(value)
   vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(1)
@@ -555,6 +591,7 @@ test('an article leaves the place that the user has chosen', async () => {
   const offered = vi.mocked(showBottomSheetPanel).mock.lastCall?.[1] as Record<string, JsonMap[]>
   expect(offered.rows?.map(({ locationid }) => locationid)).toEqual(['A-01', 'A-02', '9999'])
   expect(offered.columns?.map(({ field }) => field)).toContain('lotno')
+  expect(offered.columns?.[0]?.field).toBe('instoragename')
   const asked = server.requests.findLast(({ path }) => path === 'transfer/storage-detail')
   expect(asked?.body).toMatchObject({ location_id: 102, lot_no: 'L102', instorage_id: 1 })
   expect(moved.row?.data.lotno).toBe('L102')
@@ -589,6 +626,7 @@ test('all of the stock that has a code leaves from where it lies', async () => {
   vi.mocked(scanCodeText).mockResolvedValueOnce(value)
   goods.kind.scans?.(page.edited, goods)[1]?.action?.()
   await vi.waitFor(() => expect(places?.recordsOf()).toHaveLength(2))
+  expect(places?.recordsOf()).toMatchObject(found.map(({ amount }) => ({ storagenum: amount })))
   for (const row of goods.table.rows.values()) {
     fieldOf(row, 'goodsnum').enterText('4')
     await row.settle()

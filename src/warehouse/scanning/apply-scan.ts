@@ -8,7 +8,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
-import { placesBelow, placesOf, stockFoundIn, sumOf, warehouseKey, type StockSide } from '../places'
+import { placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
 import { areMoved } from '../standing'
 import type { ScanLookupResult } from './look-up'
 
@@ -197,8 +197,10 @@ function joinPlaces(
     joined.set(place, { ...joined.get(place), ...values, stocknum: sum, goodsnum: sum })
   }
   for (const place of before) {
-    const { locationid, stocknum } = place.data
-    const values = { ...valuesForCopy(places, place.data), storagenum: stockFoundIn(place) }
+    const { locationid, stocknum, storagenum } = place.data
+    // What lay there when the bill was stored says nothing any more.
+    const stock = place.isNew ? storagenum : undefined
+    const values = { ...valuesForCopy(places, place.data), storagenum: stock }
     add(Number(locationid), Number(stocknum) || 0, values)
   }
   for (const { place, quantity, stock, unit } of taken) {

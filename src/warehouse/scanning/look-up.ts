@@ -17,6 +17,8 @@ export interface ScanLookupResult {
   readonly code: string
   /** What they are called, as far as the answer tells. */
   readonly name: string
+  /** What shows where the user has to choose among several with one code. */
+  readonly article: JsonMap
   /** How many there are in the other bill; undefined: they come from none. */
   readonly quantity?: number
   readonly places: readonly StockLocationRow[]
@@ -45,24 +47,29 @@ export async function findScanImportConfig(
   return id ? { number, id, importKind: Number(answer?.importkind) } : undefined
 }
 
+/** All rows of the other bill that a code stands for. */
 export async function lookUpScannedCode(
   session: UserSession,
   moduleName: string,
   { id, importKind }: ScanImportConfig,
   code: string,
-): Promise<ScanLookupResult | undefined> {
-  const [row] = await session.loadDataList(`${moduleName}/code`, { data: { value: code, id } })
-  if (!row) return undefined
-  const places = listMaps(row.locations)
-  return {
-    code,
-    name: nameOf(places[0]?.goodscode, places[0]?.specno),
-    quantity: Number(row.field_name_num) || 0,
-    places: places.map(toPlace),
-    sourceGuid: idUnder(row, 'source_guid'),
-    importKind,
-    source: { ids: [`${id}`], rowIds: [textOf(row.master_id)] },
-  }
+): Promise<ScanLookupResult[]> {
+  const data = { value: code, id }
+  const rows = await session.loadDataList(`${moduleName}/code`, { data })
+  return rows.map((row) => {
+    const places = listMaps(row.locations)
+    const { goodscode, specno } = places[0] ?? {}
+    return {
+      code,
+      name: nameOf(goodscode, specno),
+      article: { code: goodscode, specno },
+      quantity: Number(row.field_name_num) || 0,
+      places: places.map(toPlace),
+      sourceGuid: idUnder(row, 'source_guid'),
+      importKind,
+      source: { ids: [`${id}`], rowIds: [textOf(row.master_id)] },
+    }
+  })
 }
 
 /** How products are found by their codes and brought in, whatever bill they are for. */
@@ -72,22 +79,21 @@ export interface ProductWay {
 }
 
 /** Products that come from no other bill. */
-export async function findProduct(
+export async function findProducts(
   session: UserSession,
   { module_id, importKind }: ProductWay,
   code: string,
-): Promise<ScanLookupResult | undefined> {
+): Promise<ScanLookupResult[]> {
   const answer = await session.loadData('product/code', { data: { value: code, module_id } })
-  const [product] = listMaps(answer?.data)
-  if (!product) return undefined
-  return {
+  return listMaps(answer?.data).map((product) => ({
     code,
     name: nameOf(product.name ?? product.code, product.specno),
+    article: product,
     places: [],
     sourceGuid: idUnder(product, 'recguid'),
     importKind,
     source: { product },
-  }
+  }))
 }
 
 const nameOf = (...words: readonly unknown[]) =>

@@ -3,6 +3,7 @@ import { addDecimals, formatNumberText } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { asQuestion, translateKey, withCaption } from '@/core/translations'
 import type { OpenBill } from '@/bills/model/block-kind'
+import { chooseProduct } from '@/bills/import/choose-source'
 import type { BillBlock } from '@/bills/model/bill-block'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readModuleParameter } from '@/dict/system-options'
@@ -21,7 +22,7 @@ import { loadStorageFilter } from '../storage-filter'
 import { applyScannedQuantity, findBooked, findRowFor, isScanned } from './apply-scan'
 import {
   lookUpScannedCode,
-  findProduct,
+  findProducts,
   findScanImportConfig,
   type ScanLookupResult,
   type StockLocationRow,
@@ -143,10 +144,11 @@ export class ScanImport extends Page {
       return showInfoToast(translateKey('public.scan_code_query_number'))
     }
     const code = await scanCodeText()
-    const answer = code && (await lookUp(() => this.findGoods(code)))
-    if (answer === undefined) showInfoToast(translateKey('public.product_not_found'))
-    if (!answer || this.closed) return
-    const { found, booked } = answer
+    const goods = code && (await lookUp(() => this.findGoods(code)))
+    if (goods === undefined) showInfoToast(translateKey('public.product_not_found'))
+    const chosen = goods && (await chooseGoods(goods))
+    if (!chosen || this.closed) return
+    const { found, booked } = chosen
     this.resetForNextCode()
     this.found = found
     this.booked = booked
@@ -269,10 +271,15 @@ export class ScanImport extends Page {
 
   private async findGoods(code: string) {
     const { session, moduleName, bill, way } = this
-    const found = way.products
-      ? await findProduct(session, way.products, code)
+    const goods = way.products
+      ? await findProducts(session, way.products, code)
       : bill && (await lookUpScannedCode(session, moduleName, bill, code))
-    return found && { found, booked: await this.countBooked(found) }
+    if (!goods?.length) return undefined
+    const count = async (found: ScanLookupResult) => ({
+      found,
+      booked: await this.countBooked(found),
+    })
+    return Promise.all(goods.map(count))
   }
 
   /** What was scanned twice is told before it counts twice, and what somebody has typed before it is replaced. */
@@ -388,6 +395,25 @@ const readPlace = ({ data }: RecordRowModel) => ({
   stock: data[stockField],
   unit: textOf(data.unit),
 })
+
+interface FoundGoods {
+  found: ScanLookupResult
+  booked: number
+}
+
+/** Of an article that the other bill has in several rows, the next box is for the first one that still lacks some. */
+async function chooseGoods(goods: readonly FoundGoods[]) {
+  const articleOf = ({ found }: FoundGoods) =>
+    found.quantity === undefined ? found.sourceGuid : found.name
+  const isOpen = ({ found, booked }: FoundGoods) => booked < (found.quantity ?? Infinity)
+  const choices = [...new Set(goods.map(articleOf))].flatMap((article) => {
+    const rows = goods.filter((row) => articleOf(row) === article)
+    return rows.find(isOpen) ?? rows.slice(0, 1)
+  })
+  if (choices.length < 2) return choices[0]
+  const article = await chooseProduct(choices.map(({ found }) => found.article))
+  return choices.find(({ found }) => found.article === article)
+}
 
 /** False: the user knows why nothing was found out. */
 async function lookUp<Result>(look: () => Promise<Result | undefined>) {

@@ -102,12 +102,13 @@ export const scanProductCodeIntoSection =
 /** An article can only leave from where it lies. */
 async function leaveFromItsPlace(
   goods: Omit<PlacedGoods, 'side'>,
-  { instorageid, locationid }: JsonMap,
+  { instorageid, locationid, amount, stdunit }: JsonMap,
   hasPlaces: boolean,
 ) {
   const warehouse = warehouseKey(instorageid)
   await goods.row.settle()
-  const place = { locationid, instorageid, stocknum: 0, goodsnum: 0, unitrate: 1 }
+  const stock = { storagenum: amount, storagestdunit: stdunit }
+  const place = { locationid, instorageid, stocknum: 0, goodsnum: 0, unitrate: 1, ...stock }
   // 0 stands for what lies in no place of its warehouse.
   const places = hasPlaces && textOf(locationid) ? [place] : []
   if (warehouse) putGoods({ ...goods, side: goingOut }, warehouse, places)
@@ -182,7 +183,7 @@ async function chooseStock(
     }
     return { ...row, ...words }
   })
-  // Without them nobody could tell one place of an article from the other, or one lot.
+  // Without them nobody could tell one place of an article from the other, or one lot. A phone shows the first ones only.
   const known = columns.map(({ field_name }) => textOf(field_name).toLowerCase())
   const places = Object.entries(named)
     .filter(([key, [, name]]) => !known.includes(key) && !known.includes(name))
@@ -191,6 +192,6 @@ async function chooseStock(
     .filter(({ dataKey }) => ['lotno', 'skuno'].includes(dataKey) && !known.includes(dataKey))
     .map(({ field_name, field_caption }) => ({ field_name, field_caption }))
   const title = translateKey('common.select_product')
-  const chosen = await showPickRowSheet(readable, [...columns, ...places, ...lots], title)
+  const chosen = await showPickRowSheet(readable, [...places, ...columns, ...lots], title)
   return chosen && stock[readable.indexOf(chosen)]
 }

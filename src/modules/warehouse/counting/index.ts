@@ -6,7 +6,7 @@ import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { withoutImports } from '@/bills/model/edit-rules'
 import { abandonBill, abandonRow } from '@/warehouse/abandon'
-import { isAudited } from '@/warehouse/standing'
+import { isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../../common/parts'
 import { operatorFields } from '../../common/trade-rules'
 import { countByScanning, countedRows } from './count-by-scanning'
@@ -59,6 +59,7 @@ export default defineModule({
       masterKey: 'checkid',
       catalog_id: 636102,
       keepsRows: isAudited,
+      keepsStoredRows: isBooked,
       scans: countByScanning,
       rowActions: abandonRow,
       rows: countedRows,

@@ -7,7 +7,7 @@ import { readModuleParameter } from '@/dict/system-options'
 import { abandonBill, abandonRow } from '@/warehouse/abandon'
 import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { scanProductCodeIntoSection } from '@/warehouse/scanning/scans'
-import { isAudited } from '@/warehouse/standing'
+import { isAudited, isBooked } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../../common/parts'
 import { currentTime, draftFields, operatorFields } from '../../common/trade-rules'
@@ -83,6 +83,7 @@ export default defineModule({
       // What can be moved lies somewhere already.
       filledBy: 'imports',
       keepsRows: isAudited,
+      keepsStoredRows: isBooked,
       rowActions: abandonRow,
       scans: scanProductCodeIntoSection({
         path: '/code',
