@@ -80,6 +80,31 @@ test('pictures fill the screen', async ({ page, gallery }) => {
   await expect(tile).toBeFocused()
 })
 
+test.describe('with a mouse', () => {
+  test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, isMobile: false })
+
+  test('a picture grows with the wheel and moves with the mouse', async ({ page, gallery }) => {
+    await page.goto(`${gallery}#attachments`)
+    await button(page, 'splash-02.jpg').click()
+    const shown = page.locator('[data-page="/image-gallery"]')
+    const picture = shown.locator('img[src*="splash-02"]')
+    await expect(picture).toBeInViewport({ ratio: 1 })
+    const boxOf = async () => (await picture.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 }
+    const before = await boxOf()
+    await picture.hover()
+    await page.mouse.wheel(0, -800)
+    await expect.poll(async () => (await boxOf()).width).toBeGreaterThan(2 * before.width)
+    const large = await boxOf()
+    await page.mouse.down()
+    await page.mouse.move(640, 500, { steps: 5 })
+    await page.mouse.up()
+    await expect.poll(async () => (await boxOf()).y).toBeCloseTo(large.y + 100, 0)
+    // That was no click, which closes the pictures.
+    await page.mouse.click(640, 400)
+    await expect(shown).toHaveCount(0)
+  })
+})
+
 test('files come one by one, from the device and from elsewhere', async ({ page, gallery }) => {
   await page.goto(`${gallery}#attachments`)
   const row = page.locator('.setting-row', { hasText: 'Choose files' })

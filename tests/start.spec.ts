@@ -51,6 +51,50 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('button', { name: '登录' })).toBeVisible()
   })
 
+  test('a sign-out holds in the other tabs, where the user goes on with his password', async ({
+    context,
+    page,
+    address,
+  }) => {
+    await openApp(page, address)
+    await signIn(page)
+    await expect(tab(page, '我的')).toBeVisible()
+    const other = await context.newPage()
+    await other.goto(address)
+    await tab(other, '模块').click()
+    await other.getByRole('button', { name: '日程', exact: true }).click()
+    await other.getByRole('button', { name: '新增日程' }).click()
+    const title = other.getByLabel('标题', { exact: true })
+    await title.fill('Sample check')
+    await other.getByLabel('内容', { exact: true }).click()
+    await other.getByRole('textbox', { name: '内容' }).fill('Compare with the sealed sample')
+    await other.getByRole('button', { name: '确定' }).click()
+
+    await page.bringToFront()
+    await tab(page, '我的').click()
+    await page.getByRole('button', { name: '设置' }).click()
+    await page.getByText('退出登录').click()
+    const question = dialogs(other).filter({ hasText: '请输入 demo 的密码' })
+    await expect(question).toBeVisible()
+    await signIn(page, 'xuhan')
+    await expect(tab(page, '我的')).toBeVisible()
+    await other.bringToFront()
+    await expect(question).toBeVisible()
+
+    await question.getByRole('textbox', { name: '密码' }).fill('demo123')
+    await question.getByRole('textbox', { name: '密码' }).press('Enter')
+    await expect(question).toBeHidden()
+    await expect(title).toHaveValue('Sample check')
+    await other.getByRole('button', { name: '保存' }).click()
+    await expect(other.getByRole('button', { name: /Sample check/ })).toBeVisible()
+    // The colleague goes on, too, and after a reload as himself.
+    await page.bringToFront()
+    await page.reload()
+    await tab(page, '我的').click()
+    await expect(page.getByText('| xuhan')).toBeVisible()
+    await expect(dialogs(page)).toHaveCount(0)
+  })
+
   test('nothing readable of the session stays behind in the browser', async ({
     page,
     address,

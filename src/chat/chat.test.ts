@@ -325,15 +325,19 @@ it('lists the conversations with what is unread in them', async () => {
   expect(recent.list.rows[0]).toMatchObject({ contact: group })
   recent.list.removeRows(['group 99'])
 
-  // The server hears only of the newest ones that they were read.
+  // Of the newest ones the server hears first that they were read.
   conversation.close()
   for (let n = 0; n < 25; n++) say(`unread ${n}`, 'linyue')
   await vi.waitFor(() => expect(recent.list.rows[0]?.unread_count).toBe(25))
   await open('linyue')
   conversation.close()
-  await pause(10 * times.read)
   await recent.list.refresh()
   expect(recent.list.rows[0]).toMatchObject({ content: 'unread 24', unread_count: 0 })
+  const { messages } = chat.conversationWith('linyue', { user_code: 'demo' })
+  const left = () => messages.filter(({ unreadBy }) => unreadBy.has('demo'))
+  await vi.waitFor(() => expect(left()).toEqual([]))
+  await pause(10 * times.read)
+  await recent.list.refresh()
   say('news', 'linyue')
   await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ content: 'news' }))
   expect(recent.list.rows[0]?.unread_count).toBe(1)

@@ -149,8 +149,9 @@ class FileLibraryService {
   async renameLibraryFile(file: LibraryFile) {
     const title = isDirectory(file) ? 'file.new_directory_name' : 'file.new_file_name'
     const options = { ...nameEntry, initialText: file.name ?? '' }
-    const name = (await showTextInputSheet(translateKey(title), options))?.trim()
-    if (!name) return undefined
+    const entered = (await showTextInputSheet(translateKey(title), options))?.trim()
+    if (!entered) return undefined
+    const name = isDirectory(file) ? entered : withEnding(entered, file.name ?? '')
     const change = { ...editOf(this.session), name }
     const { id, parent_id, kind, customer_id, file_date, ...others } = file
     const { owner_code, owner_name, created_by, creator_name } = others
@@ -288,6 +289,13 @@ class FileLibraryService {
 }
 
 export const fileLibrary = perSession((session) => new FileLibraryService(session))
+
+/** What a number or a space follows is no ending: "Offer 2.1", "Mr. Smith". */
+const ending = /\.(?=\w*[a-z])\w{1,8}$/i
+
+/** Without its former ending nobody's computer would know what to open the file with. */
+const withEnding = (name: string, former: string) =>
+  ending.test(name) ? name : name + (ending.exec(former)?.[0] ?? '')
 
 /** A corrected file can have the name and the size of the former one. */
 async function haveSameBytes(one: File, other: File) {

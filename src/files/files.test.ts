@@ -149,6 +149,26 @@ test('what is chosen before a search stays chosen, and the results tell what was
   openPage.mockRestore()
 })
 
+test('what is done in one list shows in the one below it, too', async () => {
+  const [below, above] = [await openLibrary(boxes.own), await openLibrary(boxes.own)]
+  for (const page of [below, above]) await openDirectory(page, '工作记录')
+  const [renamed, deleted] = above.list.rows
+  if (!renamed || !deleted) throw new Error('too few files')
+  above.list.putRow({ ...renamed, path: 'found here' })
+  const openPage = vi.spyOn(pages, 'push').mockImplementation(async (_route, args) => {
+    const { file, onChanged } = Object(args)
+    if (file.id === deleted.id) return true
+    onChanged({ ...file, name: 'renamed' })
+    return undefined
+  })
+  for (const file of [...above.list.rows].slice(0, 2)) await above.list.openRow(file)
+  openPage.mockRestore()
+  for (const { list } of [above, below]) {
+    await vi.waitFor(() => expect(list.findRow(deleted.id ?? 0)).toBeUndefined())
+  }
+  expect(below.list.findRow(renamed.id ?? 0)).toEqual({ ...renamed, name: 'renamed' })
+})
+
 test('an emptied search form asks for nothing, also not for a kind of directories', async () => {
   const page = await openLibrary(boxes.own)
   const problems: string[] = []
@@ -297,7 +317,10 @@ test('a directory can go anywhere but into itself', async () => {
   const [directory, other] = page.list.rows
   if (!directory || !other) throw new Error('too few directories')
   const picker = new DirectoryPicker(directory)
-  expect(picker.target?.kind).toBe(fileKinds.companyDirectory)
+  // An own one goes to the company only where the user chooses so.
+  expect(picker.target?.kind).toBe(fileKinds.ownDirectory)
+  const company = new DirectoryPicker({ ...directory, kind: fileKinds.companyDirectory })
+  expect(company.target?.kind).toBe(fileKinds.companyDirectory)
   await picker.directories.enter(directory)
   await picker.directories.enter({ ...other, id: 99_999 })
   expect(picker.target).toBeUndefined()
@@ -305,15 +328,27 @@ test('a directory can go anywhere but into itself', async () => {
   await picker.directories.enter(other)
   expect(picker.target?.id).toBe(other.id)
 
-  const own = picker.trees.menu.options.find(({ value }) => value === boxes.own.value)
-  if (own) await picker.trees.menu.choose(own)
   await picker.directories.goToTop()
-  expect(picker.target?.kind).toBe(fileKinds.ownDirectory)
   vi.mocked(showBottomSheetPanel).mockResolvedValueOnce(picker.target)
   expect(await fileLibrary().moveLibraryFile(directory)).toBe(false)
   expect(sentTo('file/move-to')).toEqual([])
   picker.people.choose(['linyue'])
   expect(picker.target).toBeUndefined()
+})
+
+test.each([
+  ['file', 'Offer 2027.xlsx', 'Offer Martaland', 'Offer Martaland.xlsx'],
+  ['file', 'Offer 2027.xlsx', 'Offer 2.1', 'Offer 2.1.xlsx'],
+  ['file', 'list.txt', 'list.csv', 'list.csv'],
+  ['file', 'README', 'Mr. Smith', 'Mr. Smith'],
+  ['ownDirectory', 'offers.old', 'offers', 'offers'],
+] as const)('a %s called %s, renamed to %s, is then %s', async (kind, name, entered, expected) => {
+  const file = newLibraryFile(currentSession(), { id: 1, kind: fileKinds[kind], name })
+  server.disturb('file/rename', { body: '{"err_code":0,"result":{}}' })
+  vi.mocked(showTextInputSheet).mockResolvedValueOnce(entered)
+  expect(await fileLibrary().renameLibraryFile(file)).toMatchObject({ name: expected })
+  expect(sentTo('file/rename')).toMatchObject([{ file: { name: expected } }])
+  server.disturb('file/rename')
 })
 
 test.each([null, { file: { id: 1 } }])(

@@ -45,6 +45,15 @@ export type LibraryFile = FieldValues<typeof fields>
 
 export const fileKinds = { companyDirectory: 0, ownDirectory: 1, file: 2 } as const
 
+/** Told to all lists: what is done among the results of a search concerns the one below them, too. */
+export class FilesChanged {
+  /** `gone`: they are no longer where they were. */
+  constructor(
+    readonly files: readonly LibraryFile[],
+    readonly change: 'edited' | 'gone',
+  ) {}
+}
+
 /** What an upload says that its file belongs to. */
 export const LIBRARY = 1400
 

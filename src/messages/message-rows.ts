@@ -1,3 +1,4 @@
+import { fireAppEvent, onAppEvent } from '@/core/events'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { queryPage, type ListQuery } from '@/ui/lists/list-query'
@@ -8,6 +9,7 @@ import { tryOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import {
   markMessages,
+  MessagesChanged,
   parseSystemMessage,
   toMessageKey,
   type SystemMessage,
@@ -15,12 +17,12 @@ import {
 
 /** The messages of a list, and what one can do with them there. */
 export class MessageRows {
-  readonly list = new PagedRows<SystemMessage>({
+  readonly list: PagedRows<SystemMessage> = new PagedRows<SystemMessage>({
     // What is told to everybody may have no id for this user.
     rowKey: ({ id, message_id }) => `${id} ${message_id}`,
     query: (request) => this.loadSystemMessages(request),
     findLeft: (messages) =>
-      this.query()?.data.un_read ? messages.filter(({ is_read }) => is_read) : [],
+      this.query(this.list.askedAt)?.data.un_read ? messages.filter(({ is_read }) => is_read) : [],
     open: (message) => this.openSystemMessage(message),
     rowActions: (message) => this.actionsOf(message),
     batchActions: () => [
@@ -32,12 +34,18 @@ export class MessageRows {
   })
   private readonly session = currentSession()
 
-  /** `query` answers nothing as long as nothing is asked. */
-  constructor(private readonly query: () => ListQuery | undefined) {}
+  /** `query` answers nothing as long as nothing is asked. `signal`: ends with the page that shows them. */
+  constructor(
+    private readonly query: (askedAt: Date) => ListQuery | undefined,
+    signal: AbortSignal,
+  ) {
+    const stop = onAppEvent(MessagesChanged, (event) => this.follow(event))
+    signal.addEventListener('abort', stop)
+  }
 
   /** Each page begins below the oldest message that is there. */
   private async loadSystemMessages(page: PageRequest<SystemMessage>) {
-    const query = this.query()
+    const query = this.query(page.askedAt)
     if (!query) return []
     const answer = await queryPage(this.session, query, page, ({ message_id }) => message_id)
     return answer.map(parseSystemMessage)
@@ -67,7 +75,7 @@ export class MessageRows {
   private async deleteSystemMessage(message: SystemMessage) {
     const data = { messages: [toMessageKey(message)] }
     if (!(await tryOperation(() => this.session.postForResult('message/delete', data)))) return
-    this.list.removeRows([this.list.rowKey(message)])
+    fireAppEvent(new MessagesChanged([message], 'deleted'))
   }
 
   private async markSelectedMessagesRead() {
@@ -78,12 +86,16 @@ export class MessageRows {
     showSuccessToast(`${translateKey('message.operation_complete')}!`)
   }
 
-  private async markRead(messages: readonly SystemMessage[], is_read: boolean) {
-    if (!(await tryOperation(() => markMessages(this.session, messages, is_read)))) return false
+  private markRead(messages: readonly SystemMessage[], is_read: boolean) {
+    return tryOperation(() => markMessages(this.session, messages, is_read))
+  }
+
+  private follow({ messages, change }: MessagesChanged) {
+    const { list } = this
+    if (change === 'deleted') return list.removeRows(messages.map(list.rowKey))
     for (const message of messages) {
-      // The list may have been filtered anew meanwhile.
-      if (this.list.findRow(this.list.rowKey(message))) this.list.putRow({ ...message, is_read })
+      const row = list.findRow(list.rowKey(message))
+      if (row) list.putRow({ ...row, is_read: change === 'read' })
     }
-    return true
   }
 }

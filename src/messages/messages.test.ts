@@ -90,6 +90,16 @@ describe('the message centre', () => {
     await vi.waitFor(() => expect(list.selection.mode).toBe(false))
     expect(list.rows[1]?.is_read).toBe(true)
     expect(server.store.messages.find('demo', second.id)?.isRead).toBe(true)
+
+    // What a search has found lies above the list that shows it, too.
+    const { list: above } = await open()
+    const [unread, remove] = ['message.mark_unread', 'public.delete'].map((title) =>
+      above.options.rowActions?.(above.rows[0] ?? first).find((action) => action.title === title),
+    )
+    await unread?.action()
+    await vi.waitFor(() => expect(list.rows[0]?.is_read).toBe(false))
+    await remove?.action()
+    await vi.waitFor(() => expect(list.findRow(list.rowKey(first))).toBeUndefined())
   })
 
   it('shows messages without ids of their own, and goes on below the oldest that has one', async () => {

@@ -1,3 +1,4 @@
+import { fireAppEvent } from '@/core/events'
 import { isJsonMap, type JsonMap } from '@/core/json'
 import { readFields, type FieldValues } from '@/core/record-fields'
 import type { UserSession } from '@/core/session'
@@ -58,13 +59,23 @@ export const toMessageKey = ({ id, message_id, message_type }: SystemMessage) =>
   message_type: messageTypeCode(message_type),
 })
 
-export function markMessages(
+/** Told to all lists: what is done among the results of a search concerns the one below them, too. */
+export class MessagesChanged {
+  constructor(
+    readonly messages: readonly SystemMessage[],
+    readonly change: 'deleted' | 'read' | 'unread',
+  ) {}
+}
+
+export async function markMessages(
   session: UserSession,
   messages: readonly SystemMessage[],
   is_read: boolean,
 ) {
   const marked = messages.map((message) => ({ ...toMessageKey(message), is_read }))
-  return session.postForResult('message/read-status', { messages: marked })
+  const isDone = await session.postForResult('message/read-status', { messages: marked })
+  if (isDone) fireAppEvent(new MessagesChanged(messages, is_read ? 'read' : 'unread'))
+  return isDone
 }
 
 export async function loadSystemMessage(session: UserSession, id: number, signal?: AbortSignal) {

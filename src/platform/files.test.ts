@@ -1,5 +1,6 @@
 import { Filesystem, type Directory } from '@capacitor/filesystem'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { pause } from '@/core/pause'
 
 /** As the phone's own side does for the page. */
 async function serveFile(address: string) {
@@ -13,12 +14,13 @@ describe.each([
   { where: 'on a phone', isNative: true },
 ])('files $where', ({ isNative }) => {
   let files: typeof import('./files').files
+  let StorageFullError: typeof import('./files').StorageFullError
 
   beforeEach(async () => {
     vi.resetModules()
     vi.doMock('./runtime', () => ({ isNative, platformName: isNative ? 'android' : 'web' }))
     vi.stubGlobal('fetch', serveFile)
-    ;({ files } = await import('./files'))
+    ;({ files, StorageFullError } = await import('./files'))
   })
 
   afterEach(async () => {
@@ -46,6 +48,19 @@ describe.each([
     await expect(files.write('documents', 'a/b.bin', content)).rejects.toThrow(full)
     expect(await files.list('documents', 'a')).toEqual([])
   })
+
+  it.skipIf(isNative)(
+    'fails where the browser takes a file and then has no room for it',
+    async () => {
+      await files.write('documents', 'a.txt', 'old')
+      await pause(2)
+      for (const write of [files.write, files.append]) {
+        vi.spyOn(Filesystem, 'writeFile').mockResolvedValueOnce({ uri: '' })
+        await expect(write('documents', 'a.txt', 'new')).rejects.toThrow(StorageFullError)
+      }
+      expect(await (await files.read('documents', 'a.txt')).text()).toBe('old')
+    },
+  )
 
   it('appends in the order of the calls', async () => {
     const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`)

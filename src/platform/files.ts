@@ -16,6 +16,11 @@ interface FileEntry {
 /** What goes over the bridge to the phone at once; larger files are written in pieces. */
 const PIECE = 1 << 20
 
+/** There is no room left for what was to be written. */
+export class StorageFullError extends Error {
+  override name = 'StorageFullError'
+}
+
 /** Writing runs in order, so that lines stay whole and two writers can make the same folder. */
 let lastWrite: Promise<unknown> = Promise.resolve()
 
@@ -32,10 +37,7 @@ export const files = {
     const blob = new Blob([content])
     return inOrder(async () => {
       const place = placeOf(folder, path)
-      if (!isNative) {
-        await Filesystem.writeFile({ ...place, data: blob, recursive: true })
-        return
-      }
+      if (!isNative) return writeInBrowser(folder, path, blob)
       const unfinished = { ...place, path: `${place.path}.part` }
       try {
         const start = await base64Of(blob.slice(0, PIECE))
@@ -65,7 +67,7 @@ export const files = {
         return
       }
       const before = (await files.exists(folder, path)) ? [await files.read(folder, path)] : []
-      await Filesystem.writeFile({ ...place, data: new Blob([...before, blob]), recursive: true })
+      await writeInBrowser(folder, path, new Blob([...before, blob]))
     })
   },
 
@@ -133,6 +135,14 @@ function shorten(name: string) {
 function entryOf(info: { name: string; type: string; size: number; mtime: number }): FileEntry {
   const kind = info.type === 'directory' ? 'folder' : 'file'
   return { name: info.name, kind, size: info.size, modified: new Date(info.mtime) }
+}
+
+/** The plugin answers before the browser has stored anything: one that is full then still has what was there before. */
+async function writeInBrowser(folder: Folder, path: string, data: Blob) {
+  const start = new Date()
+  await Filesystem.writeFile({ ...placeOf(folder, path), data, recursive: true })
+  const written = await files.find(folder, path)
+  if (written?.size !== data.size || written.modified < start) throw new StorageFullError()
 }
 
 async function removeAt(folder: Folder, path: string) {

@@ -14,11 +14,12 @@ export const preferences = {
   async keys(): Promise<string[]> {
     return (await Preferences.keys()).keys
   },
-  /** Runs when another page of the browser has changed the text. */
-  onOtherPage(key: string, listener: () => void) {
+  /** Runs when another page of the browser has changed the text; `before`: what it was until then. */
+  onOtherPage(key: string, listener: (text: string, before: string) => void) {
     // Unit tests have no other pages.
     globalThis.window?.addEventListener('storage', (event) => {
-      if (event.key === `CapacitorStorage.${key}`) listener()
+      if (event.key !== `CapacitorStorage.${key}`) return
+      listener(event.newValue ?? '', event.oldValue ?? '')
     })
   },
 }

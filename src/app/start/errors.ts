@@ -3,15 +3,17 @@ import { debugLog, logMessage } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { reportCrash } from '@/platform/crash-reports'
+import { StorageFullError } from '@/platform/files'
 import { showErrorToast, showFailure } from '@/ui/overlay'
 
 /**
- * Errors that nobody caught: to the crash reports when they run, else to the log file. What the server refused is no
- * fault of the app, and the user waits for an answer.
+ * Errors that nobody caught: to the crash reports when they run, else to the log file. What the server refused, or a full
+ * device, is no fault of the app, and the user waits for an answer.
  */
 export function catchErrors(app: App) {
   const handle = (error: unknown) => {
-    if (error instanceof RequestError) return showFailure(error)
+    const isElsewhere = error instanceof RequestError || error instanceof StorageFullError
+    if (isElsewhere) return showFailure(error)
     const trace = error instanceof Error ? error.stack : undefined
     debugLog(trace ?? error)
     if (!reportCrash(error)) void logMessage(String(error), trace)

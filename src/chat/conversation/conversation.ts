@@ -24,6 +24,10 @@ import { parseHistoryMessage, SentMessage, type ChatMessage } from './chat-messa
 import { outbox } from './outbox'
 
 const pageSize = 10
+/** So many are asked for at once where nobody waits for them. */
+const LONG_PAGE = 100
+
+const isUnread = ({ direction, isRead }: ChatMessage) => direction === 'received' && !isRead
 
 /** What is said with one user or in one group, the newest first, and what the user is writing. */
 export class Conversation extends Page {
@@ -43,10 +47,13 @@ export class Conversation extends Page {
   private inSight = true
   private isLookingBack = false
   private readonly unseen = new Map<RowKey, ChatMessage>()
+  /** How many messages the server took for unread when the user came. */
+  private unread: number
   private readonly stops: (() => void)[]
 
   constructor(readonly contact: ChatContact) {
     super()
+    this.unread = this.recent.countUnread(contact)
     this.place(this.outbox.openConversation(contact))
     this.stops = [
       onAppEvent(SocketMessage, (message) => this.onConversationSocketMessage(message)),
@@ -101,7 +108,8 @@ export class Conversation extends Page {
       return uploaded?.guid ? uploaded : undefined
     })
     for (const { guid, name } of uploads) {
-      await this.sendChatContent(`[image]${guid}|${name}[/image]`)
+      // Brackets would end the picture within its name.
+      await this.sendChatContent(`[image]${guid}|${name.replace(/[[\]]/g, '')}[/image]`)
     }
     return uploads.length > 0
   }
@@ -144,17 +152,17 @@ export class Conversation extends Page {
   }
 
   /** The newest messages before an id, the newest first. */
-  private async pull(lastId: number) {
+  private async pull(lastId: number, { count = pageSize, signal = this.signal } = {}) {
     const { contact } = this
     const isGroup = contact.type === 'group'
     const answer = await this.session.loadData('chat/pull', {
       data: {
         message_type: isGroup ? 1 : 0,
-        count: pageSize,
+        count,
         ...(isGroup ? { group_id: contact.id } : { user_code: contact.code }),
         last_id: lastId,
       },
-      signal: this.signal,
+      signal,
     })
     return this.parseMessages(answer).filter(({ id = 0 }) => !lastId || id < lastId)
   }
@@ -257,6 +265,26 @@ export class Conversation extends Page {
     const stored = all.find(({ id }) => id)
     if (stored) this.recent.noteRead(this.contact, stored)
     void this.markMessagesRead(messages)
+    void this.markOlderRead(all).catch(debugLog)
+  }
+
+  /** Whoever has seen the newest messages doesn't look back through all the others only to have them count as read. */
+  private async markOlderRead(seen: readonly ChatMessage[]) {
+    let { lastId, unread } = this
+    // Before the history has come nobody knows where the older ones begin.
+    if (!lastId) return
+    this.unread = 0
+    unread -= seen.filter(isUnread).length
+    while (unread > 0) {
+      // It goes on when the user has left.
+      const { signal } = this.session
+      const older = await this.pull(lastId, { count: LONG_PAGE, signal })
+      const found = older.filter(isUnread)
+      if (!found.length) return
+      await this.markMessagesRead(found)
+      unread -= found.length
+      lastId = older.at(-1)?.id ?? 0
+    }
   }
 
   /** Puts each message once where it belongs. */
@@ -276,7 +304,7 @@ export class Conversation extends Page {
   }
 
   private async markMessagesRead(messages: readonly ChatMessage[]) {
-    const unread = messages.filter(({ direction, isRead }) => direction === 'received' && !isRead)
+    const unread = messages.filter(isUnread)
     if (!unread.length) return
     await pause(times.read)
     const read = unread.map(({ id, message_id }) => ({

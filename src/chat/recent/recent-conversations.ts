@@ -60,8 +60,8 @@ class RecentConversations {
   private readonly marks = new Map<string, Mark>()
 
   /**
-   * The newest message that the user has seen, by contact, and how many the server still takes for unread up to it: it
-   * hears only of those that were loaded.
+   * The newest message that the user has seen, by contact, and how many the server still takes for unread up to it: of
+   * those that he has missed it hears one page after the other.
    */
   private readonly seen = new Map<string, { newest: SaidText; left: number }>()
 
@@ -80,6 +80,10 @@ class RecentConversations {
 
   get totalUnreadCount() {
     return this.list.rows.reduce((sum, { unread_count }) => sum + unread_count, 0)
+  }
+
+  countUnread(contact: ChatContact) {
+    return this.list.findRow(contactKey(contact))?.unread_count ?? 0
   }
 
   /** After the user has written or read: the conversation has nothing unread any more. */

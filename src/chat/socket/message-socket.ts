@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { fireAppEvent } from '@/core/events'
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
@@ -69,15 +70,21 @@ export class MessageSocketService {
     })
     channel.onMessage = (text) => this.receive(text)
     this.channel = channel
+    // Signed out in another page of the browser, nobody writes here in the user's name.
+    const stopWatch = watch(
+      () => !this.session.token,
+      () => this.closeChannel(),
+    )
     fireAppEvent(new MissedMessagesEvent())
     await ended
+    stopWatch()
     this.channel = undefined
   }
 
   private async open() {
     const { session } = this
     const url = buildMessageSocketAddress(session)
-    if (!url) return undefined
+    if (!url || !session.token) return undefined
     await session.refreshTokenIfNeeded()
     debugLog('ws connecting...: ', url)
     const { token, signal } = session

@@ -28,12 +28,15 @@ type RelativeRangeKey = keyof typeof ranges
 export const relativeRangeKeys = Object.keys(ranges) as RelativeRangeKey[]
 
 /**
- * The range that a key stands for today, as list queries send it: from a day on, up to the day before
+ * The range that a key stands for on a day, as list queries send it: from a day on, up to the day before
  * the second one. Two empty texts, the answer to any other key, are no restriction.
  */
-export function computeRelativeDateRange(key: string | null | undefined): [string, string] {
+export function computeRelativeDateRange(
+  key: string | null | undefined,
+  day = new Date(),
+): [string, string] {
   const known = relativeRangeKeys.find((range) => range === key)
   if (!known) return ['', '']
-  const [from, to] = ranges[known](new Date())
+  const [from, to] = ranges[known](day)
   return [formatDateText(from), formatDateText(to)]
 }

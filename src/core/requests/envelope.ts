@@ -44,9 +44,10 @@ export function readJsonMap(response: HttpResponse): JsonMap {
 }
 
 function malformed(response: HttpResponse) {
-  const shown = `malformed answer: ${withoutSecrets(response.text())}`
-  debugLog(shown)
-  return new RequestError(translateKey('common.request_exception'), { cause: new Error(shown) })
+  debugLog(`malformed answer: ${withoutSecrets(response.text())}`)
+  // Causes go along with crash reports, where what the answer holds is nobody's business.
+  const cause = new Error('malformed answer')
+  return new RequestError(translateKey('common.request_exception'), { cause })
 }
 
 /** Longer ones are what was asked for. */

@@ -226,6 +226,16 @@ describe('the token', () => {
     expect(session.token === token).toBe(times === 0)
   })
 
+  it('that has just come is good, however far ahead the clock of the device is', async () => {
+    const expired_at = new Date(Date.now() - HOUR).toISOString()
+    await session.takeToken({ token: session.token, expired_at })
+    await loadProfile()
+    expect(received('token/refresh')).toEqual([])
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + HOUR })
+    await loadProfile()
+    expect(received('token/refresh')).toHaveLength(1)
+  })
+
   it('outlives an answer without a new one', async () => {
     signIn({ expiresIn: HOUR })
     const { token } = session

@@ -90,6 +90,8 @@ export class ServerRequests extends Model {
   private readonly life = new AbortController()
   private refresh: Promise<void> | undefined
   private running = 0
+  /** When this device got the token. */
+  private takenAt = -Infinity
 
   constructor(readonly server: ServerAddress | undefined) {
     super()
@@ -207,7 +209,8 @@ export class ServerRequests extends Model {
 
   /** Exchanges a token that is about to expire. Requests that wait for it share one exchange. */
   async refreshTokenIfNeeded() {
-    if (!this.expiredAt) return
+    // One that has just been issued is good, whatever the device's clock says.
+    if (!this.expiredAt || Date.now() - this.takenAt < HOUR) return
     const timeLeft = this.expiredAt.getTime() - Date.now()
     const hoursLeft = Math.trunc(timeLeft / HOUR)
     if (hoursLeft < -360 || hoursLeft >= 2) return
@@ -220,9 +223,12 @@ export class ServerRequests extends Model {
 
   /** Goes on with another token. It works, whether or not it can be stored. */
   async takeToken({ token, expired_at }: JsonMap) {
-    this.token = textOf(token)
-    this.expiredAt = parseDateTimeValue(expired_at)
+    this.useToken(textOf(token), parseDateTimeValue(expired_at))
     await this.keepToken().catch(debugLog)
+  }
+
+  protected useToken(token: string, expiredAt: Date | undefined) {
+    Object.assign(this, { token, expiredAt, takenAt: Date.now() })
   }
 
   /** Told of a new token, so that it can be kept. */
@@ -278,7 +284,7 @@ export class ServerRequests extends Model {
     })
     const isRefused = response instanceof RequestError || refusesToken(response)
     // The clocks of phone and server may differ: what a refresh can mend, the user needs not know of.
-    if (isRefused && usesToken && token && (await this.renewToken(token))) return attempt()
+    if (isRefused && usesToken && (await this.renewToken(token))) return attempt()
     if (response instanceof RequestError) throw response
     return response
   }
@@ -306,12 +312,15 @@ export class ServerRequests extends Model {
   }
 
   private async exchangeToken() {
+    // Then only the password helps.
+    if (!this.token) throw refusal('')
     debugLog('refreshToken')
     const data = { token: this.token }
     const answer = readEnvelope(await this.postRequest(REFRESH_PATH, { data, timeoutMs: 3000 }))
     if (answer.code !== 0) throw refusal(answer.message, answer.code)
-    // An answer without a token leaves the one that works.
-    if (answer.data && textOf(answer.data.token)) await this.takeToken(answer.data)
+    // An answer without a token leaves the one that works. Another page of the browser may have ended it meanwhile.
+    const isCurrent = this.token === data.token
+    if (isCurrent && answer.data && textOf(answer.data.token)) await this.takeToken(answer.data)
   }
 
   private sessionHeaders(path: string): Record<string, string> {

@@ -19,6 +19,8 @@ interface SignedInUser {
   sessionToMap(): Promise<JsonMap>
   /** Told what another page of the browser has stored of whoever is signed in at the same server. */
   followOtherPage(stored: JsonMap): Promise<void>
+  /** Told whom another page has signed out at the same server. */
+  followSignOut(ended: JsonMap): Promise<void>
 }
 
 /** What survives a restart of the app. */
@@ -46,7 +48,7 @@ let keptUser = ''
 /** Loads what is stored. Where that is broken, the defaults stay. */
 export async function initAppStore() {
   await serverList.start()
-  preferences.onOtherPage(storageKey, () => void followOtherPage())
+  preferences.onOtherPage(storageKey, (text, before) => void followOtherPage(text, before))
   try {
     const stored = await readStored()
     keptUser = signedInUser(stored)
@@ -57,12 +59,20 @@ export async function initAppStore() {
 }
 
 /** What the user has changed in another page of the browser, this one must not change back. */
-async function followOtherPage() {
-  const stored = appSettingsFromJson((await readStored()) ?? {})
+async function followOtherPage(text: string, before: string) {
+  const stored = appSettingsFromJson(parseJsonMap(text) ?? {})
   const { theme, locale, loadVersion, server, storedUser } = stored
   Object.assign(settings, { theme, locale, loadVersion })
   const isHere = server && settings.server && isSameAddress(server, settings.server)
-  if (isHere && storedUser) await settings.user?.followOtherPage(storedUser)
+  if (!isHere) return
+  if (storedUser) return settings.user?.followOtherPage(storedUser)
+  const ended = parseJsonMap(before)?.user
+  if (isJsonMap(ended)) await settings.user?.followSignOut(ended)
+}
+
+/** Has the next save store the user of this page again whom another one has signed out. Who is signed in there stays. */
+export async function keepAgain() {
+  if (!signedInUser(await readStored())) keptUser = ''
 }
 
 /** Writes the settings as they are when their turn comes. Answers whether that worked. */

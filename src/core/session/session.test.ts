@@ -159,18 +159,49 @@ describe('the stored session', () => {
     await initAppStore()
     const [, tellOtherPage] = followed.mock.calls.find(([name]) => name === key) ?? []
     const { token } = session
-    const kept = JSON.parse((await preferences.get(key)) ?? '')
+    const before = (await preferences.get(key)) ?? ''
+    const kept = JSON.parse(before)
     const newer = { token: await protectText('newer'), expiredAt: '2999-01-01T00:00:00Z' }
     for (const [userName, expected] of [
       ['xuhan', token],
       ['demo', 'newer'],
     ]) {
       const user = { ...kept.user, ...newer, userName }
-      await preferences.set(key, JSON.stringify({ ...kept, userName, user }))
-      tellOtherPage?.()
+      tellOtherPage?.(JSON.stringify({ ...kept, userName, user }), before)
       await pause(50)
       expect(session.token).toBe(expected)
     }
+  })
+
+  it('goes on only with the password once another page has signed its user out, and nobody else', async () => {
+    const key = 'settings.Repository'
+    const asked = vi.fn(async (_session: UserSession) => {})
+    onSignInLost(asked)
+    const followed = vi.spyOn(preferences, 'onOtherPage')
+    await initAppStore()
+    const [, tellOtherPage] = followed.mock.calls.findLast(([name]) => name === key) ?? []
+    const stored = (await preferences.get(key)) ?? ''
+    const kept = JSON.parse(stored)
+    const other = JSON.stringify({ ...kept, user: { ...kept.user, userName: 'xuhan' } })
+    const nobody = JSON.stringify({ ...kept, user: null })
+    const names = () => session.loadData('system/login-user', { data: { size: 1 } })
+
+    tellOtherPage?.(other, stored)
+    tellOtherPage?.(nobody, other)
+    await names()
+    expect(asked).not.toHaveBeenCalled()
+
+    await preferences.set(key, nobody)
+    tellOtherPage?.(nobody, stored)
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+    await expect(names()).rejects.toThrow()
+    // Whatever is saved meanwhile signs nobody in.
+    await saveAppSettings()
+    expect(JSON.parse((await preferences.get(key)) ?? '')).toMatchObject({ user: null })
+
+    asked.mockImplementation((lost) => signInAgain(lost, 'demo123'))
+    expect(await names()).toBeDefined()
+    expect(await restart()).toMatchObject({ token: session.token })
   })
 
   it.each([

@@ -1,12 +1,11 @@
 import { closeLocalDatabase } from '@/core/database'
-import { parseDateTimeValue } from '@/core/dates'
 import { textOf } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
 import { readEnvelope, RequestError, withoutSecrets, type ServerAddress } from '@/core/requests'
 import { isSameAddress, serverList } from '@/core/servers'
 import { translateKey } from '@/core/translations'
 import { getDeviceInfo } from '@/platform/device'
-import { saveAppSettings, settings } from './app-settings'
+import { keepAgain, saveAppSettings, settings } from './app-settings'
 import { loadLoginProfile } from './login-profile'
 import { setCurrentSession, UserSession } from './user-session'
 
@@ -29,8 +28,7 @@ export async function login(password: string, userName: string) {
   const data = await postLogin(session, password, userName)
   session.userName = userName
   session.lastLogin = new Date()
-  session.token = textOf(data.token)
-  session.expiredAt = parseDateTimeValue(data.expired_at)
+  await session.takeToken(data)
   session.guid = textOf(data.guid)
   session.personal_name = textOf(data.personal_name)
   session.avatar = textOf(data.avatar)
@@ -43,6 +41,7 @@ export async function signInAgain(session: UserSession, password: string) {
   if (textOf(data.guid) !== session.guid) {
     throw new LoginError(translateKey('common.authenticate_failed'))
   }
+  await keepAgain()
   await session.takeToken(data)
 }
 

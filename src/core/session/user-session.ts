@@ -164,11 +164,17 @@ export class UserSession extends ServerRequests {
 
   /** Goes on with the newer token that the same user has got there: the server may refuse the one before. */
   async followOtherPage(stored: JsonMap) {
-    const isSame = stored.guid === this.guid && stored.userName === this.userName
     const expiredAt = parseDateTimeValue(stored.expiredAt)
-    if (!isSame || !expiredAt || expiredAt <= (this.expiredAt ?? 0)) return
+    if (!this.isSameUser(stored) || !expiredAt || expiredAt <= (this.expiredAt ?? 0)) return
     const token = await revealText(textOf(stored.token))
-    if (token) Object.assign(this, { token, expiredAt })
+    if (token) this.useToken(token, expiredAt)
+  }
+
+  /** Somebody else may sit here now. What the user has typed waits until he has entered his password. */
+  async followSignOut(ended: JsonMap) {
+    if (!this.isSameUser(ended)) return
+    Object.assign(this, { token: '', expiredAt: undefined })
+    await this.signInAgain({ background: false })
   }
 
   override end() {
@@ -186,6 +192,10 @@ export class UserSession extends ServerRequests {
 
   protected override async signInAgain(cause: { background: boolean }) {
     if (this === currentSession()) await askForPassword(this, cause)
+  }
+
+  private isSameUser({ guid, userName }: JsonMap) {
+    return guid === this.guid && userName === this.userName
   }
 
   private openUserInfo() {

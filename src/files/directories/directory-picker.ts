@@ -30,25 +30,31 @@ export class DirectoryPicker extends Model {
     open: (directory) => this.directories.enter(directory),
   })
   readonly directories: DirectoryBrowser = new DirectoryBrowser(this.list)
-  readonly trees = new OptionFilter(
-    new OptionMenu(
-      [boxes.company, boxes.own, boxes.shared].map(({ value, name }) =>
-        createOptionTreeNode({
-          name: translateKey(name),
-          value,
-          isSelected: value === boxes.company.value,
-        }),
-      ),
-    ),
-    { toQuery: (kind) => ({ kind }) },
-  )
+  readonly trees: OptionFilter
   readonly people = new OperatorFilter(moduleIds.file, { single: true })
-  readonly filters = [this.trees, this.people]
   private readonly session = currentSession()
 
   /** `moved`: what a place is looked for. */
   constructor(private readonly moved?: LibraryFile) {
     super()
+    // Nobody means to show his own directory to all colleagues by moving it no further than the first list.
+    const start = moved?.kind === fileKinds.ownDirectory ? boxes.own : boxes.company
+    this.trees = new OptionFilter(
+      new OptionMenu(
+        [boxes.company, boxes.own, boxes.shared].map((tree) =>
+          createOptionTreeNode({
+            name: translateKey(tree.name),
+            value: tree.value,
+            isSelected: tree === start,
+          }),
+        ),
+      ),
+      { toQuery: (kind) => ({ kind }) },
+    )
+  }
+
+  get filters() {
+    return [this.trees, this.people]
   }
 
   /** The open directory, or the top of a tree; undefined where nothing can be put. */
@@ -67,7 +73,7 @@ export class DirectoryPicker extends Model {
 
   private async loadPickerDirectories(page: PageRequest<LibraryFile>) {
     const data = {
-      ...Object.assign({}, ...this.filters.map((filter) => filter.toQuery())),
+      ...Object.assign({}, ...this.filters.map((filter) => filter.toQuery(page.askedAt))),
       parent_id: this.directories.currentId,
       dir_only: true,
     }

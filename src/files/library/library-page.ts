@@ -1,4 +1,5 @@
 import type { JsonMap } from '@/core/json'
+import { fireAppEvent, onAppEvent } from '@/core/events'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -24,6 +25,7 @@ import { FileActions } from '../file-actions'
 import { fileLibrary } from '../file-library'
 import {
   fileKinds,
+  FilesChanged,
   isDeleted,
   isDirectory,
   isOwnFile,
@@ -82,6 +84,8 @@ export class FileLibraryPage extends Page {
       }),
     })
     this.directories = new DirectoryBrowser(this.list)
+    const stop = onAppEvent(FilesChanged, (event) => this.follow(event))
+    this.signal.addEventListener('abort', stop)
     const offered = Object.values(boxes).filter(
       ({ value }) => value !== boxes.recycleBin.value || hasUserRight(rights.recycle),
     )
@@ -206,7 +210,7 @@ export class FileLibraryPage extends Page {
   }
 
   private async loadFilePage(page: PageRequest<LibraryFile>) {
-    const query = { path: this.queryPath, data: this.buildQuery() }
+    const query = { path: this.queryPath, data: this.buildQuery(page.askedAt) }
     const answer = await queryPage(this.session, query, page, ({ id }) => id)
     return answer.map(parseLibraryRow)
   }
@@ -215,16 +219,16 @@ export class FileLibraryPage extends Page {
     return this.criteria && !this.directories.current ? 'file/search' : 'file/batch-get'
   }
 
-  private buildQuery(): JsonMap {
+  private buildQuery(askedAt: Date): JsonMap {
     const { args, box, criteria, dates, directories, people } = this
     const { customer_id = 0 } = args
     if (criteria && !directories.current) return criteria.request
-    const [from, to] = dates.range
+    const [from, to] = dates.rangeAt(askedAt)
     return {
       kind: criteria ? criteria.kind || directories.current?.kind : box,
       parent_id: directories.currentId,
       ...people.toQuery(),
-      ...dates.toQuery(),
+      ...dates.toQuery(askedAt),
       customer_id,
       create_time_begin: from || null,
       create_time_end: to || null,
@@ -235,9 +239,9 @@ export class FileLibraryPage extends Page {
   private async openFileRow(file: LibraryFile) {
     if (isDirectory(file)) return this.directories.enter(file)
     const { picking } = this
-    const onChanged = (changed: LibraryFile) => this.replaceRow(changed)
+    const onChanged = (changed: LibraryFile) => this.tell([changed], 'edited')
     const hasLeft = await pages.push<boolean>('/file/details', { file, picking, onChanged })
-    if (hasLeft) this.removeRows([file])
+    if (hasLeft) this.tell([file], 'gone')
   }
 
   private swipeActionsOf(file: LibraryFile): SwipeAction[] {
@@ -263,8 +267,8 @@ export class FileLibraryPage extends Page {
 
   private actionsOf(file: LibraryFile) {
     return new FileActions(file, {
-      onChanged: (changed) => this.replaceRow(changed),
-      onLeft: () => this.removeRows([file]),
+      onChanged: (changed) => this.tell([changed], 'edited'),
+      onLeft: () => this.tell([file], 'gone'),
     })
   }
 
@@ -296,19 +300,31 @@ export class FileLibraryPage extends Page {
     if (box === place.box && directory === place.directory) this.list.putRow(file)
   }
 
-  private replaceRow(file: LibraryFile) {
-    if (this.list.findRow(this.list.rowKey(file))) this.list.putRow(file)
+  /** All lists hear of it, and this one with them. */
+  private tell(files: readonly LibraryFile[], change: FilesChanged['change']) {
+    fireAppEvent(new FilesChanged(files, change))
+  }
+
+  private follow({ files, change }: FilesChanged) {
+    const { list } = this
+    if (change === 'gone') return list.removeRows(files.map(list.rowKey))
+    for (const file of files) {
+      const row = list.findRow(list.rowKey(file))
+      // Lists differ in what else they tell of an entry.
+      const { name, note, edited_by, editor_name, edited_at } = file
+      if (row) list.putRow({ ...row, name, note, edited_by, editor_name, edited_at })
+    }
   }
 
   private async deleteFileRow(file: LibraryFile) {
     if (!(await this.library.requestFileDelete(file))) return
-    this.removeRows([file])
+    this.tell([file], 'gone')
     showSuccessToast(translateKey('customer.successfully_deleted'))
   }
 
   private async restoreFileRow(file: LibraryFile) {
     if (!(await this.library.restoreLibraryFile(file))) return
-    this.removeRows([file])
+    this.tell([file], 'gone')
     showSuccessToast(translateKey('file.restoration_succeeded'))
   }
 
@@ -320,11 +336,7 @@ export class FileLibraryPage extends Page {
     if (!(await this.library.confirmFileDelete())) return
     if (!(await this.library.deleteFiles(files))) return
     this.list.selection.exitMultiSelectMode()
-    this.removeRows(files)
+    this.tell(files, 'gone')
     showSuccessToast(`${translateKey('message.operation_complete')}!`)
-  }
-
-  private removeRows(files: readonly LibraryFile[]) {
-    this.list.removeRows(files.map(this.list.rowKey))
   }
 }

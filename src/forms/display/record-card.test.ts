@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createApp, h, nextTick } from 'vue'
 import { expect, it } from 'vitest'
+import { renewThumbnails } from '@/ui/attachments/thumbnail-version'
 import { FieldDefinition } from '../fields/definition'
 import { FormLayout, parseFormSetFields } from '../layouts/form-layout'
 import RecordCard from './RecordCard.vue'
@@ -72,6 +73,20 @@ it('keeps a picture back as it does a text', () => {
   const view = { data: { photo: 'key' } }
   expect(showField(view, photo).image).toBe('key')
   expect(showField({ ...view, rewrite: () => SECRET_TEXT }, photo).image).toBe('')
+})
+
+it('asks for the picture of a product anew once it may be another one', async () => {
+  const place = document.createElement('div')
+  const pictured = { ...data, __product_image_url: '/file/thumbnail?product_id=1' }
+  const app = createApp(() => h(RecordCard, { data: pictured, layout, picture: {} }))
+  app.mount(place)
+  const address = () => place.querySelector('img')?.getAttribute('src')
+  const before = address()
+  renewThumbnails()
+  await nextTick()
+  expect(address()).toMatch(/product_id=1&t=\d+$/)
+  expect(address()).not.toBe(before)
+  app.unmount()
 })
 
 it('shows the first letter of the title in place of a picture that does not come', async () => {

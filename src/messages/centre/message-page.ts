@@ -21,7 +21,7 @@ export interface MessageRouteArgs {
 
 /** The message centre. */
 export class MessagePage extends Page {
-  readonly rows = new MessageRows(() => this.buildQuery())
+  readonly rows = new MessageRows((askedAt) => this.buildQuery(askedAt), this.signal)
   readonly filters: readonly ListFilter[] = [
     new DateRangeFilter(moduleIds.message),
     new OptionFilter(
@@ -100,9 +100,9 @@ export class MessagePage extends Page {
     if (!list.selection.mode) await list.refresh()
   }
 
-  private buildQuery() {
+  private buildQuery(askedAt: Date) {
     const { filters, module_id, unread } = this
-    const filtered = filters.map((filter) => filter.toQuery())
+    const filtered = filters.map((filter) => filter.toQuery(askedAt))
     return {
       path: 'message/recently',
       data: Object.assign({ module_id, un_read: unread }, ...filtered),

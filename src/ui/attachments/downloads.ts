@@ -7,9 +7,9 @@ import {
 } from '@/core/transfers/downloads'
 import { translateKey, withCaption } from '@/core/translations'
 import { shareFile } from '@/platform/share'
-import { files, type Folder } from '@/platform/files'
+import { files, StorageFullError, type Folder } from '@/platform/files'
 import { readNamedFile } from '@/platform/open-file'
-import { showErrorToast } from '@/ui/overlay'
+import { showErrorToast, showFailure } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { pages } from '@/ui/page-stack/pages'
 import type { AttachmentFile } from './attachment-file'
@@ -39,15 +39,23 @@ export function downloadFileWithProgress(
   return runJob(translateKey('common.downloading'), async ({ signal, showProgress }) => {
     const onProgress = (received: number, total: number) =>
       showProgress(received / total, `${Math.round((received / total) * 100)}%`)
+    let failure: unknown
     try {
       await files.remove('storage', path)
       if (await downloadServerFile(address, path, { size, signal, onProgress })) return true
     } catch (error) {
       debugLog('download: ', error)
+      failure = error
     }
-    if (!signal.aborted) showErrorToast(translateKey(errorKey))
+    if (!signal.aborted) showDownloadFailure(failure, errorKey)
     return false
   })
+}
+
+/** `errorKey`: what the user is told unless there is no room for the file. */
+export function showDownloadFailure(error: unknown, errorKey = 'common.file_download_error') {
+  if (error instanceof StorageFullError) showFailure(error)
+  else showErrorToast(translateKey(errorKey))
 }
 
 const openErrors: Record<Exclude<FileOpenResult['kind'], 'done'>, string> = {

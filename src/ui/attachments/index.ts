@@ -1,5 +1,6 @@
 import { defineAsyncComponent } from 'vue'
-import type { ShownPicture } from '@/core/transfers/pictures'
+import { reasonOf } from '@/core/text'
+import { toCommonPicture, type ShownPicture } from '@/core/transfers/pictures'
 import { translateKey } from '@/core/translations'
 import { mostPictures, pickFiles } from '@/platform/pickers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
@@ -28,15 +29,37 @@ export async function chooseFiles({ multiple, imagesOnly, extraSource }: FileSou
     translateKey(imagesOnly ? 'common.attachment_image' : 'common.attachment_file'),
     [
       source(translateKey('common.camera'), () => pickFiles({ camera: true })),
-      source(translateKey('common.photo'), () => pickPictures(multiple)),
+      source(translateKey('common.photo'), () => pickPhotos(multiple)),
       ...(imagesOnly ? [] : [source(translateKey('common.file'), () => pickFiles({ multiple }))]),
       ...(extraSource ? [source(extraSource.title, () => extraSource.choose())] : []),
     ],
   )
-  return (await chosen) ?? []
+  const files = (await chosen) ?? []
+  return imagesOnly ? takeVisible(files) : files
 }
 
 export async function pickPictures(multiple = false) {
+  return takeVisible(await pickPhotos(multiple))
+}
+
+/** What nobody could see is left out, and the user hears of it. */
+async function takeVisible(pictures: readonly File[]) {
+  const refused: string[] = []
+  const reasons = new Set<string>()
+  const visible = await Promise.all(
+    pictures.map((picture) =>
+      toCommonPicture(picture).catch((error: unknown) => {
+        refused.push(picture.name)
+        reasons.add(reasonOf(error))
+        return []
+      }),
+    ),
+  )
+  if (refused.length) showWarningToast([refused.join(', '), ...reasons].join('\n'))
+  return visible.flat()
+}
+
+async function pickPhotos(multiple = false) {
   const pictures = await pickFiles({ accept: 'image/*', multiple })
   if (pictures.length <= mostPictures) return pictures
   showWarningToast(translateKey('common.too_many_pictures', mostPictures))

@@ -83,8 +83,10 @@ public class SharedContentPlugin extends Plugin {
     }
 
     private void copy(Uri source, File target) throws IOException {
-        // Another app could ask for the app's own files by their paths.
-        if (!ContentResolver.SCHEME_CONTENT.equals(source.getScheme())) throw new IOException("not offered: " + source);
+        // Another app could ask for the app's own files, by their paths or by the addresses under which this one shares.
+        boolean isContent = ContentResolver.SCHEME_CONTENT.equals(source.getScheme());
+        boolean isOwn = String.valueOf(source.getAuthority()).endsWith(getContext().getPackageName() + ".fileprovider");
+        if (!isContent || isOwn) throw new IOException("not offered: " + source);
         if (!target.getParentFile().mkdirs()) throw new IOException("no folder for " + target);
         ContentResolver resolver = getContext().getContentResolver();
         try (InputStream input = resolver.openInputStream(source); OutputStream output = new FileOutputStream(target)) {
