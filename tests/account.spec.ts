@@ -48,8 +48,7 @@ test('server connections are added, copied, changed, chosen and deleted', async 
   await field(page, '端口').press('Enter')
   await expect(field(page, '端口')).toBeHidden()
 
-  // The default server is the one that sign-ins go to.
-  await openServerList(page)
+  // The default server is the one that sign-ins go to; the list is there again to choose it.
   await sheet(page).getByRole('button', { name: '分公司 127.0.0.1:1' }).tap()
   await expect(sheet(page)).toBeHidden()
   await signIn(page)
