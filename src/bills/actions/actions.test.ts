@@ -247,6 +247,29 @@ describe('an operation of the approval', () => {
     server.disturb('sale/product')
   })
 
+  test('a step of an approval that was never answered is not taken twice, though it changes nothing else', async () => {
+    const record = makeContract(pending)
+    const put = contracts().put.bind(contracts())
+    const store = vi.spyOn(contracts(), 'put')
+    store.mockImplementation((row) => put(Object.assign(row, pending)))
+    server.disturb('review/exec', { loseAnswer: true })
+    const { choose, listener } = await open(record)
+    const countSent = () => server.requests.filter(({ path }) => path === 'review/exec').length
+    const sent = countSent()
+    answers.push(
+      () => ({ opinion: '' }),
+      () => ({ opinion: '' }),
+    )
+    await choose(pass)
+    expect(overlay.content?.text).toContain('common.may_be_done')
+    // Whoever shows the contract gets its log anew.
+    expect(listener.onRecordSaved).toHaveBeenCalledTimes(1)
+    await choose(pass)
+    expect([overlay.content?.text, countSent()]).toEqual(['common.success', sent + 1])
+    server.disturb('review/exec')
+    store.mockRestore()
+  })
+
   test('a refusal leaves the record alone, and what was written for the next try', async () => {
     await signIn('buyer')
     const { choose, listener } = await open(makeContract(pending))
@@ -292,14 +315,20 @@ describe('where the company approves its products', () => {
     const block = page.blocks.find(({ name }) => name === 'spec')
     if (!block) throw new Error('no specifications')
     const shown = () => block.recordsOf()[0] ?? {}
-    const operate = async (title: string) => {
+    const operate = async (title: string, opinions = [() => ({ opinion: '' })]) => {
       answers.push(
         ({ actions }) => listOf(actions).find((entry) => entry.title === title),
-        () => ({ opinion: '' }),
+        ...opinions,
       )
       await block.kind.approvalActions?.(shown(), block)[0]?.action?.()
       await vi.waitFor(() => expect(answers).toEqual([]))
     }
+    // Others would approve the former price.
+    const price = [...block.table.rows.values()][0]?.findFormField('fobprice')
+    price?.enterText('999')
+    await operate(submit, [])
+    expect(overlay.content?.text).toBe('product.save_first')
+    price?.setFieldValue(price.loadedValue)
     for (const title of [submit, pass]) {
       await operate(title)
       const status = { specapprovestatus: title === submit ? '1' : '2' }
@@ -436,13 +465,21 @@ test('whoever has somebody else carry out a contract sees what has become of it'
   await signIn('demo')
   const record = makeContract(running)
   const { choose, listener } = await open(record)
-  answers.push(() => [{ key: 'jiangnan', text: '' }])
+  const colleague = () => [{ key: 'jiangnan', text: '' }]
+  answers.push(colleague, () => 'no')
+  await choose('sale.change_executor')
+  await vi.waitFor(() => expect(answers).toEqual([]))
+  expect(contracts().find(record.id)).toMatchObject({ opcode: 'xuhan' })
+  answers.push(colleague, () => 'yes')
   await choose('sale.change_executor')
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([record.id], {}))
   expect(contracts().find(record.id)).toMatchObject({ opcode: 'jiangnan' })
 
   // From the same old list nobody takes it from him.
-  answers.push(() => [{ key: 'xuhan', text: '' }])
+  answers.push(
+    () => [{ key: 'xuhan', text: '' }],
+    () => 'yes',
+  )
   await choose('sale.change_executor')
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledTimes(2))
   expect(contracts().find(record.id)).toMatchObject({ opcode: 'jiangnan' })

@@ -42,9 +42,17 @@ export async function tellCurrentState(
   }
 }
 
-/** The same at the end of an operation: the server is asked until it answers. */
-export async function settleCurrentState(...args: Parameters<typeof tellCurrentState>) {
-  const recheck = async () => (await tellCurrentState(...args)) !== undefined
+/**
+ * The same at the end of an operation: the server is asked until it answers. What has been done need not show in the
+ * record itself, so whoever shows it gets all of it anew.
+ */
+export async function settleCurrentState(
+  model: ModuleModel,
+  shown: JsonMap,
+  listener: RecordListener,
+  told: JsonMap = {},
+) {
+  const recheck = async () => (await tellCurrentState(model, shown, listener, told)) !== undefined
   if (!(await recheck())) void recheckLater(recheck)
 }
 

@@ -185,6 +185,21 @@ describe('files in directories', () => {
     expect(part.files.map(({ catalog }) => catalog)).toEqual(['final', 'former'])
   })
 
+  test('go along when a colleague renames the directory that they are being added to', async () => {
+    const renameTo = (dirname: string) => {
+      const body = JSON.stringify({ err_code: 0, result: [{ filedirid: 1, dirname }] })
+      server.disturb('customize/directory', { body })
+    }
+    renameTo('draft')
+    const { part } = await openFiles()
+    const values = { editState: 'added', name: 'a.pdf', guid: 'a', catalog: 'draft' } as const
+    part.block.files.push(new BillFile('file', values))
+    renameTo('final')
+    await part.refresh()
+    server.disturb('customize/directory')
+    expect(namesIn(part, 1)).toEqual(['a.pdf'])
+  })
+
   test.each([
     ['stay', 'no', 2],
     ['go with it', 'yes', 1],
@@ -282,6 +297,24 @@ describe('pictures', () => {
     await save(again)
     await later.refresh()
     expect(later.slots.at(-1)?.picture).toBeUndefined()
+  })
+
+  test('that were put in before the product is chosen stay with the goods', async () => {
+    const goods = blockOf(await openBill(2985), 'product')
+    const [row] = goods.table.rows.values()
+    if (!goods.pictures || !row) throw new Error('no goods')
+    const { productid, specid, specguid } = row.data
+    Object.assign(row.data, { productid: 0, specid: 0, specguid: 'new' })
+    const part = new PicturesPart(goods.pictures, row.data)
+    await part.start()
+    await part.addInOrder([pictureFile(), pictureFile()])
+    const added = part.pictures
+    Object.assign(row.data, { productid, specid, specguid })
+    await part.showOtherGoods()
+    const own = part.slots.filter(({ place }) => place)
+    expect(own.map(({ picture }) => picture)).toEqual(added)
+    expect(added).toMatchObject([{ imagetype: -1, productid, recguid: specguid }, { productid }])
+    expect(part.pictures.filter(({ isdefault }) => isdefault === '1')).toHaveLength(1)
   })
 
   test('of a product are not changed from a bill that names no specification', async () => {
@@ -393,6 +426,20 @@ describe('pictures', () => {
     expect(others.pictures.slots.map(({ picture }) => picture?.isdefault)).toEqual(['0', '0', '1'])
     later.slots[1]?.picture?.markAttachmentRemoved()
     expect(again.head?.data.__product_image_url).toBe('')
+  })
+
+  test('of a product that have one type each have a place, to be taken away there', async () => {
+    const result = [1, 2, 1].map((imagetype, id) => ({ productimageid: id + 1, imagetype }))
+    server.disturb('product/image', { body: JSON.stringify({ err_code: 0, result }) })
+    const part = new PicturesPart(blockOf(await openBill(7, product), 'image_info'))
+    await part.start()
+    server.disturb('product/image')
+    const places = part.slots.map(({ picture, place }) => [picture?.id, place?.imagetype])
+    expect(places.slice(0, 3)).toEqual([
+      [1, 1],
+      [3, 1],
+      [2, 2],
+    ])
   })
 
   test('of a product stay its own, also where the server does not say whose they are', async () => {

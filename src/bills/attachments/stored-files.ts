@@ -29,13 +29,16 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
       : [],
   ])
   const newest = storedDirectories.map(parseFileDirectory)
+  const former = directories.filter(({ id }) => id > 0)
   takeUp(directories, newest, rec_guid)
   const stored = storedFiles.map((file) => parseAttachmentFile(file, kindOf(file) ?? fileKind))
   takeUp(files, stored, rec_guid)
   // All are found before any is moved: one directory may have taken the name of another.
   const moves = directories.flatMap((directory) => {
-    const { dirname } = newest.find(({ id }) => id === directory.id) ?? {}
-    return directory.findLeftBehind(stored, dirname).map((file) => ({ file, directory }))
+    const hasSameId = ({ id }: FileDirectory) => id === directory.id
+    const added = former.find(hasSameId)?.findAdded(files) ?? []
+    const leftBehind = directory.findLeftBehind(stored, newest.find(hasSameId)?.dirname)
+    return [...leftBehind, ...added].map((file) => ({ file, directory }))
   })
   for (const { file, directory } of moves) file.catalog = directory.dirname
 }

@@ -18,6 +18,8 @@ interface QuerySchemeSource {
   query_kind: number
   /** The kind of follow-up that is searched. */
   track_id?: number | undefined
+  /** Whether a field is kept from the user; its name is in lower case. What he finds by it would tell its value. */
+  isSecret?: (fieldName: string) => boolean
 }
 
 /** By the server's numbers: what a condition asks for, whatever its type. */
@@ -77,12 +79,15 @@ export class QueryScheme extends Model {
   }
 
   /** Gets a search form with its defaults filled in. */
-  static async load(session: UserSession, { track_id = 0, ...source }: QuerySchemeSource) {
+  static async load(
+    session: UserSession,
+    { track_id = 0, isSecret = () => false, ...source }: QuerySchemeSource,
+  ) {
     const data = { ...source, track_id, scheme_id: 0 }
     // Without conditions there may be no answer, and no server need say again whose search form it is.
     const map = await session.loadData('query/fields', { data })
     const scheme = new QueryScheme({
-      ...map,
+      ...leaveOutConditions(map, isSecret),
       module_id: map?.module_id || source.module_id,
       query_kind: map?.query_kind || source.query_kind,
     })
@@ -95,7 +100,10 @@ export class QueryScheme extends Model {
       if (fields.some(lacksKeyOfDefault)) showRefusal(error)
       debugLog(error)
     }
-    for (const field of fields) fillInDefault(field)
+    for (const field of fields) {
+      fillInDefault(field)
+      if (isFlagChoice(field)) field.offer(yesAndNo())
+    }
     return scheme
   }
 
@@ -179,6 +187,17 @@ export class QueryScheme extends Model {
   }
 }
 
+/** Hidden ones stay: only the company fills them in. */
+function leaveOutConditions(map: JsonMap = {}, isSecret: (fieldName: string) => boolean): JsonMap {
+  return {
+    ...map,
+    fields: listMaps(map.fields).filter(
+      ({ field_name, is_hide }) => isTrue(is_hide) || !isSecret(textOf(field_name).toLowerCase()),
+    ),
+    sub_detail: listMaps(map.sub_detail).map((below) => leaveOutConditions(below, isSecret)),
+  }
+}
+
 function readConditions(maps: readonly JsonMap[]) {
   const values = new Map<string, unknown>()
   const definitions = maps.map((map) => {
@@ -215,8 +234,14 @@ function controlOf({ field_type, input_mode, dict_name, is_multi_select }: JsonM
   return isTrue(is_multi_select) ? SEVERAL : ONE_LINE
 }
 
-const isFlag = ({ fieldType, dict_name }: FormField) =>
-  fieldType === 'ftBool' || /^dictboolean$/i.test(dict_name)
+const isFlagChoice = ({ dict_name }: FormField) => /^dictboolean$/i.test(dict_name)
+const isFlag = (field: FormField) => field.fieldType === 'ftBool' || isFlagChoice(field)
+
+/** The dictionary itself may call them so in Chinese alone. */
+const yesAndNo = () => [
+  { key: '1', text: translateKey('common.true') },
+  { key: '0', text: translateKey('common.false') },
+]
 
 const lacksKeyOfDefault = (field: FormField) =>
   !!field.definition.default_value && !!field.dict_name && !field.dictionary && !isFlag(field)

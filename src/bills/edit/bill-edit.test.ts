@@ -647,6 +647,9 @@ describe('two who save the same contract', () => {
     const [{ page: mine, leave }, { page: theirs }] = [await open(id), await open(id)]
     type(theirs.head, { remark: 'theirs' })
     await theirs.save()
+    // All records of the form share it.
+    const { definition } = fieldOf(mine.head, 'exchangerate')
+    definition.required = true
     fieldOf(mine.head, 'moneykindid').setFormFieldValue('99')
     await mine.save()
     const rate = fieldOf(mine.head, 'exchangerate')
@@ -654,6 +657,7 @@ describe('two who save the same contract', () => {
     expect(rate.message).toBe('public.exchange_rate_missing')
     type(mine.head, { exchangerate: '8', usdrate: '1.1' })
     await mine.save()
+    definition.required = false
     expect(leave).toHaveBeenCalledOnce()
   })
 
@@ -794,7 +798,6 @@ describe('a connection that breaks while the record is saved', () => {
   test.each([
     ['the answer comes', {}],
     ['the whole of it has come', { body: '{"err_code":0,"res' }],
-    ['it names the record', { body: '{"err_code":0,"err_msg":"","result":null}' }],
   ])('before %s: nothing is saved twice', async (_, answer) => {
     const { page, onRecordSaved } = await open()
     await fillContract(page)
@@ -811,6 +814,20 @@ describe('a connection that breaks while the record is saved', () => {
     expect(await stored(id)).toMatchObject({ remark: 'more' })
     expect(await storedGoods(id)).toHaveLength(1)
     expect(await stored(id + 1)).toEqual({})
+  })
+
+  test.each([
+    ['is there', { loseAnswer: true }, 'success'],
+    ['is not there', {}, 'error'],
+  ])('a new contract that the server accepts without a word and that %s', async (_, fate, look) => {
+    const { page, onRecordSaved } = await open()
+    await fillContract(page)
+    server.disturb('sale/save', { ...fate, body: '{"err_code":0,"err_msg":"","result":null}' })
+    await page.save()
+    server.disturb('sale/save')
+    expect(overlay.content?.look).toBe(look)
+    const saved = onRecordSaved.mock.calls.map(([id]) => storedGoods(id))
+    expect(await Promise.all(saved)).toMatchObject(look === 'success' ? [[{}]] : [])
   })
 
   test.each([
@@ -1173,6 +1190,23 @@ test('two taps make one copy while the data of its product are still to come, an
   expect(goods.table.rows.size).toBe(count + 2)
 })
 
+test('a copy that was cancelled does not come later', async () => {
+  const { page } = await open(2981)
+  const goods = goodsOf(page)
+  const count = goods.table.rows.size
+  const rows = effectScope().run(() => new DetailRows(page.edited, goods))
+  const actions = rows?.list.options.rowActions?.(goods.recordsOf()[0] ?? {})
+  // What is below the goods comes with them.
+  const release = server.hold('customize/data')
+  const copying = actions?.find(({ title }) => title === 'common.copy')?.action?.()
+  await vi.waitFor(() => expect(overlay.content?.cancel).toBeDefined())
+  overlay.content?.cancel?.()
+  release()
+  await copying
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(goods.table.rows.size).toBe(count)
+})
+
 test('a copy that is still being made is saved with its part of the sums', async () => {
   await startSignedInSession(await login('demo123', 'demo'))
   const { page } = await open(2981)
@@ -1196,6 +1230,8 @@ test.each([
   [{ outerlength: '12', outerheight: '3.5' }, '12*0*3.5', [12, 0, 3.5]],
   [{ outersize: '10*20' }, '10*20', [10, 20, 0]],
   [{ outersize: 'a*2*3*4' }, 'a*2*3*4', [undefined, 2, 3]],
+  [{ outersize: '50x40X30' }, '50x40X30', [50, 40, 30]],
+  [{ outersize: '50×40，30.5 cm' }, '50×40，30.5 cm', [50, 40, 30.5]],
   [{ outerlength: '12', outersize: '' }, '0*0*0', [0, 0, 0]],
 ])('the size of a carton follows %o', async (typed, size, measures) => {
   const { page } = await open(-1, {}, product)

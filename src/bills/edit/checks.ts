@@ -48,12 +48,17 @@ function findBlockMistake(blocks: readonly BillBlock[]): Mistake | undefined {
   return undefined
 }
 
-export function findRowMistake(row: RecordRowModel, caption: string): Mistake | undefined {
+/** `mayLack`: what is still to come is not missed yet. */
+export function findRowMistake(
+  row: RecordRowModel,
+  caption: string,
+  mayLack = (_field: FormField) => false,
+): Mistake | undefined {
   row.showsMessages ||= row.isNew
   // What a stored record has always lacked keeps nobody from changing the rest of it.
   const isChecked = ({ assigned }: FormField) => row.isNew || assigned
   const isWrong = (one: FormField) => editorKindOf(one) && (one.message || lacksAnswer(one))
-  const field = row.fields.find((one) => isChecked(one) && isWrong(one))
+  const field = row.fields.find((one) => isChecked(one) && isWrong(one) && !mayLack(one))
   if (!field) return undefined
   const message = lacksAnswer(field)
     ? translateKey('common.table_field_value_required', caption, field.label)

@@ -110,10 +110,13 @@ test('what is bought is numbered by its kind, which no form need show', async ()
   expect([other.findFormField('stocktype'), other.data.stocktype]).toEqual([undefined, 1])
 })
 
-test('goods still name the contract that they are bought for', async () => {
+test('goods still name the contract that they are bought for, but count for it only once', async () => {
   const contract = { contractid: 31, contractno: 'SC1' }
-  const page = await copy(purchase, 'product', contract)
+  const links = { sourceguid: 'line-31', contractproductid: 7 }
+  const page = await copy(purchase, 'product', { ...contract, ...links })
   expect(sentOf(page, 'product')).toMatchObject([contract])
+  const { sourceguid, contractproductid } = rowOf(page.bill, 'product').data
+  expect([sourceguid, contractproductid]).toEqual([undefined, undefined])
 })
 
 test('the totals of a shipment no longer name the plan that they come from', async () => {

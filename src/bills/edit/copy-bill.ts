@@ -12,6 +12,8 @@ import { rulesOfRows } from '../rules/row-rules'
 const ownOfEachRecord = /^_*(recguid|guid|createtime|createdate|status)$/
 /** Some tables know their rows by these besides. */
 const otherGuid = /^(supply|part)guid$/
+/** By these the goods of a bill count for those that they were made from. A copy was made from none. */
+const linksToSources = ['sourceguid', 'contractproductid']
 
 /**
  * Makes a new record with all that another one holds, but for what only one can have. Its dates begin anew, and whoever
@@ -48,26 +50,43 @@ function datesOfRecord(record: RecordRowModel, { presets = {}, fields = {} }: Ed
   )
 }
 
-/** `owner`: a record and its copy, to copy only what belongs to it. */
+/** A row that was put in, and where. */
+interface PlacedRow {
+  block: BillBlock
+  row: RecordRowModel
+}
+
+/** Copies all that belongs to a row to its copy in the same bill. */
+export const copyWhatIsBelow = ({ childBlocks }: BillBlock, copy: RowCopy) =>
+  copyBlocks(childBlocks, childBlocks, copy)
+
+/** `owner`: a record and its copy, to copy only what belongs to it. Answers what has come in. */
 async function copyBlocks(
   from: readonly BillBlock[],
   to: readonly BillBlock[],
   owner?: RowCopy,
-): Promise<void> {
+): Promise<PlacedRow[]> {
+  const placed: PlacedRow[] = []
   for (const [index, block] of from.entries()) {
     const target = to[index]
     if (!target || !hasCopies(target) || (owner && !block.link)) continue
     await Promise.all([block.load(owner?.from.data), target.load(owner?.to.data)])
     const copies: RowCopy[] = []
-    for (const row of block.table.rows.values()) {
-      if (!block.belongsTo(row.data, owner?.from.data)) continue
-      const values = withoutFields(valuesForCopy(block, row.data), keysOfOwners(block, row.data))
-      const copy = target.addCopy(values, owner?.to)
+    const rows = [...block.table.rows.values()]
+    for (const row of rows.filter(({ data }) => block.belongsTo(data, owner?.from.data))) {
+      // What is below a row keeps its links: they tell what it consists of.
+      const links = owner ? [] : linksToSources
+      const left = [...keysOfOwners(block, row.data), ...links]
+      const copy = target.addCopy(withoutFields(valuesForCopy(block, row.data), left), owner?.to)
       if (copy) copies.push({ from: row, to: copy })
     }
     await copyGoodsPictures(block, target, copies)
-    for (const copy of copies) await copyBlocks(block.childBlocks, target.childBlocks, copy)
+    for (const copy of copies) {
+      placed.push({ block: target, row: copy.to })
+      placed.push(...(await copyBlocks(block.childBlocks, target.childBlocks, copy)))
+    }
   }
+  return placed
 }
 
 const hasCopies = (block: BillBlock) =>

@@ -37,6 +37,30 @@ test('formulas count what nobody has opened', async () => {
   expect(row?.data.costprice).toBe(107)
 })
 
+test('a copied specification has its suppliers and parts, or there is no copy', async () => {
+  const { bill, edited } = await open(product, 1)
+  const specifications = partOf(bill, 'spec')
+  const [row] = specifications.table.rows.values()
+  if (!row) throw new Error('no specification')
+  const count = specifications.table.rows.size
+  server.disturb('product/parts', { status: 502 })
+  await expect(edited.copyRow(specifications, row)).rejects.toThrow()
+  server.disturb('product/parts')
+  expect([specifications.table.rows.size, bill.isModified]).toEqual([count, false])
+
+  await edited.copyRow(specifications, row)
+  const copy = specifications.recordsOf().at(-1)
+  for (const [name, caption] of [
+    ['supply', 'supplyername'],
+    ['parts', 'partsname'],
+  ] as const) {
+    const part = partOf({ blocks: specifications.childBlocks }, name)
+    const [own, copied] = [row.data, copy].map((parent) => part.recordsOf(parent))
+    expect(own?.length).toBeGreaterThan(0)
+    expect(copied?.map((record) => record[caption])).toEqual(own?.map((record) => record[caption]))
+  }
+})
+
 test('goods that nobody has opened keep their quantities in step', async () => {
   const { bill, head } = await open(sale, 2981, {
     [`${goods}.[goodsnum]`]: `${contract}.[usdrate] * 24`,

@@ -1,6 +1,7 @@
 import { markRaw } from 'vue'
 import { isTrue } from '@/core/json'
 import { onceFor } from '@/core/once'
+import { RequestError } from '@/core/requests'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { FormulaEngine, type fetchFormulas } from '@/formulas/engine'
 import { valuesOfRow } from '@/formulas/page'
@@ -22,7 +23,7 @@ import {
   prepareToRead,
 } from '../rules/prepare-record'
 import { rulesOfRows } from '../rules/row-rules'
-import { valuesForCopy } from './copy-bill'
+import { copyWhatIsBelow, valuesForCopy } from './copy-bill'
 import { RowEditRouteArgs } from './row-edit-args'
 
 /** Fills the record from others, before anything follows from what it holds. */
@@ -73,7 +74,11 @@ export class EditedBill implements ImportedBill {
     const others = given.filter(([name]) => !head.findFormField(name))
     Object.assign(head.data, Object.fromEntries(others))
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
-    await this.engine.loadFormulas(formulas)
+    await this.engine.loadFormulas(formulas).catch((error: unknown) => {
+      const isRefused = error instanceof RequestError && !error.isLost
+      if (!module.mayLackFormulas || !isRefused) throw error
+      return this.engine?.start([])
+    })
     await fill?.(this)
     // The kind of a copy decides which numbers it has.
     await this.numberHead()
@@ -81,7 +86,7 @@ export class EditedBill implements ImportedBill {
     const rules = module.head ?? {}
     await prepareRecord(head, rules, { bill })
     await applyLocks(head, rules, { bill })
-    this.rules = new BillRules(bill, this.imports)
+    this.rules = new BillRules(bill, this.imports, this.engine)
     if (head.isNew) {
       await head.applyDefaultValues()
       await this.rules.fillFirstRates()
@@ -127,7 +132,10 @@ export class EditedBill implements ImportedBill {
     this.rules?.dispose()
   }
 
-  /** Puts in a copy of a row. The sums of the bill hear of it, and what it holds itself stays. Answers whether it is there. */
+  /**
+   * Puts in a copy of a row with all that belongs to it. The sums of the bill hear of it, and what it holds itself stays.
+   * Answers whether it is there.
+   */
   copyRow(block: BillBlock, from: RecordRowModel, parent?: RecordRowModel, signal?: AbortSignal) {
     const copying = this.putInCopy(block, from, parent, signal)
     // A save would store the copy without its part of the sums.
@@ -147,8 +155,10 @@ export class EditedBill implements ImportedBill {
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
     const to = signal?.aborted ? undefined : block.addCopy(values, parent)
     if (!to) return false
+    const copied = [{ block, row: to }]
     try {
-      await this.prepareRow(block, to)
+      copied.push(...(await copyWhatIsBelow(block, { from, to })))
+      for (const { block: part, row } of copied) await this.prepareRow(part, row)
       signal?.throwIfAborted()
     } catch (error) {
       // It would lack what it needs, and the sums of the bill would lack it.
@@ -162,7 +172,7 @@ export class EditedBill implements ImportedBill {
       }
     })
     await this.engine?.calculateAfterImport(async (written) => {
-      written.push(...valuesOfRow(block, to))
+      written.push(...copied.flatMap(({ block: part, row }) => valuesOfRow(part, row)))
     })
     await copyGoodsPictures(block, block, [{ from, to }])
     return true

@@ -10,6 +10,7 @@ import { showErrorSnackBar } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { withBlocksBelow } from '../model/bill-block'
+import { waitsForCurrency } from '../rules/goods-prices'
 import { rememberBill } from './bill-state'
 import type { RowEditRouteArgs } from './row-edit-args'
 import { findRowMistake } from './checks'
@@ -134,18 +135,24 @@ export class RowEditPage extends Page {
 
   /** Whether the user has done something to the row, or to what belongs to it. */
   private get isChanged() {
-    const { row, before, block } = this
+    const { row, block } = this
     if (this.loadState !== 'ready') return false
     return (
       this.isAccepted ||
-      row.fields.some(({ field_name, value }) => value !== before.get(field_name)) ||
+      this.changedFields.length > 0 ||
       (this.isAdded && block.childBlocks.some((child) => child.hasAdditionsTo(row.data)))
     )
   }
 
+  private get changedFields() {
+    const { row, before } = this
+    return row.fields.filter(({ field_name, value }) => value !== before.get(field_name))
+  }
+
   private findMistake() {
     if (this.isReadOnly || !this.isChanged) return undefined
-    return findRowMistake(this.row, this.block.caption_detail)
+    const mayLack = (field: FormField) => waitsForCurrency(field, this.bill)
+    return findRowMistake(this.row, this.block.caption_detail, mayLack)
   }
 
   /** In a new row the user begins where only he knows what to write. */
@@ -185,10 +192,10 @@ export class RowEditPage extends Page {
   }
 
   private keep() {
-    const { row, block } = this
+    const { row, block, isAdded, changedFields } = this
     row.isUnsaved ||= row.isNew
     const owner = block.ownerOf(row)
-    if (owner) block.kind.afterChange?.(block, owner)
+    if (owner) block.kind.afterChange?.(block, owner, isAdded ? undefined : changedFields)
   }
 
   /** An added row goes again, another one is as it was, and so is all that has followed from it. */

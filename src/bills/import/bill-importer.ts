@@ -8,15 +8,17 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
+import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showFailure, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { askMeanwhile, prepareOperation } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { BillRules } from '../rules/bill-rules'
 import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
+import { rememberFilled, withoutOwnCards, withoutOwnTexts } from './brought-along'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -28,10 +30,14 @@ import { loadImportInterface, loadImportSchemes, makeProductScheme } from './def
 import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
+import { tellOtherOwners, tellRepeatedGoods, tellReplacedAmounts } from './mixed-goods'
 import {
   countMissingRows,
+  findGoods,
   findImportTargetTable,
+  guidsIn,
   originOf,
+  type ImportNode,
   type ImportRequest,
   type ImportTable,
 } from './source-rows'
@@ -63,6 +69,10 @@ export class BillImporter implements RuleImports {
   private isChoosing = false
   /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
   private hasTakenBill = false
+  /** The guids of the goods with which the last one came. */
+  private lastGoods: ReadonlySet<string> | undefined
+  /** Records whose goods the user has let in although they are for somebody else. */
+  private readonly admitted = new Set<string>()
 
   constructor(private readonly edited: ImportedBill) {}
 
@@ -173,9 +183,17 @@ export class BillImporter implements RuleImports {
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
       const owner = table === start ? parent : undefined
-      const writer = new ImportWriter(this.head, owner)
+      const before = this.isFilled ? withoutOwnTexts(this.head) : undefined
+      const writer = new ImportWriter(this.head, owner, { before })
+      const isFromBills = choose === chooseSourceRows
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
-        this.importSelectedRows(writer, async () => ({ table, detail, source, signal })),
+        this.importSelectedRows(writer, async () => ({
+          table,
+          detail,
+          source,
+          signal,
+          isFromBills,
+        })),
       )
       if (missing) showWarningToast(translateKey('common.import_missing', missing))
       if (owner && writer.records.length && table instanceof BillBlock) {
@@ -213,15 +231,17 @@ export class BillImporter implements RuleImports {
     const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
-      const node = await new ImportLoader(request, this.isFilled).load()
-      if (edited.isClosed || isGivenUp(request)) return 0
+      const loaded = await new ImportLoader(request, this.isFilled, this.lastGoods).load()
+      const node = this.isFilled ? withoutOwnCards(loaded) : loaded
+      const isOver = () => edited.isClosed || isGivenUp(request)
+      if (isOver() || !(await this.isWanted(node, request)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
           writer.write(node)
           this.tellOrigin(writer.records)
         })
       asConsequence(cause, () => edited.rules?.takeUpImport(write, writer.keptFields))
-      this.hasTakenBill ||= node.table === edited.bill && node.below.length > 0
+      this.rememberSource(node, writer)
       appendAll(values, writer.values)
       // A record that fails here only lacks what it would have got besides, which the user has to know.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
@@ -231,6 +251,51 @@ export class BillImporter implements RuleImports {
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
     return missing
+  }
+
+  private rememberSource(node: ImportNode, { records }: ImportWriter) {
+    if (node.table !== this.edited.bill || !node.below.length) return
+    this.hasTakenBill = true
+    if (node.isKept) return
+    this.lastGoods = guidsIn(findGoods(node)?.rows ?? [], 'recguid')
+    for (const { table, row } of records) {
+      if (table instanceof Bill || table.isCard) rememberFilled(row)
+    }
+  }
+
+  /** Asks whether goods may come in beside others with which they don't fit together. */
+  private async isWanted(node: ImportNode, request: ImportRequest) {
+    const { detail, source, isFromBills } = request
+    const { bill } = this.edited
+    if (!findGoods(node)) return true
+    const hasGoods = bill.blocks.some(({ kind, table }) => kind.goods && table.rows.size)
+    const records = `${detail.import_kind} ${source.ids.join()}`
+    const heads = hasGoods && !this.admitted.has(records) && (await this.findHeads(node, request))
+    const others = heads ? tellOtherOwners(bill, heads) : []
+    const details = [
+      ...others,
+      ...(this.isFilled ? tellReplacedAmounts(node, hasGoods) : []),
+      ...(isFromBills ? tellRepeatedGoods(node) : []),
+    ]
+    if (!details.length) return true
+    const question = translateKey('common.import_confirm')
+    const answer = await askMeanwhile(() => showConfirmDialog(question, { details }))
+    if (answer === 'yes' && others.length) this.admitted.add(records)
+    return answer === 'yes'
+  }
+
+  /** The records whose goods come. Goods alone don't say whose they are: the import that takes the whole record does. */
+  private async findHeads(node: ImportNode, { detail, source, isFromBills }: ImportRequest) {
+    const { bill } = this.edited
+    // More of what has come before brings nothing new.
+    if (node.table === bill) return !node.isKept || source.keepsHead ? node : undefined
+    if (!isFromBills) return undefined
+    const kinds = this.schemesOf(bill).map(({ import_kind }) => import_kind)
+    const details = await Promise.all(kinds.map(loadImportInterface))
+    const whole = details.find((one) => one?.source_module_id === detail.source_module_id)
+    if (!whole) return undefined
+    const request = { table: bill, detail: { ...whole, below: [] }, source }
+    return new ImportLoader(request, false).load()
   }
 
   /** The last import counts. */

@@ -61,7 +61,7 @@ export const scanProduct: ChooseSource = async ({ table }) => {
 }
 
 /** Several products can have the same code. */
-const chooseProduct = (products: readonly JsonMap[], columns: readonly JsonMap[]) =>
+export const chooseProduct = (products: readonly JsonMap[], columns: readonly JsonMap[] = []) =>
   showPickRowSheet(products, columns, translateKey('common.select_product'))
 
 /** Lets the user choose one of the rows that a code has found. `named`: the columns that the server asks for. */
@@ -71,16 +71,18 @@ export async function showPickRowSheet<Row extends JsonMap>(
   title: string,
 ) {
   const textsUnder = (name: string) => new Set(rows.map((row) => textOf(row[name])))
+  const isTold = ({ field }: { field: string }) => [...textsUnder(field)].some(Boolean)
   const asked = named
     .map(({ field_name, field_caption }) => ({
       field: textOf(field_name).toLowerCase(),
       title: localizeServerText(textOf(field_caption)),
     }))
-    .filter(({ field }) => [...textsUnder(field)].some(Boolean))
+    .filter(isTold)
   const { columns: ofProducts = [] } = dictionaryKind('DictInputProduct')
   const columns = [
     // Most codes stand for one product.
     ...ofProducts
+      .filter(isTold)
       .filter(({ field }) => !asked.length || textsUnder(field).size > 1)
       .filter(({ field }) => !asked.some((one) => one.field === field))
       .map(({ field, captionKey }) => ({ field, title: translateKey(captionKey) })),

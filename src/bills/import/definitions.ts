@@ -84,6 +84,7 @@ function parseImportDetail(map: JsonMap): ImportDetail {
     import_detail_id: Number(map.import_detail_id),
     import_kind: Number(map.import_kind ?? 0),
     import_desc: localizeServerText(textOf(map.import_desc)),
+    source_module_id: Number(map.source_module_id ?? 0),
     source_inter_face_id: Number(map.source_inter_face_id ?? 0),
     dest_table_catalog_id: Number(map.dest_table_catalog_id),
     bill_id_name: textOf(map.bill_id_name),

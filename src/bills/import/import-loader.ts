@@ -3,9 +3,12 @@ import { Bill } from '../model/bill'
 import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
+import { tellOtherOwners } from './mixed-goods'
 import {
   findBlock,
+  findOrigin,
   getMainTableNode,
+  guidsIn,
   idUnder,
   originOf,
   type ImportNode,
@@ -23,6 +26,8 @@ export class ImportLoader {
     private readonly request: ImportRequest,
     /** Whether the bill may have been filled from the same records: then only their rows come. */
     private readonly isFilled: boolean,
+    /** The guids of the goods with which the last one of these came; missing: that was before the bill was opened. */
+    private readonly lastGoods?: ReadonlySet<string>,
   ) {
     const { table, source } = request
     this.bill = table instanceof Bill ? table : table.bill
@@ -117,17 +122,25 @@ export class ImportLoader {
   }
 
   /** Whether rows of these records have come before: those in the bill keep the guids of theirs. */
-  private async isKnown(records: ImportNode, { table: block, mappings }: ImportNode) {
+  private async isKnown(records: ImportNode, goods: ImportNode) {
     const { detail } = this.request
     const child = getMainTableNode(detail)
-    const origin = mappings.find(({ source }) => source === 'recguid')?.target
-    if (!child || !origin || block instanceof Bill) return false
-    const known = new Set(block.recordsOf().map((record) => textOf(record[origin])))
-    known.delete('')
-    if (!known.size) return false
+    const known = this.findKnown(records, goods)
+    if (!child || !known.size) return false
     const owners = records.rows.map((row) => idUnder(row, detail.bill_id_name))
     const rows = await this.query(child, child.master_id_name, owners)
     return rows.some(({ recguid }) => known.has(textOf(recguid)))
+  }
+
+  /** Where all goods were taken out again, the bill still holds what came with them, unless it is for somebody else by now. */
+  private findKnown(records: ImportNode, goods: ImportNode): ReadonlySet<string> {
+    const { table } = goods
+    const origin = findOrigin(goods)
+    if (!origin || table instanceof Bill) return new Set()
+    const here = guidsIn(table.recordsOf(), origin)
+    if (here.size || tellOtherOwners(this.bill, records).length) return here
+    const removed = [...table.table.removedRows.values()].map(({ data }) => data)
+    return this.lastGoods ?? guidsIn(removed, origin)
   }
 }
 

@@ -8,7 +8,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
-import { broughtAlong, takeOutBroughtAlong } from './brought-along'
+import { broughtAlong, broughtBeside, takeOutBroughtAlong } from './brought-along'
 import { newGuid, newMasterGuid } from './definitions'
 import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { isChangedSince } from '../rules/import-writing'
@@ -110,9 +110,24 @@ export class ImportWriter {
       const known = block.filesOf({ recguid: file.rec_guid })
       if (known.some((one) => file.isSameAs(one))) continue
       block.files.push(file)
-      if (block.above && owners) broughtAlong.add(file)
+      if (owners) this.rememberBrought(file, block)
     }
   }
+
+  private rememberBrought(item: object, { above, kind }: BillBlock) {
+    if (above) broughtAlong.add(item)
+    else if (!kind.goods) broughtBeside.set(item, this.hasGoods)
+  }
+
+  /** Whether goods that have come in here are still there. */
+  private readonly hasGoods = () =>
+    this.records.some(
+      ({ table, row, isAdded }) =>
+        isAdded &&
+        table instanceof BillBlock &&
+        !!table.kind.goods &&
+        table.table.rows.get(row.recordId) === row,
+    )
 
   /** There is room for one row only. */
   private fillRecord(node: ImportNode, record: RecordRowModel, guids: ImportedGuids) {
@@ -211,7 +226,7 @@ export class ImportWriter {
       const row = block.addRecord({ ...values, ...ofBill, ...goods }, parent ?? rowAbove)
       if (!row) continue
       guids.add(source, detail, textOf(row.data.recguid))
-      if (rowAbove) broughtAlong.add(row)
+      if (owners) this.rememberBrought(row, block)
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))

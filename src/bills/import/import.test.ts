@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
+import * as translations from '@/core/translations'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showLayoutField } from '@/forms/display/shown-field'
@@ -14,10 +15,10 @@ import task from '@/modules/task'
 import counting from '@/modules/warehouse/counting'
 import movement from '@/modules/warehouse/movement'
 import { scanCodeText } from '@/scan/open'
-import { showBottomSheetPanel } from '@/ui/dialogs'
+import { showBottomSheetPanel, showConfirmDialog, type ConfirmResult } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { longQuotationId } from '../../../sample-server/data/modules/quotation.ts'
+import { longQuotationId, quotation } from '../../../sample-server/data/modules/quotation.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { QueryScheme } from '../conditions/query-scheme'
@@ -42,6 +43,7 @@ vi.mock('@/scan/open', () => ({ scanCodeText: vi.fn() }))
 vi.mock('@/ui/dialogs', async (original) => ({
   ...(await original<object>()),
   showBottomSheetPanel: vi.fn(),
+  showConfirmDialog: vi.fn(),
 }))
 
 const server = await connectSampleServer()
@@ -50,6 +52,7 @@ const opened: BillEditPage[] = []
 
 await startSignedInSession(await login('demo123', 'demo'))
 afterEach(() => {
+  vi.mocked(showConfirmDialog).mockReset()
   for (const page of opened.splice(0)) page.close()
   for (const path of ['import/data', 'import/field']) server.disturb(path)
   overlay.hide()
@@ -105,6 +108,25 @@ async function runImport(
     .find((other) => other.title === title)
   if (!entry) throw new Error(`${title} is not offered`)
   await entry.action?.()
+}
+
+/** Until the next one can begin. */
+async function finishImport(page: BillEditPage) {
+  await page.edited.engine?.finishCalculation()
+  await vi.waitFor(() => expect(overlay.isBusy).toBe(false))
+  await new Promise((resolve) => setTimeout(resolve))
+}
+
+/** The same where the user is asked whether he means it. Answers what he is told. */
+async function answerImport(
+  answer: ConfirmResult,
+  ...[page, ...args]: Parameters<typeof runImport>
+) {
+  const asked = vi.mocked(showConfirmDialog).mockClear().mockResolvedValueOnce(answer)
+  await runImport(page, ...args)
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+  await finishImport(page)
+  return asked.mock.lastCall?.[1]?.details
 }
 
 async function choose(row: RecordRowModel, name: string, search: string) {
@@ -210,8 +232,11 @@ describe('a contract from a quotation', () => {
       page.head.findFormField(name)?.enterValue(value)
     const [row] = await quotedGoods(longQuotationId)
     const source = { ids: [`${longQuotationId}`], rowIds: [textOf(row?.id)] }
-    await runImport(page, 'head', '从报价单导入', source)
-    await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(41))
+    await answerImport('no', page, 'head', '从报价单导入', source)
+    expect(goodsOf(page)).toHaveLength(40)
+    const told = await answerImport('yes', page, 'head', '从报价单导入', source)
+    expect(told).toEqual(['common.import_repeats'])
+    expect(goodsOf(page)).toHaveLength(41)
     await page.edited.engine?.finishCalculation()
     expect(page.head.data).toMatchObject(own)
     expect(blockOf(page, 'fee').recordsOf()).toHaveLength(fees)
@@ -537,15 +562,103 @@ test('goods of several quotations are added, and none of them twice', async () =
   await vi.waitFor(() => expect(overlay.snackBar).toContain('common.import_check_duplicate'))
   expect(goodsOf(page)).toHaveLength(quoted.length)
   // The contract itself still has nothing from there.
-  await runImport(page, 'head', '从报价单导入', { ids: ['580'] })
-  await vi.waitFor(() => expect(page.head.data.custname).toBeTruthy())
+  await answerImport('yes', page, 'head', '从报价单导入', { ids: ['580'] })
+  expect(page.head.data.custname).toBeTruthy()
+})
+
+describe('a second quotation', () => {
+  const fromFirst = { source: { importKind: 170002, ids: [595] } }
+  const feesOf = (page: BillEditPage) => blockOf(page, 'fee').recordsOf()
+  const quotedFees = (bill_id: number) => load('common/fee', { bill_id, module_id: 1600 })
+  const amounts = (fees: readonly JsonMap[]) => fees.map(({ amount }) => amount)
+  const clear = (page: BillEditPage) => {
+    const goods = blockOf(page, 'product')
+    goods.removeRecords(...goods.table.rows.keys())
+  }
+
+  test.each(['head', 'product'] as const)(
+    'of somebody else in another currency comes into the %s only after a question',
+    async (table) => {
+      const captions = vi.spyOn(translations, 'translateKey').mockClear()
+      const page = await open(fromFirst)
+      const costs = { ...blockOf(page, 'cost').recordsOf()[0] }
+      const before = [{ ...page.head.data }, [...goodsOf(page)], amounts(feesOf(page))]
+      await page.edited.imports.loadSchemes(page.bill)
+      await answerImport('no', page, table, '从报价单导入', { ids: ['596'] })
+      const told = captions.mock.calls.filter(([key]) => key === 'common.import_differs')
+      const sides = [
+        ['客户', 'Organia Home A/S', 'Rosneson Living S.A. de C.V.'],
+        ['币种', 'EUR', 'USD'],
+      ]
+      expect(told.map(([, ...texts]) => texts)).toEqual(sides)
+      expect([{ ...page.head.data }, goodsOf(page), amounts(feesOf(page))]).toEqual(before)
+      expect(blockOf(page, 'cost').recordsOf()).toEqual([costs])
+      await answerImport('yes', page, table, '从报价单导入', { ids: ['596'] })
+      expect(goodsOf(page)).toHaveLength(11)
+    },
+  )
+
+  test('replaces no discount without a question', async () => {
+    const quotations = server.store.recordsOf(quotation)
+    const first = quotations.find(587) ?? {}
+    const costs = quotations.rowsOf('cost', first).map((row) => ({ ...row, discountrate: 7.5 }))
+    quotations.putRows('cost', first, costs)
+    const page = await open({ source: { importKind: 170002, ids: [587] } })
+    const told = await answerImport('no', page, 'head', '从报价单导入', { ids: ['590'] })
+    expect(told).toEqual(['common.import_differs'])
+    expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountrate: 7.5 }])
+  })
+
+  test('is none if a stored contract gets the goods of its own once more', async () => {
+    const begun = await open(fromFirst)
+    await begun.save()
+    expect(overlay.content?.text).toBe('common.save_success')
+    const stored = server.store.recordsOf(contractsOfServer).all.at(-1)
+    const page = await open(undefined, 'ready', { id: Number(stored?.id) })
+    const fees = amounts(feesOf(page))
+    expect(fees).not.toEqual([])
+    page.head.findFormField('exchangerate')?.enterValue(7.5)
+    clear(page)
+    await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
+    await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
+    expect([page.head.data.exchangerate, amounts(feesOf(page))]).toEqual([7.5, fees])
+    expect(showConfirmDialog).not.toHaveBeenCalled()
+  })
+
+  test('takes the place of the one whose goods were cleared, but of nothing that was written since', async () => {
+    const page = await open({ source: { importKind: 170002, ids: [596] } })
+    blockOf(page, 'fee').addRecord({ chargetype: 303, amount: 5 })
+    page.head.findFormField('remark')?.enterText('mine')
+    const files = blockOf(page, 'attachment').filesOf().length
+    clear(page)
+    await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
+    await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
+    await finishImport(page)
+    expect(page.head.data).toMatchObject({ custname: 'Organia Home A/S', remark: 'mine' })
+    expect(amounts(feesOf(page))).toEqual([5, ...amounts(await quotedFees(595))])
+    expect(blockOf(page, 'attachment').filesOf()).toHaveLength(files)
+
+    // The same once more brings only its goods.
+    blockOf(page, 'cost')
+      .table.rows.values()
+      .next()
+      .value?.findFormField('discountrate')
+      ?.enterText('7')
+    clear(page)
+    await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
+    await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
+    await finishImport(page)
+    expect(amounts(feesOf(page))).toEqual([5, ...amounts(await quotedFees(595))])
+    expect(blockOf(page, 'cost').recordsOf()[0]?.discountrate).toBe(7)
+    expect(showConfirmDialog).not.toHaveBeenCalled()
+  })
 })
 
 test('goods that come into a stored contract name it as theirs', async () => {
   const page = await open(undefined, 'ready', { id: 2988 })
   const count = goodsOf(page).length
-  await runImport(page, 'product', '从报价单导入', { ids: ['580'] })
-  await vi.waitFor(() => expect(goodsOf(page).length).toBeGreaterThan(count))
+  await answerImport('yes', page, 'product', '从报价单导入', { ids: ['580'] })
+  expect(goodsOf(page).length).toBeGreaterThan(count)
   expect(new Set(goodsOf(page).map(({ contractid }) => contractid))).toEqual(new Set([2988]))
 })
 

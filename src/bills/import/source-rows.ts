@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../model/bill'
-import type { BillBlock } from '../model/bill-block'
+import { BillBlock } from '../model/bill-block'
 import type { ImportSource, ImportDetail } from '../model/import-scheme'
 import type { ImportFieldMapping } from './definitions'
 
@@ -25,6 +25,8 @@ export interface ImportRequest {
   table: ImportTable
   detail: ImportDetail
   source: ImportSource
+  /** The user has chosen the records among those of another module, and not among products. */
+  isFromBills?: boolean
   /** The one row that it is to fill, which the user may delete meanwhile. */
   row?: RecordRowModel
   signal?: AbortSignal
@@ -39,6 +41,29 @@ export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefi
     (a, b) => Math.abs(a.import_detail_id) - Math.abs(b.import_detail_id),
   )
   return first
+}
+
+/** What an import brings for the goods of a bill. */
+export const findGoods = (node: ImportNode) => [node, ...node.below].find(isOfGoods)
+
+const isOfGoods = (node: ImportNode): node is ImportNode & { table: BillBlock } =>
+  node.table instanceof BillBlock && !!node.table.kind.goods && !node.table.above
+
+/** The record of a part of the bill with room for one, such as its costs. */
+export function findCard({ table }: ImportNode) {
+  const isCard = table instanceof BillBlock && table.isCard && !table.above
+  const [card] = isCard ? table.table.rows.values() : []
+  return card
+}
+
+/** The field in which rows keep the guid of the one that they have come from. */
+export const findOrigin = ({ mappings }: ImportNode) =>
+  mappings.find(({ source }) => source === 'recguid')?.target
+
+export function guidsIn(records: readonly JsonMap[], field: string) {
+  const guids = new Set(records.map((record) => textOf(record[field])))
+  guids.delete('')
+  return guids
 }
 
 /** What an import lets the bill say of where it comes from. */

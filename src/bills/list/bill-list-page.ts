@@ -23,7 +23,8 @@ import { DateRangeFilter, type ListFilter } from '@/ui/filter-bar/list-filter'
 import { OperatorFilter } from './operator-filter'
 import { SortFilterMenu, type SortMenuRow, type SortMenuSection } from './sort-filter-menu'
 
-type Query = Pick<PageRequest<JsonMap>, 'index' | 'size'> & Partial<PageRequest<JsonMap>>
+type Query = Pick<PageRequest<JsonMap>, 'index' | 'size' | 'askedAt'> &
+  Partial<PageRequest<JsonMap>>
 
 /** The records of a module. What a module does otherwise, its own page class overrides. */
 export class BillListPage extends Page {
@@ -127,9 +128,9 @@ export class BillListPage extends Page {
   }
 
   /** What the list asks for beside its page. */
-  protected buildListQuery(): JsonMap {
+  protected buildListQuery(askedAt: Date): JsonMap {
     const { module_id, list_id = module_id } = this.module
-    const filters = this.filters.map((filter) => filter.toQuery())
+    const filters = this.filters.map((filter) => filter.toQuery(askedAt))
     // The server is told of the box also where there is none to choose.
     const box = this.boxes && { box_id: null }
     const list = { module_id: list_id, device: deviceNumber(), ...box }
@@ -138,7 +139,9 @@ export class BillListPage extends Page {
 
   protected queryBillList(
     request: Query,
-    query = this.isWarning ? { id: this.options.warning?.id } : this.buildListQuery(),
+    query = this.isWarning
+      ? { id: this.options.warning?.id }
+      : this.buildListQuery(request.askedAt),
   ): Promise<JsonMap[]> {
     const { module } = this
     const path = this.isWarning ? this.warningPath : pathOf(module, module.listPath)
@@ -160,9 +163,10 @@ export class BillListPage extends Page {
   }
 
   async applySortChoice(row: SortMenuRow) {
-    const before = JSON.stringify(this.buildListQuery())
+    const { askedAt } = this.rows.list
+    const before = JSON.stringify(this.buildListQuery(askedAt))
     row.choose()
-    if (JSON.stringify(this.buildListQuery()) !== before) await this.reload()
+    if (JSON.stringify(this.buildListQuery(askedAt)) !== before) await this.reload()
   }
 
   openQuickSearch() {
@@ -223,13 +227,13 @@ export class BillListPage extends Page {
   async clearAllRows() {
     const { list } = this.rows
     if (!list.rows.length) return showInfoToast(translateKey('common.clear_no_data'))
-    if ((await showConfirmDialog(translateKey('common.clear_confirm'))) !== 'yes') return
-    const waiting = translateKey('common.clear_garbage')
-    const ids = await prepareOperation(() => this.listAllIds(), { waiting })
+    const ids = await prepareOperation(() => this.listAllIds())
     if (!ids) return
     if (ids.length) {
+      const question = translateKey('common.clear_confirm', ids.length)
+      if ((await showConfirmDialog(question)) !== 'yes') return
       await runOperation(() => this.rows.deleteForGood(ids), {
-        waiting,
+        waiting: translateKey('common.clear_garbage'),
         done: translateKey('common.delete_success'),
         failed: translateKey('common.delete_failed'),
         unanswered: translateKey('common.may_be_done'),
@@ -241,15 +245,16 @@ export class BillListPage extends Page {
 
   private async listAllIds() {
     const { list } = this.rows
+    const { askedAt } = list
     // The user may go on to another box meanwhile.
-    const query = this.buildListQuery()
+    const query = this.buildListQuery(askedAt)
     const ids = new Set<number>()
     let rows: JsonMap[]
     let index = 1
     let before: number
     do {
       before = ids.size
-      rows = await this.queryBillList({ index, size: list.pageSize }, query)
+      rows = await this.queryBillList({ index, size: list.pageSize, askedAt }, query)
       for (const row of rows) ids.add(Number(list.rowKey(row)))
       index += 1
     } while (rows.length === list.pageSize && ids.size > before)

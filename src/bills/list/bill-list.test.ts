@@ -250,18 +250,24 @@ describe('the list of contracts', () => {
     expect(page.rows.list.findRow(foundId)).toBeUndefined()
   })
 
-  test('the trash is emptied, whatever the user looks at meanwhile', async () => {
+  test('the trash is emptied as it is shown, whatever the user looks at meanwhile', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    vi.setSystemTime('2026-12-31T23:59')
     const page = await openList()
+    await choose(filterOf(page, DateRangeFilter).menu, 'common.this_month')
     await chooseBox(page, '垃圾箱')
     const trash = lastRequest('sale/batch-get')
     // A server that knows no pages answers the same rows each time.
     const result = Array.from({ length: 50 }, (_, index) => ({ id: index + 1 }))
     server.disturb('sale/batch-get', { delay: 50, body: JSON.stringify({ err_code: 0, result }) })
+    await page.reload()
+    vi.setSystemTime('2027-01-01T00:01')
     const before = server.requests.length
     const clearing = page.clearAllRows()
     await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(before))
     await chooseBox(page, '草稿箱')
     await clearing
+    vi.useRealTimers()
     server.disturb('sale/batch-get')
     expect(lastRequest('sale/batch-clear')).toEqual({ data: result.map(({ id }) => id) })
     const asked = server.requests.map(({ body }) => body).filter(isJsonMap)
@@ -359,6 +365,17 @@ test('a customer whom the user follows stays in that list, whatever is done with
   page.rows.onRowsChanged([7], { rows: [{ ...followed, approvestatus: '1' }] })
   await vi.waitFor(() => expect(page.rows.list.loading).toBeUndefined())
   expect(columnOf(page, 'id')).toContain(7)
+})
+
+test('a customer who was given up and claimed again is back in the list', async () => {
+  await signIn()
+  const { rows } = await openList(customer)
+  const [own = {}] = rows.list.rows
+  const id = Number(own.id)
+  rows.onRowsChanged([id], { rows: [{ ...own, status: '2' }] })
+  expect(rows.has(id)).toBe(false)
+  rows.onRowsChanged([id], {})
+  await vi.waitFor(() => expect(rows.has(id)).toBe(true))
 })
 
 test('a customer stays among those of his type, though his row may not tell it', async () => {

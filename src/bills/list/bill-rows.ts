@@ -3,6 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { RecordPictureOptions } from '@/forms/display/RecordPicture.vue'
 import { SECRET_TEXT, type TextRewriter } from '@/forms/display/shown-field'
@@ -24,6 +25,7 @@ import type { Bill } from '../model/bill'
 import type { ListBox } from '../model/list-boxes'
 import { pathOf, type BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
+import { kindOf } from '../model/record-kinds'
 import {
   BillViewRouteArgs,
   type RecordListener,
@@ -121,7 +123,9 @@ export class BillRows extends Model implements RowsOrigin {
     const deletion: SwipeAction = {
       title: translateKey('common.delete'),
       dangerous: true,
-      confirmText: translateKey('common.delete_confirm'),
+      confirmText: translateKey(
+        this.goesForGood(row) ? 'common.delete_for_good' : 'common.delete_confirm',
+      ),
       action: () => this.removeRow(row),
     }
     return [
@@ -133,6 +137,11 @@ export class BillRows extends Model implements RowsOrigin {
   /** What has a status that nobody knows stays. */
   protected isDeletable(row: JsonMap) {
     return isLive(row) || this.trashStatuses.includes(textOf(row.status))
+  }
+
+  /** A search shows what lies in the trash beside all others. */
+  protected goesForGood(row: JsonMap) {
+    return this.trashStatuses.includes(textOf(row.status))
   }
 
   /** Also those in the trash. */
@@ -167,8 +176,14 @@ export class BillRows extends Model implements RowsOrigin {
     ])
     const { module } = this.model
     const attachments = buildAttachmentMenu(module, row, this)
-    const copy = buildCopyMenu(module, row, this)
+    const copy = this.mayCopy(row) ? buildCopyMenu(module, row, this) : []
     return [...approval, ...further, ...copy, ...attachments, ...buildReportMenu(module, row)]
+  }
+
+  /** A copy is a new record. Its kind can need a right of its own. */
+  protected mayCopy(row: JsonMap) {
+    const { module } = this.model
+    return hasUserRight(kindOf(module, row)?.right || module.add_right)
   }
 
   /** What this module does with its records besides. */
@@ -238,7 +253,9 @@ export class BillRows extends Model implements RowsOrigin {
     origin?.onRowsChanged(ids, change)
     const { rows = [], removed = false } = change
     if (removed) return this.takeOut(ids)
-    if (!rows.length && ids.some((id) => this.has(id))) return void this.list.refresh()
+    // One that has left may be back.
+    const isKnown = (id: number) => this.has(id) || this.gone.has(id)
+    if (!rows.length && ids.some(isKnown)) return void this.list.refresh()
     for (const row of rows) {
       const id = this.idOf(row)
       const known = this.list.findRow(id) ?? this.gone.get(id)
@@ -271,12 +288,24 @@ export class BillRows extends Model implements RowsOrigin {
     // A new record belongs into both, an older one only where it was.
     if (origin && (origin.has(id) || !this.has(id))) origin.onRecordSaved(id, values)
     if (id < 1) return void this.list.refresh()
-    if (this.has(id)) return this.putValues(id, values)
+    const known = this.list.findRow(id)
+    if (known) {
+      this.putValues(id, values)
+      // Only the server knows whether the user still sees what he has handed to somebody else.
+      if (this.isHandedOver(known, values)) void this.list.refresh()
+      return
+    }
     // Whoever goes on with a record that has left doesn't bring it back.
     if (this.gone.has(id)) return
     const isHere = belongs(values)
     if (isHere) this.putValues(id, values)
     else if (isHere === undefined) void this.list.refresh()
+  }
+
+  private isHandedOver(known: JsonMap, values: JsonMap) {
+    const { op_code } = this.model.module.fields
+    const [former, owner] = [known, values].map((row) => textOf(row[op_code]))
+    return !!former && !!owner && !equalsIgnoringCase(former, owner)
   }
 
   has(id: number) {

@@ -1,6 +1,7 @@
 import { isTrue, type JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -123,8 +124,8 @@ export interface BlockKind {
   readonly isLocked?: (bill: Bill) => boolean
   /** Whether no row comes or goes, as its bill stands now. */
   readonly keepsRows?: (bill: Bill) => boolean
-  /** Whether stored rows can't be deleted singly but only all at once, as its bill stands now. */
-  readonly keepsSingleRows?: (bill: Bill) => boolean
+  /** Whether stored rows can't be taken out any more, as its bill stands now: their goods have moved. */
+  readonly keepsStoredRows?: (bill: Bill) => boolean
   /** The right to add and to delete single rows, where that isn't the one to change the bill. */
   readonly rowsRight?: number
   /**
@@ -148,8 +149,15 @@ export interface BlockKind {
   readonly copiedWith?: JsonMap
   /** Why none can be added below a row of the part above right now; undefined: they can. */
   readonly whyNoneAdded?: (owner: RecordRowModel | undefined) => string | undefined
-  /** What follows for a row of the part above when the user has changed, added or taken out what belongs to it. */
-  readonly afterChange?: (block: BillBlock, owner: RecordRowModel) => void
+  /**
+   * What follows for a row of the part above when the user has changed, added or taken out what belongs to it. `changed`:
+   * the fields that he has changed in a row that was there before.
+   */
+  readonly afterChange?: (
+    block: BillBlock,
+    owner: RecordRowModel,
+    changed?: readonly FormField[],
+  ) => void
   /** Why some of its rows can't be taken out; undefined: they can. */
   readonly whyKept?: (rows: readonly JsonMap[], block: BillBlock) => string | undefined
   /** Words about where a row stands. */

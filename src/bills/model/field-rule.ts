@@ -1,5 +1,6 @@
 import type { JsonMap } from '@/core/json'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
+import type { FormulaEngine } from '@/formulas/engine'
 import type { RecordPlace } from './edit-rules'
 
 /** Fields by what they take: a column of an entry, or a currency. */
@@ -48,6 +49,8 @@ export interface RuleContext extends RecordPlace {
    */
   fill(values: Readonly<Record<string, unknown>>): void
   readonly imports: RuleImports
+  /** The formulas of the bill; missing where nobody changes its fields. */
+  readonly engine: FormulaEngine | undefined
 }
 
 /**

@@ -48,9 +48,17 @@ export class FileDirectory extends Model {
   /** Those of the files from the server that still name it as it is there. A lost save may have renamed it. */
   findLeftBehind(files: readonly BillFile[], storedName = this.storedName) {
     this.storedName = storedName
-    if (this.editState !== 'changed') return []
+    return this.editState === 'changed' ? this.findNaming(storedName, files) : []
+  }
+
+  /** What the user has put in, which goes along when somebody else renames the directory. */
+  findAdded(files: readonly BillFile[]) {
+    return this.findNaming(this.dirname, files).filter(({ editState }) => editState === 'added')
+  }
+
+  private findNaming(name: string, files: readonly BillFile[]) {
     return files.filter(
-      ({ catalog, rec_guid }) => catalog === storedName && (rec_guid ?? '') === this.rec_guid,
+      ({ catalog, rec_guid }) => catalog === name && (rec_guid ?? '') === this.rec_guid,
     )
   }
 

@@ -20,6 +20,8 @@ export interface ImportDetail {
   import_detail_id: number
   import_kind: number
   import_desc: string
+  /** The module that its rows come from. */
+  source_module_id: number
   /** The form that its rows come from. */
   source_inter_face_id: number
   /** The table that it fills. */

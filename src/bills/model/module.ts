@@ -20,6 +20,8 @@ export interface ModuleFieldNames {
   /** By what the approval service knows the record, if not by its id. */
   approval_id?: string
   bill_no: string
+  /** The customer or supplier that the record is about, if not "custname". */
+  party?: string
   create_time: string
   /** Who looks after the record, and his name. */
   op_code: string
@@ -245,6 +247,8 @@ export interface BillModule {
   mayEdit?: (record: JsonMap) => boolean | Promise<boolean>
   /** Whether a value of a record is kept from the signed-in user, in lists as in forms. The name is in lower case. */
   isSecret?: (fieldName: string, record: JsonMap) => boolean
+  /** Whether any values of a record are kept from the user: its log then tells none. */
+  hasSecrets?: (record: JsonMap) => boolean
   /** Gets what must be known before any of its records shows. */
   prepare?: (session: UserSession) => Promise<unknown>
   /** Fields with an amount, and the one that holds its currency. */
@@ -267,6 +271,8 @@ export interface BillModule {
   /** What formulas call its form, such as "{frmContractEdit.FTTable1}", and the number they are kept under; 0: none. */
   formulaKey: string
   formulaKind: number
+  /** Not every server keeps formulas under that number: one that refuses it has none. */
+  mayLackFormulas?: boolean
   /** By what its records are numbered, where that isn't the first rule of the module itself. */
   numbers?:
     | Partial<NumberSource>

@@ -37,7 +37,7 @@ export class PicturesPart extends Page {
   }
 
   get pictures() {
-    return this.block.filesOf(this.parent).filter((file) => file instanceof ProductPicture)
+    return listPictures(this.block, this.parent)
   }
 
   get slots(): PictureSlot[] {
@@ -58,13 +58,22 @@ export class PicturesPart extends Page {
     await this.refresh()
   }
 
-  /** Forgets those of the goods that stood here before. */
+  /** Forgets those of the goods that stood here before. What the user has put in goes over to the others. */
   async showOtherGoods() {
-    const { files } = this.block
-    const before = new Set<unknown>(this.pictures)
+    const { pictures, block } = this
+    const { files } = block
+    const before = new Set<unknown>(pictures)
     files.splice(0, Infinity, ...files.filter((file) => !before.has(file)))
+    const places = this.slots.flatMap(({ place }) => place ?? [])
+    const own = pictures.filter(({ editState }) => editState === 'added')
+    for (const [index, picture] of own.entries()) {
+      const same = places.find(({ imagetype }) => imagetype === picture.imagetype)
+      Object.assign(picture, same ?? places[index] ?? places[0], { isdefault: '0' })
+    }
+    files.push(...own)
     // Without an answer these would seem to have none.
     await this.start()
+    if (this.loadState === 'ready') this.makeDefaultIfNone(own[0])
   }
 
   async add(place: Place, former?: ProductPicture) {
@@ -150,15 +159,15 @@ export class PicturesPart extends Page {
           place: undefined,
         })),
       )
-    const own = {
-      caption: translateKey('common.image_temporary'),
-      picture: this.pictures.find(({ imagetype }) => imagetype < 0),
-      place: recguid ? { imagetype: IN_THIS_BILL, productid, recguid } : undefined,
-    }
+    const own = slotsAt(
+      translateKey('common.image_temporary'),
+      recguid ? { imagetype: IN_THIS_BILL, productid, recguid } : undefined,
+      this.pictures.filter(({ imagetype }) => imagetype < 0),
+    )
     return [
       ...known('common.product', ''),
       ...(hasSpecificationPictures && recguid ? known('common.spec', recguid) : []),
-      own,
+      ...own,
     ]
   }
 
@@ -179,11 +188,9 @@ export class PicturesPart extends Page {
 
   /** A place for each type. Which product they belong to, if any, only a save can tell. */
   private slotsOf(recguid: string): PictureSlot[] {
-    return this.types.map(({ id, caption }) => ({
-      caption,
-      picture: this.picturesOf(id, recguid)[0],
-      place: { imagetype: id, productid: 0, recguid },
-    }))
+    return this.types.flatMap(({ id, caption }) =>
+      slotsAt(caption, { imagetype: id, productid: 0, recguid }, this.picturesOf(id, recguid)),
+    )
   }
 
   private picturesOf(type: number, guid?: string) {
@@ -191,8 +198,10 @@ export class PicturesPart extends Page {
   }
 
   private createPicture(place: Place, former?: ProductPicture) {
+    const others = this.picturesOf(place.imagetype, place.recguid).filter((one) => one !== former)
     return new ProductPicture({
       ...place,
+      ...(former && { replacesAllBut: others.map(({ guid }) => guid) }),
       rec_guid: this.guid,
       onUploaded: () => former?.markAttachmentRemoved(),
       onRemoved: this.onRemoved,
@@ -203,7 +212,10 @@ export class PicturesPart extends Page {
   private async keepDefault(add: () => Promise<unknown>) {
     const before = new Set<unknown>(this.pictures)
     await add()
-    const added = this.pictures.find((picture) => !before.has(picture))
+    this.makeDefaultIfNone(this.pictures.find((picture) => !before.has(picture)))
+  }
+
+  private makeDefaultIfNone(added: ProductPicture | undefined) {
     if (!added || this.pictures.some(({ isdefault }) => isdefault === '1')) return
     added.isdefault = '1'
     this.showDefault(added)
@@ -225,6 +237,17 @@ export class PicturesPart extends Page {
   }
 }
 
+/** Two people can have put a picture each in one place: then either can be taken away again. */
+const slotsAt = (
+  caption: string,
+  place: Place | undefined,
+  pictures: readonly ProductPicture[],
+): PictureSlot[] =>
+  (pictures.length ? pictures : [undefined]).map((picture) => ({ caption, picture, place }))
+
+const listPictures = (block: BillBlock, parent?: JsonMap) =>
+  block.filesOf(parent).filter((file) => file instanceof ProductPicture)
+
 /** Gets the pictures of a product or of a row of the part above. What the user has done to them meanwhile stays. */
 export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   const { kind, bill } = block
@@ -241,12 +264,27 @@ export async function loadPictures(block: BillBlock, parent?: JsonMap) {
   for (const picture of pictures) picture.rec_guid = guid
   // Those of goods can come without ids of their own.
   takeUp(block.files, pictures, guid, ({ id, guid }) => `${id} ${guid}`)
-  if (!kind.isOfGoods) keepOwnDefault(block, parent)
+  if (kind.isOfGoods) return
+  replaceNewer(listPictures(block, parent))
+  keepOwnDefault(listPictures(block, parent))
+}
+
+/** Somebody else may have replaced the same picture since: whoever saves last replaces that one. */
+function replaceNewer(pictures: readonly ProductPicture[]) {
+  for (const { imagetype, recguid, replacesAllBut: known } of pictures) {
+    const newer = pictures.filter(
+      (one) =>
+        one.editState === 'unchanged' &&
+        one.imagetype === imagetype &&
+        one.recguid === recguid &&
+        known?.includes(one.guid) === false,
+    )
+    for (const one of newer) one.markAttachmentRemoved()
+  }
 }
 
 /** Somebody else may have chosen another default picture than the user has. */
-function keepOwnDefault(block: BillBlock, parent?: JsonMap) {
-  const pictures = block.filesOf(parent).filter((file) => file instanceof ProductPicture)
+function keepOwnDefault(pictures: readonly ProductPicture[]) {
   const chosen = pictures.find((one) => one.isdefault === '1' && one.editState !== 'unchanged')
   if (chosen) for (const picture of pictures) picture.setDefault(picture === chosen)
 }

@@ -17,6 +17,8 @@ export class ProductPicture extends BillFile {
   isdefault = '0'
   memo = ''
   sortid = 0
+  /** Where it was put in the place of another one: the guids of those beside it that stay. */
+  replacesAllBut: readonly string[] | undefined
 
   constructor(values: Partial<ProductPicture>) {
     super('picture')

@@ -1,11 +1,13 @@
-import { effectScope } from 'vue'
+import { effectScope, watch } from 'vue'
 import type { FormField } from '@/forms/record/form-field'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { RowModels } from '@/forms/record/row-models'
+import type { FormulaEngine } from '@/formulas/engine'
 import type { Bill } from '../model/bill'
 import { withBlocksBelow } from '../model/bill-block'
 import type { EditRules, RecordPlace } from '../model/edit-rules'
 import { FieldRuleRunner } from './field-rules'
+import { currencyOf, proposePricesAnew } from './goods-prices'
 import { ImportWriting } from './import-writing'
 import type { RuleImports } from '../model/field-rule'
 import { outerSizeRules } from './outer-size'
@@ -22,12 +24,15 @@ export class BillRules {
   constructor(
     private readonly bill: Bill,
     private readonly imports: RuleImports,
+    private readonly engine: FormulaEngine | undefined,
   ) {
     const { head = {} } = bill.model.module
     this.watchTable(bill.table, { bill }, head)
     for (const block of withBlocksBelow(bill.blocks)) {
       this.watchTable(block.table, { bill, block }, rulesOfRows(block.kind))
     }
+    const followCurrency = () => proposePricesAnew(bill, engine)
+    this.scope.run(() => watch(() => currencyOf(bill), followCurrency))
   }
 
   dispose() {
@@ -58,6 +63,12 @@ export class BillRules {
         if (field) row.announceChange({ field })
       }
     })
+  }
+
+  /** What came from another version of the bill may be in another currency. */
+  async takeUpCurrency(former: Bill) {
+    const { bill, engine } = this
+    if (currencyOf(former) !== currencyOf(bill)) await proposePricesAnew(bill, engine)
   }
 
   /** Fills the rates that belong to the currencies of a new bill. */
@@ -118,7 +129,8 @@ export class BillRules {
   private runnerOf(row: RecordRowModel, place: RecordPlace, rules: EditRules) {
     const known = this.runners.get(row)
     if (known) return known
-    const runner = new FieldRuleRunner(row, this.rulesOf(rules), place, this.imports, this.imported)
+    const { imports, imported, engine } = this
+    const runner = new FieldRuleRunner(row, this.rulesOf(rules), place, imports, imported, engine)
     this.runners.set(row, runner)
     return runner
   }

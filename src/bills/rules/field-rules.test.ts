@@ -258,6 +258,18 @@ it('a rate that is typed before that of the currency comes stays', async () => {
   expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([1, 0.15])
 })
 
+it('a rate that an import has brought also stands where the record has it a second time', async () => {
+  const imported = new ImportWriting()
+  const rates = { exchangerate: '1', usdrate: '1' }
+  follow(contract, { moneykindid: { rates } }, undefined, imported)
+  imported.takeUp(() => {
+    contract.findFormField('moneykindid')?.setFormFieldValue('2')
+    contract.findFormField('exchangerate')?.setFormFieldValue(7.9)
+  })
+  await contract.settle()
+  expect(valuesOf(contract, 'exchangerate', 'usdrate')).toEqual([7.9, 7.9])
+})
+
 it('an entry fills the fields that take its columns, and clearing it empties them', async () => {
   const fill = { cdhsno: 'hsno', cdhsname: 'hsname', drawbackrate: 'backrate', missing: 'hsunit' }
   follow(line, { cdhsno: { fill } })

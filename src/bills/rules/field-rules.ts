@@ -8,6 +8,7 @@ import { asConsequence } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
+import type { FormulaEngine } from '@/formulas/engine'
 import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
 import { showFailure } from '@/ui/overlay'
 import type { RecordPlace } from '../model/edit-rules'
@@ -45,6 +46,8 @@ interface RunningRule {
 interface RateOptions {
   /** The record can do without those that are not to be had. */
   mayLack?: boolean | undefined
+  /** Nobody knows whether they are to be had. */
+  isUnknown?: boolean
 }
 
 /** Lets a record follow what is chosen in its fields, as its module tells. */
@@ -66,6 +69,7 @@ export class FieldRuleRunner {
     private readonly place: RecordPlace,
     private readonly imports: RuleImports,
     private readonly imported = new ImportWriting(),
+    private readonly engine?: FormulaEngine,
   ) {
     row.addRowHook('beforeSave', async () => {
       await this.fillMissingRates()
@@ -160,13 +164,13 @@ export class FieldRuleRunner {
     }
     this.runs.set(rule, running)
     const { signal } = running.ending
-    const { row, place, imports } = this
+    const { row, place, imports, engine } = this
     const { fields } = this.imported
     const fill = (values: Readonly<Record<string, unknown>>) => {
       if (signal.aborted) return
       asConsequence(change.field, () => this.write(values, running, fields))
     }
-    const work = run(change, { ...place, row, signal, isImported, fill, imports })
+    const work = run(change, { ...place, row, signal, isImported, fill, imports, engine })
     if (!work) return
     row.saveAfter(
       work.catch((error: unknown) => {
@@ -239,12 +243,17 @@ export class FieldRuleRunner {
     if (this.released || textOf(currency.value) !== key) return
     // Without an answer nobody knows whether they are to be had.
     const isLost = failure instanceof RequestError && failure.mayHaveArrived
-    const filling = isLost ? {} : options
+    const filling = { mayLack: !isLost && options?.mayLack, isUnknown: !!failure }
     for (const { field, target, before } of rates) {
       // The user can have typed one meanwhile. What a new row begins with is none, and nor is 0.
       const isTyped = field.assigned && field.value !== before
       if (field.value && (isTyped || fields?.has(field))) continue
-      asConsequence(currency, () => fillExchangeRate(field, key, target, filling))
+      // Some bills have the same rate twice, and the one that they come from has it once.
+      const imported = rates.find(
+        (other) => other.target === target && other.field.value && fields?.has(other.field),
+      )
+      const findRate = () => imported?.field.value ?? lookupExchangeRate(key, target)
+      asConsequence(currency, () => fillExchangeRate(field, findRate, filling))
     }
   }
 
@@ -359,18 +368,18 @@ function tellFailure(error: unknown, ...chosen: (FormField | undefined)[]) {
 /** The rate of the former currency would be worse than none. */
 function fillExchangeRate(
   field: FormField,
-  currencyId: string,
-  target: string,
-  { mayLack }: RateOptions = {},
+  findRate: () => FieldValue,
+  { mayLack, isUnknown }: RateOptions,
 ) {
   field.emptyReason = ''
   try {
-    field.setFormFieldValue(lookupExchangeRate(currencyId, target))
+    field.setFormFieldValue(findRate())
   } catch (error) {
     if (mayLack) return debugLog(error)
-    field.emptyReason = reasonOf(error)
+    // A company that needs none of a currency sets none.
+    if (isUnknown || field.required) field.emptyReason = reasonOf(error)
     field.setFormFieldValue(undefined)
-    showFailure(error)
+    if (field.is_visible) showFailure(error)
   }
 }
 

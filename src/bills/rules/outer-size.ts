@@ -14,15 +14,23 @@ const joinMeasures: FieldRule = {
 
 const noSize = '0*0*0'
 
+/** Many write "60x40x35 cm", and Chinese keyboards have a comma of their own. A unit behind a number is no part of it. */
+const readSize = (text: string) =>
+  text
+    .replaceAll('，', '*')
+    .normalize('NFKC')
+    .split(/[*x×]/i)
+    .map((part) => parseNumberText(part.replace(/(?<=\d)\D+$/, '')))
+
 /** What the text doesn't tell stays. */
 const splitSize: FieldRule = {
   isCalculation: true,
   run({ field }, { row, fill }) {
     // Who is still typing goes on from the empty input.
     if (!field.value) row.data[field.definition.dataKey] = noSize
-    const parts = textOf(field.value).split('*')
-    const told = measures.slice(0, parts.length)
-    fill(Object.fromEntries(told.map((name, index) => [name, parseNumberText(parts[index] ?? '')])))
+    const size = readSize(textOf(field.value))
+    const told = measures.slice(0, size.length)
+    fill(Object.fromEntries(told.map((name, index) => [name, size[index]])))
   },
 }
 

@@ -1,3 +1,4 @@
+import type { JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
@@ -8,6 +9,7 @@ import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice, type FieldSetups } from '../model/field-setups'
 import { holdChoice } from './field-rules'
+import { rememberGoods, settlePrice } from './goods-prices'
 import { installUnitConversion } from './unit-conversion'
 
 /** How rows of goods follow a product; undefined where they don't. */
@@ -18,41 +20,55 @@ export function choiceOf({ choice, pictures }: Goods = {}) {
 /** A row of goods follows the product that the user chooses for it. Without one the goods are none of the company's. */
 const chooseProduct: FieldRule = {
   async run({ field, item }, context) {
-    const { row, block, bill, fill, isImported, signal, imports } = context
+    const { row, block, isImported } = context
     const choice = choiceOf(block?.kind.goods)
     if (!block || !choice || isImported) return
     const product = item?.extra
     if (!product) return dropProduct(field, context, choice.specification)
-    const { productid = row.data.productid, productspecid = 0, recguid, specno } = product
-    fill({
-      // Below a product this field names that one.
-      ...(block.kind.masterKey !== 'productid' && {
-        productid: field.dict_name === 'DictInputSpec' ? productid : item.key,
-      }),
-      [choice.specification]: productspecid,
-      specguid: recguid ?? newDatedGuid(),
-      sourceguid: recguid ?? '',
-      specno,
-    })
-    forgetPicture(row)
-    // There is no more to be had of it than its keys.
-    if (!recguid) return
-    const request = { importKind: choice.importKind, source: product, signal }
-    const missing = await imports
-      .importProduct({ bill, block }, row, request)
-      .catch((error: unknown) => {
-        if (!signal.aborted) holdChoice(error, field)
-        throw error
-      })
-    // Dictionaries can still name what somebody has thrown away.
-    if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
+    const { productid = row.data.productid, productspecid = 0 } = product
+    const keys: JsonMap = { [choice.specification]: productspecid }
+    // Below a product this field names that one.
+    if (block.kind.masterKey !== 'productid') {
+      keys.productid = field.dict_name === 'DictInputSpec' ? productid : item.key
+    }
+    const take = () => takeProduct({ field, product, keys, importKind: choice.importKind }, context)
+    await settlePrice(context, keys.productid, take)
   },
+}
+
+interface ChosenProduct {
+  /** Where it was chosen. */
+  field: FormField
+  product: JsonMap
+  /** Those by which the goods name it. */
+  keys: JsonMap
+  importKind: number
+}
+
+async function takeProduct(
+  { field, product, keys, importKind }: ChosenProduct,
+  { row, block, bill, fill, signal, imports }: RuleContext,
+) {
+  const { recguid, specno } = product
+  fill({ ...keys, specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '', specno })
+  forgetPicture(row)
+  // There is no more to be had of it than its keys.
+  if (!recguid) return
+  const missing = await imports
+    .importProduct({ bill, block }, row, { importKind, source: product, signal })
+    .catch((error: unknown) => {
+      if (!signal.aborted) holdChoice(error, field)
+      throw error
+    })
+  // Dictionaries can still name what somebody has thrown away.
+  if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
 }
 
 /** Goods that are no product stay the same under any number, and so do the pictures that the server knows by the guid. */
 function dropProduct(field: FormField, { row, block, fill }: RuleContext, specification: string) {
   const keys = ['productid', specification].filter((name) => name !== block?.kind.masterKey)
   if (!keys.some((name) => Number(row.data[name]))) return
+  rememberGoods(row)
   fill({
     ...Object.fromEntries(keys.map((name) => [name, 0])),
     specguid: newDatedGuid(),

@@ -89,9 +89,13 @@ export class BillSearchPage extends BillListPage {
     return true
   }
 
-  protected loadQuickSearchFields(): Promise<QuickSearchField[]> {
-    return loadQuickSearchFields(this.session, this.searchForm)
+  protected async loadQuickSearchFields(): Promise<QuickSearchField[]> {
+    const fields = await loadQuickSearchFields(this.session, this.searchForm)
+    return fields.filter(({ name }) => !this.isSecret(name.toLowerCase()))
   }
+
+  /** Whoever may not see a field could find out its value by searching for it. */
+  private readonly isSecret = (fieldName: string) => !!this.module.isSecret?.(fieldName, {})
 
   /** By what the server knows the searches of the module. */
   private get searchForm() {
@@ -119,7 +123,8 @@ export class BillSearchPage extends BillListPage {
     const { track_id } = this.module
     // One without conditions may have got some since.
     if (!this.scheme?.hasConditions) {
-      const scheme = await QueryScheme.load(this.session, { ...this.searchForm, track_id })
+      const { isSecret, searchForm } = this
+      const scheme = await QueryScheme.load(this.session, { ...searchForm, track_id, isSecret })
       // The user may have filled in another one meanwhile, which came sooner.
       if (!this.scheme?.hasConditions) this.scheme = scheme
     }

@@ -3,12 +3,14 @@ import { isJsonMap, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldValue } from '@/forms/fields/types'
+import type { FormField } from '@/forms/record/form-field'
 import { loadDefinitions } from '@/forms/sign-in'
 import customers from '@/modules/customer/duplicates'
 import products from '@/modules/product'
 import sales from '@/modules/sale'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { product } from '../../../sample-server/data/modules/product.ts'
+import { panels } from '@/ui/dialogs/panels'
 import type { ModuleDefinition } from '../definition'
 import type { BillSearchRouteArgs } from '../model/route-args'
 import { BillSearchPage } from './bill-search-page'
@@ -231,7 +233,7 @@ describe('a search form', () => {
     conditionOf(scheme, 'f6').enterText('2026')
     conditionOf(scheme, 'f7').enterText('0')
     expect(values()).toEqual(['1:1', '8:1', '2:0', '4:7', '5:x', '6:2026'])
-    expect(scheme.summary.join()).toMatch(/^F1: .*,F4: 7,F6: 2026$/)
+    expect(scheme.summary.join()).toMatch(/^F1: common.true,.*F4: 7,F6: 2026$/)
     // A choice also fills the hidden conditions that belong to it.
     conditionOf(scheme, 'f5').setFormFieldValue('y')
     scheme.reset()
@@ -257,6 +259,22 @@ it('products are searched by one text or by a bar code', async () => {
   expect(sentTo('product/bar-code')).toEqual([{ bar_code: spec?.barcode, ...page }])
   expect(byText.rows.list.rows.length).toBeGreaterThan(50)
   expect(byBarCode.rows.list.rows).toMatchObject([{ goodscode: first?.goodscode }])
+})
+
+it('nobody finds out a price that he may not see by searching for it', async () => {
+  const show = vi.spyOn(panels, 'show').mockResolvedValue(undefined)
+  const conditionsFor = async (user: string) => {
+    await startSignedInSession(await login('demo123', user))
+    await (await openSearch(products)).openSearchConditions()
+    const scheme = await Object(show.mock.lastCall?.[0].props).source()
+    return scheme.row.fields.map(({ field_name }: FormField) => field_name.toLowerCase())
+  }
+  expect(await conditionsFor('demo')).toContain('fobprice')
+  const left = await conditionsFor('warehouse')
+  expect(left).toContain('goodscode')
+  expect(left).not.toContain('fobprice')
+  await startSignedInSession(await login('demo123', 'demo'))
+  show.mockRestore()
 })
 
 it('each contact of a customer is a duplicate of its own', async () => {

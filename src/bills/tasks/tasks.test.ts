@@ -134,8 +134,7 @@ test("the user's own list shows what its form does, and goods as they name it th
 
 test('the add menu leads to the tasks of a module that has some', () => {
   const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
-  const own = { task_type: 1, task_name: 'mine' }
-  const customTasks = tasks.flatMap((task) => [task, { ...task, ...own }])
+  const customTasks = tasks.filter(({ task_id }) => [7, 10].includes(task_id))
   const module = { ...sale, tasks: { route: '/purchase/my_task', actionsFor: () => [] } }
   for (const { action } of buildTaskMenu({ module, customTasks })) action?.()
   expect(push.mock.calls.map(([route]) => route)).toEqual(['/custom_task', '/purchase/my_task'])

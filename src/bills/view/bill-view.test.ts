@@ -118,7 +118,7 @@ describe('loading', () => {
     server.disturb('sale/get')
     await signIn('xuhan')
     expect((await open(sale, id)).page.loadError).toBe('没有查看这条记录的权限')
-    await signIn('warehouse')
+    await signIn('hejia')
     expect((await open(sale, id)).page.loadState).toBe('failed')
   })
 })

@@ -114,7 +114,7 @@ const inspection = defineModule({
   ...billModuleEntry(moduleIds.inspection),
   module_name: 'inspect',
   createForms: () => new InspectionForms(),
-  fields: { bill_no: 'inspectno', auto_no: '' },
+  fields: { bill_no: 'inspectno', party: 'supplyername', auto_no: '' },
   hasPictures: false,
   rights: { edit: 240001, edit_audited: 240014, edit_unaudited: 240015 },
   approval: [

@@ -3,6 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/model/edit-rules'
+import { joinNumbers } from '../common/joined-numbers'
 import { proposeOpenAmount, sumOfPart, sumUp } from '../common/open-amount'
 import { currentDay, unitOfDictionary } from '../common/trade-rules'
 import { followRows } from '../common/worked-out'
@@ -30,11 +31,12 @@ const partOf = ({ blocks }: Bill, wanted: string) => blocks.find(({ name }) => n
 export const loadSummary: EditRules['prepare'] = (_head, { bill }) => partOf(bill, 'ticket')?.load()
 
 const summary = {
-  vatinvno: (arrivals: readonly JsonMap[]) =>
-    arrivals
-      .map(({ vatinvno }) => textOf(vatinvno))
-      .filter(Boolean)
-      .join('/'),
+  vatinvno: (arrivals: readonly JsonMap[], length?: number) =>
+    joinNumbers(
+      arrivals.map(({ vatinvno }) => textOf(vatinvno)),
+      '/',
+      length,
+    ),
   vatmoney: (arrivals: readonly JsonMap[]) =>
     sumUp(arrivals, ({ vatmoney }) => Number(vatmoney) || 0),
   receivedate: (arrivals: readonly JsonMap[]) =>
@@ -47,8 +49,11 @@ const summary = {
 
 /** One card tells of all that has come in. */
 export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
-  for (const [name, resultOf] of Object.entries(summary)) {
-    const find = () => partOf(bill, 'ticket')?.openCard()?.findFormField(name)
+  const card = partOf(bill, 'ticket')
+  for (const [name, summaryOf] of Object.entries(summary)) {
+    const find = () => card?.openCard()?.findFormField(name)
+    const resultOf = (arrivals: readonly JsonMap[]) =>
+      summaryOf(arrivals, card?.fields.find(({ dataKey }) => dataKey === name)?.length)
     followRows({ find, part: partOf(bill, 'detail'), resultOf })
   }
 }

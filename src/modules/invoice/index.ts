@@ -26,7 +26,7 @@ async function confirmFactory({ head: notice }: Bill) {
   const [signed, issuer] = ['signfactoryname', 'producername'].map((name) =>
     notice?.findFormField(name),
   )
-  if (!signed || !issuer || signed.text === issuer.text) return true
+  if (!signed?.text || !issuer || signed.text === issuer.text) return true
   const question = asQuestion(translateKey('invoice.whether_to_save'))
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }
@@ -35,7 +35,7 @@ async function confirmFactory({ head: notice }: Bill) {
 export default defineModule({
   ...billModuleEntry(moduleIds.invoice),
   module_name: 'invoice',
-  fields: { bill_no: 'noticeno' },
+  fields: { bill_no: 'noticeno', party: 'producername' },
   rights: {
     edit: 310308,
     edit_audited: 310307,

@@ -3,7 +3,7 @@ import { isTrue } from '@/core/json'
 import { defineModule } from '@/bills/definition'
 import { isLive } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { isSecretPrice } from './prices'
+import { hasSecretPrices, isSecretPrice } from './prices'
 import { productBlocks } from './product-blocks'
 import { ProductEditPage } from './product-edit-page'
 import { numbersOfProduct, productHead } from './product-head'
@@ -44,6 +44,7 @@ export default defineModule({
   checkBeforeSave: hasSpecification,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   isSecret: isSecretPrice,
+  hasSecrets: hasSecretPrices,
   mayEdit: (product) => isLive(product) && isTrue(product.____can_edit),
   blocks: productBlocks,
 })

@@ -121,7 +121,11 @@ export class ProductListPage extends BillListPage {
     ]
   }
 
-  protected override buildListQuery(): JsonMap {
-    return { op_code: '', ...super.buildListQuery(), cust_id: this.options.customer?.id ?? 0 }
+  protected override buildListQuery(askedAt: Date): JsonMap {
+    return {
+      op_code: '',
+      ...super.buildListQuery(askedAt),
+      cust_id: this.options.customer?.id ?? 0,
+    }
   }
 }

@@ -9,6 +9,7 @@ import { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { showActionGrid } from '@/ui/menus/action-grid'
+import { showWarningToast } from '@/ui/overlay'
 
 /** What the server calls an operation here, and where a specification stands after it. */
 const operations: Partial<Record<ApprovalOperationKind, [audit_type: number, status: string]>> = {
@@ -76,16 +77,20 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     return true
   }
   const review = new ProductReview('spec', showStatus)
+  const start = async (operation: ApprovalOperationKind) => {
+    // Others would approve what the server has, and a save would then change it unseen.
+    if (block.isModified) return showWarningToast(translateKey('product.save_first'))
+    await showApprovalSheet(review, operation, [id], {
+      recheck,
+      ...(operation === 'aotPass' && { check }),
+    })
+  }
   const entries = approvalRules
     .filter((rule) => rule.before_approve_value.split(',').includes(before))
     .map(({ caption, operator_type }) => ({
       title: caption,
       icon: 'approval',
-      action: () =>
-        showApprovalSheet(review, operator_type, [id], {
-          recheck,
-          ...(operator_type === 'aotPass' && { check }),
-        }),
+      action: () => start(operator_type),
     }))
   if (!entries.length) return []
   return [{ title: translateKey('common.operator'), action: () => showActionGrid(entries) }]

@@ -4,7 +4,7 @@ import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import { buildStatusTags, isLive } from '@/bills/model/standing'
 import type { ProductType } from '@/dict/product-types/product-type'
-import { isActive, isBox, mayChangeFolder, ProductActions } from './product-actions'
+import { isActive, isBox, mayAddTo, mayChangeFolder, ProductActions } from './product-actions'
 import { SpecificationReviewed } from './product-review'
 
 export class ProductRows extends BillRows {
@@ -31,12 +31,17 @@ export class ProductRows extends BillRows {
     return isActive(row)
   }
 
-  /** The page of a deleted one says so also where nobody approves any: no folder tells it there. */
+  /** A deleted one says so also where nobody approves any, unless a folder tells it. */
   override buildStatusTags(row: JsonMap) {
-    const isDeleted = this.isSingle && textOf(row.status) === '1'
+    const isDeleted = (this.isSingle || this.isFound) && textOf(row.status) === '1'
     return isDeleted
       ? buildStatusTags(this.model.module, row)
       : super.buildStatusTags(this.withApproval(row))
+  }
+
+  /** What goes out of a box stays where it is filed. */
+  protected override goesForGood(row: JsonMap) {
+    return (this.isSingle || !isBox(this.folder())) && super.goesForGood(row)
   }
 
   /** Out of a box goes whatever lies in it. */
@@ -52,6 +57,11 @@ export class ProductRows extends BillRows {
     if (!this.isSingle) return super.mayDelete(product) && isTrue(row.____can_delete ?? true)
     if (!isLive(row)) return super.mayDelete(product)
     return textOf(product.approvestatus) === this.deletableStatus && isTrue(row.____can_delete)
+  }
+
+  /** It lies beside the original. */
+  protected override mayCopy() {
+    return mayAddTo(this.folder())
   }
 
   private get isSingle() {

@@ -82,7 +82,7 @@ export class ProductSelectPage extends Page {
     ])
   }
 
-  private async queryProducts({ index, size, signal, pageCounts }: PageRequest<JsonMap>) {
+  private async queryProducts({ index, size, askedAt, signal, pageCounts }: PageRequest<JsonMap>) {
     const query = {
       module_id: moduleIds.product,
       device: deviceNumber(),
@@ -92,7 +92,7 @@ export class ProductSelectPage extends Page {
       page_size: size,
       page_index: index,
     }
-    const data = Object.assign(query, ...this.filters.map((filter) => filter.toQuery()))
+    const data = Object.assign(query, ...this.filters.map((filter) => filter.toQuery(askedAt)))
     const options = { data, signal, pageCounts }
     return this.session.loadDataList('product/batch-get', options)
   }

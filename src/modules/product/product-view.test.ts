@@ -13,6 +13,7 @@ import { ProductEditPage } from './product-edit-page'
 import { fileNewProduct } from './product-head'
 import { ProductListPage } from './product-list-page'
 import { SpecificationReviewed } from './product-review'
+import { ProductRows } from './product-rows'
 import { ProductSearchPage } from './product-search-page'
 import { ProductViewPage } from './product-view-page'
 
@@ -137,6 +138,23 @@ test('a copy of what lies in the shopping box does not lie there, too', async ()
   expect(rows.list.rows).toEqual([{ productid: 7, goodscode: 'K8' }])
   page.close()
 })
+
+test.each([
+  ['a folder that he may fill', 'tkCompany', true],
+  ['the shopping box', 'tkShop', false],
+] as const)(
+  'a product can be copied where new ones may be put: in %s (%s) %s',
+  async (_, kind, isOffered) => {
+    const page = new ProductListPage(product)
+    await page.start()
+    const { rows } = page
+    if (!(rows instanceof ProductRows)) throw new Error('no products')
+    rows.folder = () => ({ ...makeRoot(kind, ''), productTypeId: 1 })
+    const actions = await rows.buildRowMoreActions({ productid: 7, status: '0' })
+    expect(actions.some(({ title }) => title === 'common.copy')).toBe(isOffered)
+    page.close()
+  },
+)
 
 test('products that a search has found show how far their approval is', async () => {
   const page = new ProductSearchPage(product)

@@ -39,7 +39,12 @@ const feeds: Readonly<Record<number, number>> = { 200001: 200003, 200005: 200002
 export default defineModule({
   ...billModuleEntry(moduleIds.production),
   module_name: 'production',
-  fields: { bill_no: 'produceno', kind: 'producetype', change_count: 'chtimes' },
+  fields: {
+    bill_no: 'produceno',
+    party: 'factoryname',
+    kind: 'producetype',
+    change_count: 'chtimes',
+  },
   rights: {
     edit: 200001,
     edit_audited: 200011,

@@ -94,7 +94,7 @@ test('what a purchase brings is put into places before it counts as received', a
   const { page, rows, places, savedId } = opened
   const [first] = rows
   if (!first) throw new Error('nothing was bought')
-  expect(page.head.data).toMatchObject({ instoretype: '1', billtype: 0 })
+  expect(page.head.data).toMatchObject({ instoretype: '1', billtype: '0' })
   enter(page.head, { storageid: '1' })
   expect(rows.map(({ data }) => data.instorageid)).toEqual(rows.map(() => '1'))
 

@@ -46,8 +46,10 @@ const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 beforeEach(() => void (overlay.snackBar = ''))
 const { stock } = server.store
 
-/** What lies somewhere, the most of it first. */
-const [article] = stock.entries.toSorted((a, b) => b.quantity - a.quantity)
+/** What lies somewhere, the most of it first. Boxes to pack goods in have no specifications. */
+const [article] = stock.entries
+  .filter(({ row }) => row.specno)
+  .toSorted((a, b) => b.quantity - a.quantity)
 if (!article) throw new Error('there is no stock')
 const { goodscode, specno } = article.row
 const inStock = () =>

@@ -615,7 +615,7 @@ test('all of the stock that has a code leaves from where it lies', async () => {
   const codes = server.store.stock.entries
     .filter(({ quantity }) => quantity > 0)
     .map(({ row }) => codeOf(row))
-  const value = codes.find((code, index) => codes.indexOf(code) < index) ?? ''
+  const value = codes.find((code, index) => code && codes.indexOf(code) < index) ?? ''
   const data = { value, page_size: 50, page_index: 1 }
   const path = 'otherOutstore/query-store'
   const stock = await currentSession().loadDataList(path, { data })

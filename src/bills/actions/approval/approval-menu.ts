@@ -24,10 +24,11 @@ export async function buildApprovalMenu(
   const run = async (operation: ApprovalOperationKind) => {
     const id = approvalIdOf(record, fields)
     const rows = await showApprovalSheet(review, operation, [id], {
-      recheck: () => tellCurrentState(model, record, listener),
-      // Nobody approves what he hasn't read.
+      recheck: (isDone) => tellCurrentState(model, record, listener, isDone ? {} : undefined),
+      // Nobody decides on what he hasn't read.
       async check() {
-        const changed = operation === 'aotPass' && (await findChanged(model, record, seen))
+        const decides = operation === 'aotPass' || operation === 'aotReturnDraft'
+        const changed = decides && (await findChanged(model, record, seen))
         if (!changed) return true
         await tellCurrentState(model, record, listener, changed)
         throw new Error(translateKey('common.changed_meanwhile'))

@@ -4,7 +4,7 @@ import { fireAppEvent } from '@/core/events'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
-import { showWarningToast } from '@/ui/overlay'
+import { showSuccessToast, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import { runSentOperation } from '../sent-operation'
@@ -38,8 +38,11 @@ export const approvalOperationCaption = (operation: ApprovalOperationKind) =>
 interface Checks {
   /** Asked before: tells whether the operation may run, or fails with the reason why not. */
   check?: () => Promise<boolean>
-  /** Asked later if no answer came: tells whether the records have gone on. */
-  recheck: () => Promise<boolean | undefined>
+  /**
+   * Asked later if no answer came: tells whether the records have gone on. `isDone`: the operation has been carried out,
+   * which need not show in them.
+   */
+  recheck: (isDone: boolean) => Promise<boolean | undefined>
 }
 
 /**
@@ -71,14 +74,28 @@ export async function showApprovalSheet(
   })
   if (!answer) return undefined
   unsent.set(purpose, answer.opinion)
-  if (check && !(await prepareOperation(check))) return undefined
+  const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
+  const hasArrived = () => review.hasArrived({ operation, ids })
+  let isDoneBefore = false
+  const mayRun = await prepareOperation(async () => {
+    isDoneBefore = await hasArrived()
+    return isDoneBefore || (check?.() ?? true)
+  })
+  if (!mayRun) return undefined
+  if (isDoneBefore) {
+    showSuccessToast(translateKey('common.success'))
+    unsent.delete(purpose)
+    tell()
+    return []
+  }
 
   let rows: readonly JsonMap[] | undefined
-  const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   const execute = async (signal: AbortSignal) =>
     (rows = await review.executeReview({ operation, ids, ...answer }, signal))
   const isDone = await runSentOperation(title, execute, async () => {
-    const isKnown = await recheck()
+    const hasArrivedMeanwhile = await hasArrived()
+    const hasGoneOn = await recheck(hasArrivedMeanwhile)
+    const isKnown = hasArrivedMeanwhile || hasGoneOn
     if (isKnown) {
       unsent.delete(purpose)
       tell()

@@ -58,19 +58,25 @@ export class DetailRows implements RowChanger {
   }
 
   get mayDelete() {
-    const { kind, bill, mayDeleteRecords } = this.block
-    return this.holdsRowsRight && mayDeleteRecords && !kind.keepsSingleRows?.(bill)
+    return this.mayTakeOut
   }
 
+  private get mayTakeOut() {
+    const { kind, bill, mayDeleteRecords } = this.block
+    return this.holdsRowsRight && mayDeleteRecords && !kind.keepsStoredRows?.(bill)
+  }
+
+  /** Goods that were moved or offered once are so only once, like the whole bill. */
   protected get mayCopy() {
-    return this.mayAdd && !this.block.kind.filledBy
+    const { kind, bill } = this.block
+    const isUnique = !!kind.goods && bill.model.module.hasCopies === false
+    return this.mayAdd && !kind.filledBy && !isUnique
   }
 
   /** It changes the record as a whole, and takes out its rows. */
   get mayClear() {
     const { block, records } = this
-    const mayRemove = this.mayChange && this.holdsRowsRight && block.mayDeleteRecords
-    return mayRemove && !block.kind.whyKept?.(records, block)
+    return this.mayChange && this.mayTakeOut && !block.kind.whyKept?.(records, block)
   }
 
   /** The ways to add rows. */
@@ -146,8 +152,13 @@ export class DetailRows implements RowChanger {
     this.block.table.removedRows.delete(id)
   }
 
-  protected openRow(row: JsonMap): Promise<unknown> {
-    return this.edited.openRow(this.block, this.idOf(row))
+  protected async openRow(row: JsonMap) {
+    const { kind, bill, table } = this.block
+    const id = this.idOf(row)
+    const record = table.rows.get(id)
+    // The server has told it without its key: it would store a changed one beside it.
+    const isNameless = record?.isNew && !record.isUnsaved
+    if (!isNameless || !kind.keepsRows?.(bill)) await this.edited.openRow(this.block, id)
   }
 
   private idOf(row: JsonMap) {

@@ -95,7 +95,7 @@ export class BillSaver {
     await loadTouched(bill, newer)
     if (signal.aborted) return false
     if (id === bill.id && !hasNews(bill, newer)) return !sender.mayGoOn || confirmSecondSave()
-    if (!(await loader.mayEdit(newer))) {
+    if (!(await loader.mayEdit(newer)) || hasLostMoved(bill, newer)) {
       this.listener?.onRowsChanged([id], { rows: [{ ...newer.head?.data }] })
       throw new Error(translateKey('common.not_editable_any_more'))
     }
@@ -132,9 +132,17 @@ export class BillSaver {
     })
     const edited = await preparing
     await calculating
+    await edited.rules?.takeUpCurrency(this.page.edited.bill)
     return edited
   }
 }
+
+/** Whether the user has taken out goods that somebody else has moved meanwhile. */
+const hasLostMoved = (bill: Bill, newer: Bill) =>
+  bill.blocks.some(
+    ({ kind: { keepsStoredRows }, table }) =>
+      table.removedRows.size > 0 && keepsStoredRows?.(newer) && !keepsStoredRows(bill),
+  )
 
 /** Nobody can tell whether the last one will have arrived, and what is new would be there twice. */
 async function confirmSecondSave() {

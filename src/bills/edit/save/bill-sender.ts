@@ -1,8 +1,11 @@
 import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { renewThumbnails } from '@/ui/attachments/thumbnail-version'
 import { Bill } from '../../model/bill'
 import { withBlocksBelow, type BillBlock } from '../../model/bill-block'
 import { pathOf } from '../../model/module'
@@ -54,12 +57,15 @@ export class BillSender {
       const key = listMaps(answer?.data).find(
         ({ name }) => textOf(name).toLowerCase() === module.fields.id,
       )
-      const id = Number(key?.value) || bill.id
+      const told = Number(key?.value) || bill.id
       // Some servers only tell that it is done, and nothing of a save that is the module's own.
-      const isDone = answer && (ownSave || id > 0 || Object.keys(answer).length > 0)
-      if (isDone) {
+      const isTold = ownSave || told > 0 || Object.keys(answer ?? {}).length > 0
+      const id = answer && (isTold ? told : await this.findUntold(bill))
+      if (id) {
         this.sent = new Map()
         this.leftAt = -LONGEST_SAVE
+        if (withBlocksBelow(bill.blocks).some(hasOtherPictures)) renewThumbnails()
+        dictionaryCache(this.session).renewRecords(module.module_id)
         return id
       }
       const message = translateKey('common.request_exception')
@@ -71,6 +77,11 @@ export class BillSender {
       if (error instanceof RequestError && error.mayGoOn) this.leftAt = performance.now()
       throw error
     }
+  }
+
+  /** Looks for a new record that the server has accepted without a word. Where it can't be asked, its code counts. */
+  private async findUntold(bill: Bill) {
+    return (await this.findStoredId(bill).catch(debugLog)) ?? bill.id
   }
 
   /** What the user takes away from now on has to be deleted there, too. */
@@ -149,6 +160,9 @@ export class BillSender {
 
 const hasNewFiles = ({ files, directories }: BillBlock) =>
   [...files, ...directories].some(({ editState }) => editState === 'added')
+
+const hasOtherPictures = ({ files }: BillBlock) =>
+  files.some(({ kind, editState }) => kind === 'picture' && editState !== 'unchanged')
 
 /** What was taken away after a save that has not arrived: the server knows nothing of it. */
 function forgetWithdrawn({ blocks }: Bill) {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
+import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
@@ -13,8 +14,15 @@ import {
   storedGoods,
   type,
 } from '../../../../tests/unit/edited-bill.ts'
+import { partOf } from '../../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../../tests/unit/sample-server.ts'
+import { PicturesPart } from '../../product-images/pictures-part'
 import type { BillEditPage } from '../bill-edit-page'
+
+vi.mock('@/ui/attachments', async (load) => ({
+  ...(await load<object>()),
+  chooseFiles: async () => [new File(['x'], 'new.png', { type: 'image/png' })],
+}))
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
@@ -24,7 +32,7 @@ afterEach(() => overlay.hide())
 const openTwice = async (id: number) =>
   [await editBill(sale, id), await editBill(sale, id)] as const
 
-test.each(['7.1.2', '7,1', '-', '7.12345678'])(
+test.each(['7.1.2', '7,1,2', '-', '7.12345678'])(
   'a rate typed as %s is not saved as something else because a colleague has saved',
   async (text) => {
     const id = 2999
@@ -139,4 +147,26 @@ test('the total counts goods that were deleted, and stay because a colleague has
   await mine.save()
   expect(await storedGoods(2987)).toContainEqual(expect.objectContaining({ remark: 'theirs' }))
   await expectRightTotal(2987)
+})
+
+test('of two who replace the picture of a product the last one to save does, and all others stay', async () => {
+  const open = async () => {
+    const page = await editBill(product, 7)
+    const part = new PicturesPart(partOf(page.bill, 'image_info'))
+    await part.start()
+    return { page, part }
+  }
+  const users = [await open(), await open()]
+  const before = users[0]?.part.pictures.map(({ guid }) => guid) ?? []
+  const added: string[] = []
+  for (const { part } of users) {
+    const [first] = part.slots
+    if (first?.place) await part.add(first.place, first.picture)
+    added.push(part.slots[0]?.picture?.guid ?? '')
+  }
+  for (const { page } of users) await page.save()
+  const { part } = await open()
+  expect(part.pictures.map(({ guid }) => guid).toSorted()).toEqual(
+    [added[1], ...before.slice(1)].toSorted(),
+  )
 })

@@ -75,11 +75,12 @@ const changeKinds: Record<string, { caption: string; colour: string }> = {
   6: { caption: 'common.delete', colour: 'danger' },
 }
 
-export function parseChange(row: JsonMap): LogEntry {
+export function parseChange(row: JsonMap, { withoutValues = false } = {}): LogEntry {
   const time = parseDateTimeValue(row.update_time)
   const kind = changeKinds[textOf(row.type)]
   const caption = kind ? translateKey(kind.caption) : ''
-  const [operator, log] = [textOf(row.op_name), textOf(row.log)]
+  const operator = textOf(row.op_name)
+  const log = withoutValues ? '' : textOf(row.log)
   return {
     time,
     title: `${operator} -- ${caption}`,

@@ -1,0 +1,80 @@
+// What the user should know before goods come in beside those that a bill has already.
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { convertFieldValue } from '@/forms/fields/convert'
+import type { FormField } from '@/forms/record/form-field'
+import { isCurrency } from '@/formulas/field-values'
+import type { Bill } from '../model/bill'
+import { wasFilledByImport } from './brought-along'
+import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
+
+/** Where the records are for somebody else than the bill, or in another currency: both sides in words. */
+export function tellOtherOwners({ head, model }: Bill, records: ImportNode): string[] {
+  const party = head?.findFormField(model.module.fields.party ?? 'custname')
+  const currency = head?.fields.find(({ definition }) => isCurrency(definition))
+  return [party, currency].flatMap((field) => {
+    if (!field || field.row.isSecret(field.definition.dataKey)) return []
+    const others = findOthers(field, records)
+    return others.length ? [tellBoth(field, field.text, others.join(', '))] : []
+  })
+}
+
+/** What the records have in a field, as far as that is known and something else than here. */
+function findOthers(field: FormField, { mappings, rows }: ImportNode) {
+  const valueIn = (row: JsonMap, one: FormField) => {
+    const mapping = mappings.find(({ target }) => target === one.definition.dataKey)
+    return mapping ? readCaption(one, mapping.fixed ?? row[mapping.source]) : ''
+  }
+  const isOther = (row: JsonMap) => {
+    // A name can have been changed since: then the key is still the same.
+    const pairs = [field, ...field.keyFields]
+      .map((one) => [readCaption(one, one.value), valueIn(row, one)])
+      .filter((pair) => pair.every(Boolean))
+    return pairs.length > 0 && pairs.every(([own, other]) => own !== other)
+  }
+  return [...new Set(rows.filter(isOther).map((row) => valueIn(row, field)))]
+}
+
+function readCaption({ dictionary }: FormField, value: unknown) {
+  const text = textOf(value).trim()
+  return ['0', '-1'].includes(text) ? '' : (dictionary?.captionsOf(text) ?? text)
+}
+
+/** Amounts and rates of which a bill has one, such as a discount, that those of the records would replace. */
+export function tellReplacedAmounts({ below }: ImportNode, hasGoods: boolean): string[] {
+  return below.flatMap((part) => {
+    const { mappings, rows } = part
+    const [source] = rows
+    const card = findCard(part)
+    // Those of goods that were cleared are nobody's any more.
+    if (!source || !card || (!hasGoods && wasFilledByImport(card))) return []
+    return mappings.flatMap(({ source: name, target, fixed }) => {
+      const field = card.findFormField(target)
+      if (!field?.is_visible || field.isFromDictionary || !Number(field.value)) return []
+      if (followsFromRate(field)) return []
+      const value = convertFieldValue(field.definition, fixed ?? source[name])
+      return value === field.value ? [] : [tellBoth(field, field.text, textOf(value) || '0')]
+    })
+  })
+}
+
+/** An amount that was worked out will be so again. In a stored record only the rate beside it tells. */
+function followsFromRate({ row, definition, assigned, isWorkedOut }: FormField) {
+  const rate = definition.dataKey.replace(/amt$/, 'rate')
+  const isStored = !assigned && rate !== definition.dataKey
+  return isWorkedOut || (isStored && Number(row.data[rate]) > 0)
+}
+
+const tellBoth = ({ label }: FormField, own: string, other: string) =>
+  translateKey('common.import_differs', label, own, other)
+
+/** The rows that have come from the same ones before. */
+export function tellRepeatedGoods(node: ImportNode): string[] {
+  const goods = findGoods(node)
+  const origin = goods && findOrigin(goods)
+  // A table that takes nothing twice refuses it by itself.
+  if (!origin || goods.mappings.some(({ exists_check }) => exists_check)) return []
+  const known = guidsIn(goods.table.recordsOf(), origin)
+  const count = goods.rows.filter(({ recguid }) => known.has(textOf(recguid))).length
+  return count ? [translateKey('common.import_repeats', count)] : []
+}

@@ -1,0 +1,111 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { textOf } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import sale from '@/modules/sale'
+import task from '@/modules/task'
+import { showConfirmDialog } from '@/ui/dialogs'
+import {
+  addGoods,
+  choose,
+  editBill,
+  fieldOf,
+  firstOf,
+  goodsOf,
+  storedGoods,
+  type,
+} from '../../../tests/unit/edited-bill.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import type { BillEditPage } from '../edit/bill-edit-page'
+
+vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+
+await connectSampleServer()
+await startSignedInSession(await login('demo123', 'demo'))
+beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
+
+async function chooseCurrency({ head, edited }: BillEditPage, code: string) {
+  await choose(head, 'moneykindid', code)
+  await head.settle()
+  await edited.engine?.finishCalculation()
+}
+
+async function chooseProduct({ edited }: BillEditPage, row: RecordRowModel, code: string) {
+  await choose(row, 'goodscode', code)
+  await row.settle()
+  await edited.engine?.finishCalculation()
+}
+
+async function chooseSize(row: RecordRowModel, code: string) {
+  await choose(row, 'specno', code)
+  await row.settle()
+}
+
+/** What goods cost that nobody has given another price. */
+async function listPrice(currency: string, code: string) {
+  const page = await editBill(sale)
+  await chooseCurrency(page, currency)
+  const row = await addGoods(page)
+  await chooseProduct(page, row, code)
+  expect(row.data.price).toBeGreaterThan(0)
+  return row.data.price
+}
+
+test('a proposed price follows the currency each time, and a typed one stays', async () => {
+  const page = await editBill(sale)
+  await chooseCurrency(page, 'JPY')
+  const [proposed, typed] = [await addGoods(page), await addGoods(page)]
+  for (const row of [proposed, typed]) await chooseProduct(page, row, 'K1049')
+  type(typed, { price: '300' })
+  for (const currency of ['USD', 'EUR']) {
+    await chooseCurrency(page, currency)
+    expect(proposed.data.price).toBe(await listPrice(currency, 'K1049'))
+    expect(typed.data.price).toBe(300)
+  }
+})
+
+test.each(['a new row', 'a stored row', 'a row whose former number was taken out'])(
+  'another product gets its own price: %s',
+  async (kind) => {
+    const page = await editBill(sale, kind === 'a stored row' ? 2987 : -1)
+    await chooseCurrency(page, 'USD')
+    const row = kind === 'a stored row' ? firstOf(page) : await addGoods(page)
+    await page.edited.prepareRow(goodsOf(page), row)
+    if (row.isNew) await chooseProduct(page, row, 'K1050')
+    type(row, { price: '3.1' })
+    if (kind.endsWith('taken out')) fieldOf(row, 'goodscode').clearInput()
+    await chooseProduct(page, row, 'K1004')
+    expect(row.data.price).toBe(await listPrice('USD', 'K1004'))
+  },
+)
+
+test.each(['yes', 'no'] as const)(
+  'another size of the same product leaves a typed price if the user wants to keep it: %s',
+  async (answer) => {
+    const page = await editBill(task)
+    const row = await addGoods(page)
+    await chooseProduct(page, row, 'G1299')
+    await chooseSize(row, 'G1299-2')
+    const listed = row.data.price
+    await chooseSize(row, 'G1299-1')
+    expect(showConfirmDialog).not.toHaveBeenCalled()
+    type(row, { price: '20' })
+    vi.mocked(showConfirmDialog).mockResolvedValueOnce(answer)
+    await chooseSize(row, 'G1299-2')
+    expect(showConfirmDialog).toHaveBeenCalledExactlyOnceWith('common.keep_price')
+    expect(row.data).toMatchObject({ specno: 'G1299-2', price: answer === 'yes' ? 20 : listed })
+  },
+)
+
+test('a price that was proposed before a colleague has changed the currency is so anew', async () => {
+  const [mine, theirs] = [await editBill(sale, 2987), await editBill(sale, 2987)]
+  const row = await addGoods(mine, { goodsnum: '1' })
+  await chooseProduct(mine, row, 'K1049')
+  const { moneykindid } = mine.head.data
+  const currency = textOf(moneykindid) === '2' ? 'EUR' : 'USD'
+  await chooseCurrency(theirs, currency)
+  await theirs.save()
+  await mine.save()
+  const stored = await storedGoods(2987)
+  expect(stored.at(-1)?.price).toBe(await listPrice(currency, 'K1049'))
+})

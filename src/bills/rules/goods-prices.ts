@@ -1,0 +1,99 @@
+// Whose the price of goods is: what somebody has typed, imported or stored stays, and what a formula has proposed is proposed
+// anew. Most of these formulas keep whatever price they find, their own as well.
+import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { FieldValue } from '@/forms/fields/types'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { FormulaEngine } from '@/formulas/engine'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
+import type { Bill } from '../model/bill'
+import { withBlocksBelow } from '../model/bill-block'
+import type { RuleContext } from '../model/field-rule'
+
+const PRICE = 'price'
+
+/** The fields of a bill that name its currency, each with those that hold its rates. */
+const currenciesOf = ({ model }: Bill) =>
+  Object.entries(model.module.head?.rules ?? {}).flatMap(([name, { rates }]) =>
+    rates ? [{ name, rates: Object.keys(rates) }] : [],
+  )
+
+/** In which currency a bill counts, and what that is worth. */
+export const currencyOf = (bill: Bill) =>
+  currenciesOf(bill)
+    .flatMap(({ name, rates }) => [name, ...rates])
+    .map((name) => textOf(bill.head?.data[name]))
+    .join(' ')
+
+/** Whether a price can still be proposed, once the bill has its currency. */
+export const waitsForCurrency = ({ definition, value }: FormField, bill: Bill) =>
+  definition.dataKey === PRICE &&
+  value === undefined &&
+  currenciesOf(bill).some(({ name }) => !textOf(bill.head?.data[name]))
+
+/** Prices that formulas have proposed in another currency, or by another rate, would be wrong. */
+export async function proposePricesAnew({ blocks }: Bill, engine: FormulaEngine | undefined) {
+  const goods = withBlocksBelow(blocks).filter(({ kind }) => kind.goods)
+  const proposed = goods.flatMap((block) =>
+    [...block.table.rows.values()].flatMap((row) => {
+      const price = row.findFormField(PRICE)
+      return price && engine?.isCalculated(price) ? [{ block, row, fieldName: PRICE }] : []
+    }),
+  )
+  if (proposed.length) await engine?.fillAnew(proposed)
+}
+
+/** Goods and what they cost, until the data of the product have come that is chosen in their place. */
+const formerGoods = new WeakMap<RecordRowModel, JsonMap>()
+
+/** Who takes out the number of goods may be about to choose others. */
+export function rememberGoods(row: RecordRowModel) {
+  const { productid, price } = row.data
+  const known = formerGoods.get(row)
+  // Somebody may have written the price of the next goods since.
+  const goods = known && known.price === price ? { ...known } : { productid, price }
+  formerGoods.set(row, goods)
+  return goods
+}
+
+/** Settles what goods cost for which a product is chosen. `bring`: gets the data of that one. */
+export async function settlePrice(
+  { row, block, engine }: RuleContext,
+  productId: unknown,
+  bring: () => Promise<unknown>,
+) {
+  const price = row.findFormField(PRICE)
+  if (!price || !block || productId === undefined) return bring()
+  const goods = rememberGoods(row)
+  const isOfAnother = Number(goods.productid) > 0 && textOf(goods.productid) !== textOf(productId)
+  const isFree = isOfAnother || !!engine?.isCalculated(price)
+  const agreed = !isFree && isAgreed(price, row) ? price.value : undefined
+  let isWritten = false
+  const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))
+  await bring().finally(stop)
+  // The next choice sees to it.
+  if (formerGoods.get(row) !== goods) return undefined
+  formerGoods.delete(row)
+  if (isWritten) return agreed && offerAgreedPrice(price, agreed)
+  return isFree && engine?.fillAnew([{ block, row, fieldName: PRICE }])
+}
+
+/** Whether a price is more than that of the product which was chosen before. */
+function isAgreed({ assigned, cause }: FormField, { isNew, isCopy, data }: RecordRowModel) {
+  if (assigned) return !cause
+  const isFromProduct = ['', textOf(data.specguid)].includes(textOf(data.sourceguid))
+  return !isNew || isCopy || !isFromProduct
+}
+
+/** Another size of the same product has brought its own price. */
+async function offerAgreedPrice(price: FormField, agreed: FieldValue) {
+  const { cause, value, text } = price
+  // Without a cause it was typed meanwhile.
+  if (!cause || value === agreed) return
+  const question = translateKey('common.keep_price', textOf(agreed), text)
+  const isKept = !value || (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+  // Whoever has discarded the row has the former one back.
+  if (isKept && price.value === value) price.setFormFieldValue(agreed)
+}
